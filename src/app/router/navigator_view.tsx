@@ -1,0 +1,145 @@
+import { Activity, createContext, use, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { FocusScope } from '../../ui/focus/react.tsx'
+import { reducedMotion } from '../../ui/motion/motion.ts'
+import type { Entry, Navigator, Transition } from './navigator.ts'
+import styles from './navigator_view.module.css'
+import { transitionOf } from './transitions.ts'
+
+const NavigatorContext = createContext<Navigator | null>(null)
+
+export function useNavigator(): Navigator {
+  const navigator = use(NavigatorContext)
+  if (!navigator) throw new Error('there is no NavigatorView around this')
+  return navigator
+}
+
+/** What a page knows of its place on the stack. */
+export interface PageState {
+  readonly entry: Entry
+  /** Nothing lies on top, not even a sheet. */
+  readonly isCurrent: boolean
+  /** No page covers this one and its branch is shown: animations may run. */
+  readonly tickersEnabled: boolean
+}
+
+const PageContext = createContext<PageState | null>(null)
+
+export function usePage(): PageState {
+  const page = use(PageContext)
+  if (!page) throw new Error('this stands on no page')
+  return page
+}
+
+/** Asks before Back closes this page or popup; `true` means that Back was used for something else. */
+export function useBackHandler(handler: () => boolean) {
+  const { entry } = usePage()
+  const latest = useRef(handler)
+  useLayoutEffect(() => {
+    latest.current = handler
+  })
+  useEffect(() => {
+    const own = () => latest.current()
+    entry.backHandlers.push(own)
+    return () => void entry.backHandlers.splice(entry.backHandlers.indexOf(own), 1)
+  }, [entry])
+}
+
+/** Draws the stack: the page in front, popups above it, and what is just leaving. */
+export function NavigatorView({ navigator }: { navigator: Navigator }) {
+  const { stack } = useSyncExternalStore(navigator.listen, () => navigator.state)
+  const [leaving, setLeaving] = useState<readonly Entry[]>([])
+  const [shown, setShown] = useState(stack)
+  if (shown !== stack) {
+    // What was in front leaves with its transition; what lay hidden is simply gone.
+    const gone = shown.filter((entry) => !stack.includes(entry))
+    const visible = gone.filter((entry) => entry === shown.at(-1))
+    setShown(stack)
+    setLeaving([...leaving, ...visible])
+  }
+  const frontPage = stack.findLastIndex((entry) => entry.popup === null)
+  return (
+    <NavigatorContext value={navigator}>
+      {[...stack, ...leaving.filter((entry) => !stack.includes(entry))].map((entry) => {
+        const index = stack.indexOf(entry)
+        return (
+          <EntryView
+            key={entry.id}
+            entry={entry}
+            place={index < 0 ? 'leaving' : index < frontPage ? 'covered' : index === stack.length - 1 ? 'top' : 'below'}
+            coveredBy={stack[frontPage]!.transition}
+            isFirst={index === 0 && stack.length === 1}
+            onLeft={() => setLeaving((entries) => entries.filter((other) => other !== entry))}
+          />
+        )
+      })}
+    </NavigatorContext>
+  )
+}
+
+/** `below`: in view behind a popup. */
+type Place = 'top' | 'below' | 'covered' | 'leaving'
+
+function EntryView({
+  entry,
+  place,
+  coveredBy,
+  isFirst,
+  onLeft,
+}: {
+  entry: Entry
+  place: Place
+  coveredBy: Transition
+  isFirst: boolean
+  onLeft: () => void
+}) {
+  const element = useRef<HTMLDivElement>(null)
+  const [settledCover, setSettledCover] = useState(false)
+  const before = useRef<Place | null>(null)
+
+  useLayoutEffect(() => {
+    const from = before.current
+    before.current = place
+    const target = element.current!
+    const transition = transitionOf(entry.popup ?? entry.transition, reducedMotion())
+    if (place === 'leaving') {
+      const animation = transition.leave(target)
+      if (!animation) return onLeft()
+      animation.onfinish = onLeft
+      return () => animation.cancel()
+    }
+    if (from === null) {
+      if (!isFirst) transition.enter(target)
+    } else if (place === 'covered') {
+      // It stays in view until the new page has come.
+      const animation = transitionOf(coveredBy, reducedMotion()).cover(target)
+      if (!animation) return setSettledCover(true)
+      animation.onfinish = () => setSettledCover(true)
+      return () => animation.cancel()
+    } else if (from === 'covered') {
+      setSettledCover(false)
+      transitionOf(coveredBy, reducedMotion()).uncover(target)
+    }
+    // Only a change of place starts a transition.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+  }, [place])
+
+  const hidden = place === 'covered' && settledCover
+  return (
+    <div
+      ref={element}
+      className={entry.popup ? styles.popup : styles.page}
+      inert={place === 'leaving' || place === 'covered'}
+      data-place={place}
+    >
+      <Activity mode={hidden ? 'hidden' : 'visible'}>
+        <PageContext
+          value={{ entry, isCurrent: place === 'top', tickersEnabled: place === 'top' || place === 'below' }}
+        >
+          <FocusScope label={entry.location ?? 'popup'} active={place === 'top'} className={styles.scope}>
+            {entry.build()}
+          </FocusScope>
+        </PageContext>
+      </Activity>
+    </div>
+  )
+}

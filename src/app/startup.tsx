@@ -1,0 +1,109 @@
+import { createRoot, type Root } from 'react-dom/client'
+import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
+import { SettingsStore } from '../core/settings/settings_store.ts'
+import { settingsStore } from '../core/settings/setting.ts'
+import { Container } from '../core/state/container.ts'
+import { ContainerScope } from '../core/state/react.tsx'
+import { connectToHost, type HostConnection } from '../platform/page/connection.ts'
+import { AppRoot } from './app_root.tsx'
+import { bootTimeline } from './boot_timeline.ts'
+import { coverLostConnection } from './connection_lost.ts'
+import { loadEnvironmentFile } from './environment.ts'
+import { showFatalErrorScreen } from './fatal_error_screen.ts'
+import { appDatabase, platform, televisionFlag } from './platform_state.ts'
+
+let root: Root | null = null
+/** From here on every open call fails, which is no fault of whoever made it. */
+let connectionLost = false
+
+/** The interface's entry point: every failure that nobody caught, now or later, ends in `onUncaughtError`. */
+export function main() {
+  configureLogger({ threshold: logThreshold(document.documentElement.dataset.log), print: printLine })
+  window.addEventListener('error', (event) => {
+    // Images that don't load and observers that lag behind report here too, without an error and without harm.
+    if (event.error != null) onUncaughtError(event.error)
+  })
+  window.addEventListener('unhandledrejection', (event) => onUncaughtError(event.reason))
+  runStartupSequence().catch(onUncaughtError)
+}
+
+const unsentLines: string[] = []
+let host: HostConnection | null = null
+
+function printLine(line: string) {
+  // oxlint-disable-next-line no-console
+  console.log(line)
+  if (unsentLines.push(line) === 1) queueMicrotask(sendLines)
+}
+
+/** What was logged before there was a connection waits for it. */
+function sendLines() {
+  if (host && unsentLines.length > 0) host.platform.log.print(unsentLines.splice(0)).catch(() => {}) // printed here
+}
+
+function onUncaughtError(error: unknown) {
+  if (connectionLost) return
+  AppLogger.error(`uncaught zone error: ${String(error)}`, error)
+  bootTimeline.record(`ZONE ERROR: ${String(error)}`, 'error')
+  root?.unmount()
+  root = null
+  showFatalErrorScreen()
+}
+
+async function runStartupSequence() {
+  bootTimeline.record('page ready')
+  bootTimeline.begin('connect to the host')
+  const connected = await connectToHost()
+  host = connected
+  connected.onLost((reason) => {
+    connectionLost = true
+    coverLostConnection(reason)
+  })
+  bootTimeline.complete('connect to the host')
+  sendLines()
+
+  const container = new Container()
+    .override(platform, () => connected.platform)
+    .override(appDatabase, () => connected.database)
+  const settings = loadSettings(container, connected)
+  const environment = loadEnvironment(connected)
+  await resolveDeviceClass(container, connected)
+  await Promise.all([settings, environment])
+
+  bootTimeline.record('runApp scheduled')
+  root = createRoot(document.getElementById('root')!, { onUncaughtError })
+  root.render(
+    <ContainerScope container={container}>
+      <AppRoot />
+    </ContainerScope>,
+  )
+}
+
+async function loadSettings(container: Container, { platform }: HostConnection) {
+  bootTimeline.begin('load settings')
+  const store = await SettingsStore.load(platform.preferences)
+  container.override(settingsStore, () => store)
+  bootTimeline.complete('load settings')
+}
+
+async function loadEnvironment({ platform }: HostConnection) {
+  bootTimeline.begin('dotenv load')
+  try {
+    await loadEnvironmentFile(platform.files.readText)
+    bootTimeline.complete('dotenv load')
+  } catch (error) {
+    AppLogger.warn(`failed to load .env: ${String(error)}`)
+    bootTimeline.record(`dotenv load FAILED: ${String(error)}`, 'error')
+  }
+}
+
+async function resolveDeviceClass(container: Container, { platform }: HostConnection) {
+  bootTimeline.begin('resolve device class')
+  try {
+    container.set(televisionFlag, (await platform.device.isTelevision()) ?? false)
+  } catch (error) {
+    container.set(televisionFlag, false)
+    AppLogger.info(`device_class: not a television (or unavailable): ${String(error)}`)
+  }
+  bootTimeline.complete('resolve device class')
+}

@@ -1,0 +1,49 @@
+/**
+ * Errors as data. A structured clone or JSON keeps neither the class nor the fields of an error, so each border
+ * (socket, thread, worker) sends this form and rebuilds the error from it on the other side.
+ */
+export interface ErrorData {
+  name: string
+  message: string
+  stack?: string
+  fields?: Record<string, unknown>
+  cause?: ErrorData
+}
+
+type ErrorClass = abstract new (...args: never[]) => Error
+
+const known = new Map<string, ErrorClass>()
+
+/**
+ * Makes a class of errors survive every border. Call it in the class itself:
+ * `static { sendableError('ImportError', this) }`. The name is given as text because builds shorten class names.
+ */
+export function sendableError(name: string, errorClass: ErrorClass) {
+  known.set(name, errorClass)
+  Object.defineProperty(errorClass.prototype, 'name', { value: name, configurable: true, writable: true })
+}
+
+export function errorToData(error: unknown): ErrorData {
+  if (!(error instanceof Error)) return { name: 'Error', message: String(error) }
+  const { name, message, stack } = error
+  const fields = Object.fromEntries(
+    Object.entries(error).filter(([key, value]) => key !== 'cause' && key !== 'name' && typeof value !== 'function'),
+  )
+  return {
+    name,
+    message,
+    stack,
+    ...(Object.keys(fields).length > 0 && { fields }),
+    ...(error.cause !== undefined && { cause: errorToData(error.cause) }),
+  }
+}
+
+export function errorFromData({ name, message, stack, fields, cause }: ErrorData): Error {
+  if (name === 'AbortError' || name === 'TimeoutError') return new DOMException(message, name)
+  const error = new Error(message, cause && { cause: errorFromData(cause) })
+  const errorClass = known.get(name)
+  if (errorClass) Object.setPrototypeOf(error, errorClass.prototype as object)
+  else if (name !== 'Error') error.name = name
+  if (stack !== undefined) error.stack = stack
+  return Object.assign(error, fields)
+}

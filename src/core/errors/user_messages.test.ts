@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { HttpFailure } from '../network/http.ts'
+import { userMessageForError } from './user_messages.ts'
+
+const context = { language: 'en', connectTimeoutSeconds: 15, receiveTimeoutSeconds: 20 } as const
+const named = (name: string, fields = {}) => Object.assign(new Error('raw'), { name, ...fields })
+
+test.each([
+  [
+    new HttpFailure('connectTimeout', 'raw'),
+    "Couldn't connect within 15s. Check the address, or raise the connect timeout in Settings → Playback.",
+  ],
+  [
+    named('XtreamNetworkException', { kind: 'readTimeout' }),
+    "The provider stopped sending data after 20s. If it's just slow, raise the read timeout in Settings → Playback.",
+  ],
+  [
+    named('XtreamServerException', { status: 404, hint: 'checkHost' }),
+    "Provider server returned HTTP 404 — check the host address; that doesn't look like an Xtream Codes server.",
+  ],
+  [named('XtreamServerException', { status: null, hint: 'none' }), 'Provider server returned an error.'],
+  [named('EpgFetchException', { status: null }), "Couldn't download the EPG."],
+  [new DOMException('raw', 'AbortError'), 'Request was cancelled.'],
+  [new TypeError('fetch failed', { cause: named('Error', { code: 'ENOTFOUND' }) }), 'Network unreachable.'],
+  [named('Error', { code: 'ENOSPC' }), 'Storage error.'],
+  [named('Error', { code: 'ERR_SQLITE_ERROR', errcode: 5 }), 'The database was busy — please try again.'],
+  [named('Error', { code: 'ERR_SQLITE_ERROR', errcode: 787 }), 'Storage error.'],
+  [named('Error', { code: 'Z_DATA_ERROR' }), "Couldn't read the response."],
+  [named('SyntaxError'), "Couldn't read the response."],
+  [new Error('no list at http://tv.example.com/get.php?password=x'), 'no list at <url>'],
+  [new Error(''), 'Something went wrong.'],
+  [undefined, 'Something went wrong.'],
+])('%s reads "%s"', (error, message) => {
+  expect(userMessageForError(error, context)).toBe(message)
+})
+
+test('in the user’s language', () => {
+  const error = new Error('refresh failed', { cause: named('XtreamAuthException') })
+  expect(userMessageForError(error, { ...context, language: 'ar' })).toBe('رفض مزوّدك بيانات الاعتماد هذه.')
+})

@@ -1,0 +1,307 @@
+import { sqliteCode, sqliteErrorCode } from '../../database/sqlite_errors.ts'
+import { redactErrorText } from '../log/redaction.ts'
+import type { HttpFailureKind } from '../network/http.ts'
+import { defineTexts, type Language } from '../translations/languages.ts'
+
+export interface MessageContext {
+  language: Language
+  connectTimeoutSeconds: number
+  receiveTimeoutSeconds: number
+}
+
+/** One short sentence for the user about any failure that reaches a screen. */
+export function userMessageForError(error: unknown, context: MessageContext): string {
+  const texts = failureTexts(context.language)
+  for (let at = error; at instanceof Error; at = at.cause) {
+    const message = ownMessage(at, texts, context) ?? platformMessage(at, texts)
+    if (message !== null) return message
+  }
+  const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
+  return redactErrorText(text) || texts.generic
+}
+
+/**
+ * The errors with a sentence of their own: the name that `sendableError` gives their class, and the fields that the
+ * sentence needs. To add one, add it here and its row below; its class then implements `DescribedErrors['Name']`.
+ */
+export interface DescribedErrors {
+  M3uXtreamFallbackHint: unknown
+  M3uNotAPlaylistException: unknown
+  M3uTooLargeException: unknown
+  XtreamAuthException: unknown
+  XtreamFormatException: unknown
+  XtreamNetworkException: { kind: NetworkErrorKind }
+  XtreamServerException: { status: number | null; hint: ServerErrorHint }
+  EpgFetchException: { status: number | null }
+  EpgFormatException: unknown
+  HttpFailure: { kind: HttpFailureKind }
+  SchemaOpenLeaseTimeout: unknown
+  ConnectionLost: unknown
+  AbortError: unknown
+}
+
+export type NetworkErrorKind =
+  | 'dnsFailure'
+  | 'connectFailure'
+  | 'connectTimeout'
+  | 'tlsFailure'
+  | 'readTimeout'
+  | 'generic'
+
+/** What an Xtream Codes server's refusal suggests to the user. */
+export type ServerErrorHint = 'none' | 'checkCredentials' | 'checkHost'
+
+type Texts = ReturnType<typeof failureTexts>
+
+const messages: {
+  [Name in keyof DescribedErrors]: (texts: Texts, error: DescribedErrors[Name], context: MessageContext) => string
+} = {
+  M3uXtreamFallbackHint: (texts) => texts.looksXtream,
+  M3uNotAPlaylistException: (texts) => texts.notPlaylist,
+  M3uTooLargeException: (texts) => texts.providerMalformed,
+  XtreamAuthException: (texts) => texts.credentials,
+  XtreamFormatException: (texts) => texts.providerMalformed,
+  XtreamNetworkException: (texts, { kind }, context) =>
+    ({
+      dnsFailure: texts.providerDns,
+      connectFailure: texts.providerConnect,
+      connectTimeout: texts.connectTimeout(context.connectTimeoutSeconds),
+      tlsFailure: texts.providerTls,
+      readTimeout: texts.providerReadTimeout(context.receiveTimeoutSeconds),
+      generic: texts.providerNetwork,
+    })[kind],
+  XtreamServerException: (texts, { status, hint }) => {
+    const [withStatus, without] = {
+      none: [texts.providerStatus, texts.providerError] as const,
+      checkCredentials: [texts.providerStatusCredentials, texts.providerErrorCredentials] as const,
+      checkHost: [texts.providerStatusHost, texts.providerErrorHost] as const,
+    }[hint]
+    return status == null ? without : withStatus(status)
+  },
+  EpgFetchException: (texts, { status }) => (status == null ? texts.epgDownload : texts.epgStatus(status)),
+  EpgFormatException: (texts) => texts.epgMalformed,
+  HttpFailure: (texts, { kind }, context) =>
+    ({
+      connectTimeout: texts.connectTimeout(context.connectTimeoutSeconds),
+      sendTimeout: texts.connectTimeout(context.connectTimeoutSeconds),
+      receiveTimeout: texts.serverReadTimeout(context.receiveTimeoutSeconds),
+      badCertificate: texts.tlsRejected,
+      tlsError: texts.networkError,
+      connectionError: texts.unreachable,
+      cancelled: texts.cancelled,
+      unknown: texts.networkError,
+    })[kind],
+  SchemaOpenLeaseTimeout: (texts) => texts.dbBusy,
+  ConnectionLost: (texts) => texts.cancelled,
+  AbortError: (texts) => texts.cancelled,
+}
+
+function ownMessage(error: Error, texts: Texts, context: MessageContext): string | null {
+  if (!Object.hasOwn(messages, error.name)) return null
+  const message = messages[error.name as keyof DescribedErrors] as (
+    texts: Texts,
+    error: unknown,
+    context: MessageContext,
+  ) => string
+  return message(texts, error, context)
+}
+
+/** Errors of SQLite, files, sockets and decoders, told apart by their codes. */
+function platformMessage(error: Error, texts: Texts): string | null {
+  const sqliteResult = sqliteErrorCode(error)
+  if (sqliteResult === sqliteCode.busy || sqliteResult === sqliteCode.locked) return texts.dbBusy
+  if (sqliteResult !== undefined) return texts.storage
+  const code = String((error as { code?: unknown }).code)
+  if (/^(?:ECONN|EHOST|ENET|EAI_|ENOTFOUND|ETIMEDOUT|EPIPE|UND_ERR_|HPE_|ERR_HTTP|ERR_SOCKET)/.test(code)) {
+    return texts.unreachable
+  }
+  if (/^E[A-Z0-9]+$/.test(code)) return texts.storage
+  if (error.name === 'SyntaxError' || /^(?:Z_|ERR_ENCODING_)/.test(code)) return texts.unreadable
+  return null
+}
+
+const failureTexts = defineTexts({
+  dbBusy: {
+    en: 'The database was busy — please try again.',
+    fr: 'La base de données était occupée — réessaie.',
+    es: 'La base de datos estaba ocupada; inténtalo de nuevo.',
+    ar: 'كانت قاعدة البيانات مشغولة — حاول مرة أخرى.',
+  },
+  unreachable: {
+    en: 'Network unreachable.',
+    fr: 'Réseau inaccessible.',
+    es: 'Red inaccesible.',
+    ar: 'الشبكة غير متاحة.',
+  },
+  storage: {
+    en: 'Storage error.',
+    fr: 'Erreur de stockage.',
+    es: 'Error de almacenamiento.',
+    ar: 'خطأ في التخزين.',
+  },
+  unreadable: {
+    en: "Couldn't read the response.",
+    fr: 'Impossible de lire la réponse.',
+    es: 'No se ha podido leer la respuesta.',
+    ar: 'تعذّرت قراءة الاستجابة.',
+  },
+  generic: {
+    en: 'Something went wrong.',
+    fr: 'Un problème est survenu.',
+    es: 'Algo ha salido mal.',
+    ar: 'حدث خطأ ما.',
+  },
+  cancelled: {
+    en: 'Request was cancelled.',
+    fr: 'La requête a été annulée.',
+    es: 'La solicitud se ha cancelado.',
+    ar: 'تم إلغاء الطلب.',
+  },
+  networkError: {
+    en: 'Network error.',
+    fr: 'Erreur réseau.',
+    es: 'Error de red.',
+    ar: 'خطأ في الشبكة.',
+  },
+  tlsRejected: {
+    en: 'TLS certificate was rejected.',
+    fr: 'Le certificat TLS a été rejeté.',
+    es: 'Se ha rechazado el certificado TLS.',
+    ar: 'تم رفض شهادة TLS.',
+  },
+  connectTimeout: {
+    en: (seconds: number) =>
+      `Couldn't connect within ${seconds}s. Check the address, or raise the connect timeout in Settings → Playback.`,
+    fr: (seconds) =>
+      `Impossible de se connecter en ${seconds} s. Vérifie l'adresse, ou augmente le délai de connexion dans Réglages → Lecture.`,
+    es: (seconds) =>
+      `No se ha podido conectar en ${seconds} s. Revisa la dirección o aumenta el tiempo de espera de conexión en Ajustes → Reproducción.`,
+    ar: (seconds) => `تعذّر الاتصال خلال ${seconds} ثانية. تحقّق من العنوان، أو ارفع مهلة الاتصال في الإعدادات ← التشغيل.`,
+  },
+  serverReadTimeout: {
+    en: (seconds: number) =>
+      `The server stopped sending data after ${seconds}s. If it's just slow, raise the read timeout in Settings → Playback.`,
+    fr: (seconds) =>
+      `Le serveur a cessé d'envoyer des données après ${seconds} s. S'il est simplement lent, augmente le délai de lecture dans Réglages → Lecture.`,
+    es: (seconds) =>
+      `El servidor ha dejado de enviar datos tras ${seconds} s. Si solo va lento, aumenta el tiempo de espera de lectura en Ajustes → Reproducción.`,
+    ar: (seconds) =>
+      `توقّف الخادم عن إرسال البيانات بعد ${seconds} ثانية. إن كان بطيئاً فحسب، ارفع مهلة القراءة في الإعدادات ← التشغيل.`,
+  },
+  epgStatus: {
+    en: (status: number) => `EPG download failed (HTTP ${status}).`,
+    fr: (status) => `Échec du téléchargement de l'EPG (HTTP ${status}).`,
+    es: (status) => `Error al descargar el EPG (HTTP ${status}).`,
+    ar: (status) => `فشل تنزيل دليل البرامج (HTTP ${status}).`,
+  },
+  epgDownload: {
+    en: "Couldn't download the EPG.",
+    fr: "Impossible de télécharger l'EPG.",
+    es: 'No se ha podido descargar el EPG.',
+    ar: 'تعذّر تنزيل دليل البرامج (EPG).',
+  },
+  epgMalformed: {
+    en: 'EPG file was malformed.',
+    fr: 'Le fichier EPG était mal formé.',
+    es: 'El archivo EPG tenía un formato incorrecto.',
+    ar: 'كان ملف دليل البرامج تالفاً.',
+  },
+  looksXtream: {
+    en: 'This URL looks like an Xtream Codes endpoint, not a plain M3U.',
+    fr: "Cette URL ressemble à un point d'accès Xtream Codes, pas à un simple M3U.",
+    es: 'Esta URL parece un endpoint de Xtream Codes, no un M3U simple.',
+    ar: 'يبدو هذا الرابط نقطةَ وصول Xtream Codes وليس ملف M3U عادياً.',
+  },
+  credentials: {
+    en: 'Your provider rejected these credentials.',
+    fr: 'Ton fournisseur a rejeté ces identifiants.',
+    es: 'Tu proveedor ha rechazado estas credenciales.',
+    ar: 'رفض مزوّدك بيانات الاعتماد هذه.',
+  },
+  notPlaylist: {
+    en: "That link didn't contain a playlist. Check you copied the playlist URL, not the provider's web page.",
+    fr: "Ce lien ne contenait pas de playlist. Vérifie que tu as copié l'URL de la playlist et non la page web du fournisseur.",
+    es: 'Ese enlace no contenía una playlist. Comprueba que has copiado la URL de la playlist y no la web del proveedor.',
+    ar: 'لم يحتوِ هذا الرابط على قائمة تشغيل. تأكد من نسخ رابط قائمة التشغيل وليس صفحة المزوّد على الويب.',
+  },
+  providerMalformed: {
+    en: 'Provider response was malformed.',
+    fr: 'La réponse du fournisseur était mal formée.',
+    es: 'La respuesta del proveedor tenía un formato incorrecto.',
+    ar: 'كانت استجابة المزوّد تالفة.',
+  },
+  providerNetwork: {
+    en: 'Network error reaching the provider.',
+    fr: 'Erreur réseau lors de la connexion au fournisseur.',
+    es: 'Error de red al contactar con el proveedor.',
+    ar: 'خطأ في الشبكة أثناء الوصول إلى المزوّد.',
+  },
+  providerTls: {
+    en: 'TLS handshake with the provider failed.',
+    fr: 'La négociation TLS avec le fournisseur a échoué.',
+    es: 'Ha fallado el protocolo de enlace TLS con el proveedor.',
+    ar: 'فشل تفاوض TLS مع المزوّد.',
+  },
+  providerReadTimeout: {
+    en: (seconds: number) =>
+      `The provider stopped sending data after ${seconds}s. If it's just slow, raise the read timeout in Settings → Playback.`,
+    fr: (seconds) =>
+      `Le fournisseur a cessé d'envoyer des données après ${seconds} s. S'il est simplement lent, augmente le délai de lecture dans Réglages → Lecture.`,
+    es: (seconds) =>
+      `El proveedor ha dejado de enviar datos tras ${seconds} s. Si solo va lento, aumenta el tiempo de espera de lectura en Ajustes → Reproducción.`,
+    ar: (seconds) =>
+      `توقّف المزوّد عن إرسال البيانات بعد ${seconds} ثانية. إن كان بطيئاً فحسب، ارفع مهلة القراءة في الإعدادات ← التشغيل.`,
+  },
+  providerConnect: {
+    en: "Couldn't connect to the provider. Check the address.",
+    fr: "Impossible de se connecter au fournisseur. Vérifie l'adresse.",
+    es: 'No se ha podido conectar con el proveedor. Revisa la dirección.',
+    ar: 'تعذّر الاتصال بالمزوّد. تحقّق من العنوان.',
+  },
+  providerDns: {
+    en: "Couldn't resolve the provider's host.",
+    fr: "Impossible de résoudre l'hôte du fournisseur.",
+    es: 'No se ha podido resolver el host del proveedor.',
+    ar: 'تعذّر تحليل اسم مضيف المزوّد.',
+  },
+  providerError: {
+    en: 'Provider server returned an error.',
+    fr: 'Le serveur du fournisseur a renvoyé une erreur.',
+    es: 'El servidor del proveedor ha devuelto un error.',
+    ar: 'أعاد خادم المزوّد خطأ.',
+  },
+  providerStatus: {
+    en: (status: number) => `Provider server returned HTTP ${status}.`,
+    fr: (status) => `Le serveur du fournisseur a renvoyé HTTP ${status}.`,
+    es: (status) => `El servidor del proveedor ha devuelto HTTP ${status}.`,
+    ar: (status) => `أعاد خادم المزوّد HTTP ${status}.`,
+  },
+  providerErrorCredentials: {
+    en: 'Provider server returned an error — check your username and password.',
+    fr: "Le serveur du fournisseur a renvoyé une erreur — vérifie ton nom d'utilisateur et ton mot de passe.",
+    es: 'El servidor del proveedor ha devuelto un error: revisa tu usuario y tu contraseña.',
+    ar: 'أعاد خادم المزوّد خطأ — تحقّق من اسم المستخدم وكلمة المرور.',
+  },
+  providerStatusCredentials: {
+    en: (status: number) => `Provider server returned HTTP ${status} — check your username and password.`,
+    fr: (status) =>
+      `Le serveur du fournisseur a renvoyé HTTP ${status} — vérifie ton nom d'utilisateur et ton mot de passe.`,
+    es: (status) => `El servidor del proveedor ha devuelto HTTP ${status}: revisa tu usuario y tu contraseña.`,
+    ar: (status) => `أعاد خادم المزوّد HTTP ${status} — تحقّق من اسم المستخدم وكلمة المرور.`,
+  },
+  providerErrorHost: {
+    en: "Provider server returned an error — check the host address; that doesn't look like an Xtream Codes server.",
+    fr: "Le serveur du fournisseur a renvoyé une erreur — vérifie l'adresse de l'hôte : elle ne ressemble pas à un serveur Xtream Codes.",
+    es: 'El servidor del proveedor ha devuelto un error: revisa la dirección del host; no parece un servidor de Xtream Codes.',
+    ar: 'أعاد خادم المزوّد خطأ — تحقّق من عنوان المضيف؛ فهو لا يبدو خادم Xtream Codes.',
+  },
+  providerStatusHost: {
+    en: (status: number) =>
+      `Provider server returned HTTP ${status} — check the host address; that doesn't look like an Xtream Codes server.`,
+    fr: (status) =>
+      `Le serveur du fournisseur a renvoyé HTTP ${status} — vérifie l'adresse de l'hôte : elle ne ressemble pas à un serveur Xtream Codes.`,
+    es: (status) =>
+      `El servidor del proveedor ha devuelto HTTP ${status}: revisa la dirección del host; no parece un servidor de Xtream Codes.`,
+    ar: (status) => `أعاد خادم المزوّد HTTP ${status} — تحقّق من عنوان المضيف؛ فهو لا يبدو خادم Xtream Codes.`,
+  },
+})

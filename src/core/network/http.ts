@@ -1,0 +1,53 @@
+import { sendableError } from '../errors/error_data.ts'
+
+/** What the program asks of an HTTP client. Requests leave from the host and its workers, never from the page. */
+export interface HttpRequest {
+  readonly url: string
+  readonly method?: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  readonly headers?: Readonly<Record<string, string>>
+  readonly body?: string | Uint8Array
+  readonly connectTimeoutMs: number
+  /** The longest silence while the answer arrives, not its whole duration. */
+  readonly receiveTimeoutMs: number
+  /** 0 gives the redirect itself as the answer. */
+  readonly maxRedirects?: number
+  readonly signal?: AbortSignal
+}
+
+/** Any answer with a status, also 404 or 503: callers look at the status themselves. */
+export interface HttpResponse {
+  readonly status: number
+  /** Names in lower case. */
+  readonly headers: Readonly<Record<string, string>>
+  /** Where it came from in the end. */
+  readonly url: string
+  /** Unpacked. Must be read to its end or cancelled, or the connection stays open. */
+  readonly body: ReadableStream<Uint8Array>
+}
+
+export type HttpClient = (request: HttpRequest) => Promise<HttpResponse>
+
+export const httpFailureKinds = [
+  'connectTimeout',
+  'sendTimeout',
+  'receiveTimeout',
+  'badCertificate',
+  'tlsError',
+  'connectionError',
+  'cancelled',
+  'unknown',
+] as const
+export type HttpFailureKind = (typeof httpFailureKinds)[number]
+
+/** No answer, or one that broke off. */
+export class HttpFailure extends Error {
+  static {
+    sendableError('HttpFailure', this)
+  }
+  readonly kind: HttpFailureKind
+
+  constructor(kind: HttpFailureKind, message: string, cause?: unknown) {
+    super(message, { cause })
+    this.kind = kind
+  }
+}

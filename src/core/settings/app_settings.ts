@@ -1,0 +1,50 @@
+import { provider } from '../state/container.ts'
+import { boundedSetting, choiceSetting, flagSetting, setting } from './setting.ts'
+
+/** Every user setting with its key, default and bounds. Unknown texts read as the default. */
+export const reduceAnimationsSetting = flagSetting('home.reduceAnimations', false)
+/** A damaged lock counts as locked. */
+export const adultLockSetting = flagSetting('parental.lock_enabled_v1', false, { ifDamaged: true })
+export const hardwareDecodeSetting = flagSetting('player_hw_decode_v1', true)
+export const phoneLandscapeLockSetting = flagSetting('display.phoneLandscapeLock', true)
+export const autoStartOnBootSetting = flagSetting('startup.autoStartOnBoot', false)
+export const autoStartOnWakeSetting = flagSetting('startup.autoStartOnWake', false)
+export const onboardingCompletedSetting = flagSetting('onboarding_completed_v1', false)
+export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1', false)
+export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)
+/** Unset follows the device: see `resumesLastChannel` in the start gate. */
+export const resumeLastChannelSetting = setting<boolean, boolean | null>(
+  'startup.resumeLastChannel',
+  'boolean',
+  (stored) => stored ?? null,
+)
+
+export const bufferSizeSetting = boundedSetting('playback.buffer_size_seconds', 8, 4, 20)
+export const connectTimeoutSetting = boundedSetting('playback.connect_timeout_seconds', 10, 5, 60)
+export const receiveTimeoutSetting = boundedSetting('playback.receive_timeout_seconds', 20, 5, 120)
+
+export const defaultPlaylistSetting = setting<number, number | null>(
+  'playlist.default',
+  'number',
+  (stored) => stored ?? null,
+)
+/** ARGB, alpha highest. */
+export const accentColorSetting = setting<number, number>('theme.accent', 'number', (stored) => stored ?? 0xffff6a2b)
+
+export const epgRefreshIntervals = ['off', 'h6', 'h12', 'daily'] as const
+export type EpgRefreshInterval = (typeof epgRefreshIntervals)[number]
+export const epgRefreshIntervalSetting = choiceSetting('epg.refreshInterval', epgRefreshIntervals, 'daily')
+
+export const themeModes = ['dark', 'amoled', 'light', 'appleDark'] as const
+export type ThemeMode = (typeof themeModes)[number]
+export const themeModeSetting = choiceSetting('theme.mode', themeModes, 'appleDark')
+
+export const ambientBackdropSetting = choiceSetting('home.ambient_backdrop_mode', ['on', 'off', 'auto'], 'auto')
+export const splitViewQualitySetting = choiceSetting('player.splitViewQuality', ['lowest', 'auto'], 'lowest')
+export const defaultPlayerSetting = choiceSetting(
+  'playback.default_player',
+  ['alwaysAsk', 'vlc', 'mxFree', 'mxPro', 'internal'],
+  'internal',
+)
+
+export const adultLockEnabled = provider('adultLockEnabled', (ref) => ref.watch(adultLockSetting))

@@ -1,0 +1,93 @@
+import { AppLogger } from '../log/logger.ts'
+import type { Remote } from '../../platform/calls/peer.ts'
+import type { PreferencesService, PreferenceValue } from '../../platform/contracts.ts'
+
+/**
+ * Settings and small persisted states by key. Each page and worker has its own copy, read once and kept up to date by
+ * the host, so that reading never waits.
+ */
+export class SettingsStore {
+  readonly #preferences: Remote<PreferencesService>
+  readonly #values: Map<string, PreferenceValue>
+  readonly #listeners = new Map<string, Set<() => void>>()
+
+  private constructor(preferences: Remote<PreferencesService>, values: Record<string, PreferenceValue>) {
+    this.#preferences = preferences
+    this.#values = new Map(Object.entries(values))
+  }
+
+  static async load(preferences: Remote<PreferencesService>): Promise<SettingsStore> {
+    let store: SettingsStore | null = null
+    // Listen first: a change between reading and listening would be missed.
+    preferences
+      .listen(({ key, value }) => store?.keepValue(key, value), new AbortController().signal)
+      .catch(() => {}) // ends with the host
+    store = new SettingsStore(preferences, await preferences.readAll())
+    return store
+  }
+
+  getString(key: string) {
+    return this.#typed(key, 'string')
+  }
+  getBool(key: string) {
+    return this.#typed(key, 'boolean')
+  }
+  getInt(key: string) {
+    return this.#typed(key, 'number')
+  }
+
+  /** The value as stored, of whatever type. */
+  get(key: string): PreferenceValue | undefined {
+    return this.#values.get(key)
+  }
+
+  keys(): string[] {
+    return [...this.#values.keys()]
+  }
+
+  /** Reads give the new value at once; the answer tells whether it was stored. */
+  set(key: string, value: PreferenceValue): Promise<boolean> {
+    this.keepValue(key, value)
+    return this.#preferences.write(key, value)
+  }
+
+  remove(key: string): Promise<boolean> {
+    this.keepValue(key, undefined)
+    return this.#preferences.remove(key)
+  }
+
+  /** Changes this copy alone: what another wrote, or what is really stored after a refused write. */
+  keepValue(key: string, value: PreferenceValue | undefined) {
+    if (this.#values.get(key) === value) return
+    if (value === undefined) this.#values.delete(key)
+    else this.#values.set(key, value)
+    for (const listener of this.#listeners.get(key) ?? []) listener()
+  }
+
+  /** Tells each change of the key's value. Gives the way to stop. */
+  listen(key: string, changed: () => void): () => void {
+    const listeners = this.#listeners.get(key) ?? new Set()
+    this.#listeners.set(key, listeners.add(changed))
+    return () => listeners.delete(changed)
+  }
+
+  // A damaged value must not pass for an unset one: a lock would open by it.
+  #typed<K extends keyof Types>(key: string, type: K): Types[K] | undefined {
+    const value = this.#values.get(key)
+    if (value !== undefined && typeof value !== type) throw new TypeError(`"${key}" holds no ${type}`)
+    return value as Types[K] | undefined
+  }
+}
+
+interface Types {
+  string: string
+  boolean: boolean
+  number: number
+}
+
+/** Waits for a write and logs when it wasn't kept. */
+export async function confirmSettingPersisted(key: string, write: Promise<boolean>): Promise<boolean> {
+  const persisted = await write
+  if (!persisted) AppLogger.warn(`prefs: "${key}" was not persisted`)
+  return persisted
+}

@@ -1,0 +1,285 @@
+/**
+ * The program's state: values that are made on first use, know what they were made from, and are made again when that
+ * changes. They can be read anywhere (a key handler needs no screen), watched by screens, and replaced in tests.
+ *
+ * - `state` is a value that others write: `c.set(phase, 'playing')`.
+ * - `provider` is made from others: `provider('first', (ref) => ref.watch(visibleChannels)[0])`.
+ * - `keyed` is one provider for each key: `programme(7)`.
+ */
+export interface Provider<T> {
+  readonly name: string
+  make(this: void, ref: Ref<T>): T
+  /** How long the value is kept when nobody watches it. */
+  readonly keepMs: number
+}
+
+export interface State<T> extends Provider<T> {
+  readonly writable: true
+}
+
+/** What a provider's function gets. */
+export interface Ref<T = unknown> {
+  readonly container: Container
+  /** The other's value; when it changes, this provider is made again. Only before the first `await`. */
+  watch<U>(other: Provider<U>): U
+  /** The other's value as it is now. */
+  read<U>(other: Provider<U>): U
+  /** Gives this provider a new value. Does nothing once it has been made again: late answers of an old run are dropped. */
+  set(value: T): void
+  /** This provider's value as it is now, unless it has been made again since. */
+  current(): T | undefined
+  /** Runs before the provider is made again, and when it is dropped. */
+  onDispose(action: () => void): void
+}
+
+// `Ref<never>` fits wherever a typed one is asked for, and lets the value's type follow from what `make` returns.
+type Make<T> = (ref: Ref<never>) => T
+
+export function provider<T>(name: string, make: Make<T>, { keepMs = Infinity } = {}): Provider<T> {
+  return { name, make, keepMs }
+}
+
+export function state<T>(name: string, initial: T | Make<T>): State<T> {
+  const make = typeof initial === 'function' ? (initial as Make<T>) : () => initial
+  return { name, make, keepMs: Infinity, writable: true }
+}
+
+/** Keys are compared by their JSON text; a provider without watchers is dropped after a while. */
+export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, { keepMs = 30_000 } = {}) {
+  const made = new Map<string, Provider<T>>()
+  return (key: K): Provider<T> => {
+    const text = JSON.stringify(key)
+    let one = made.get(text)
+    if (!one) {
+      one = provider(`${name}(${text})`, (ref) => make(ref, key), { keepMs })
+      made.set(text, one)
+    }
+    return one
+  }
+}
+
+class Entry {
+  readonly provider: Provider<unknown>
+  value: unknown
+  error: unknown
+  failed = false
+  /** Raised whenever the value changes. */
+  version = 0
+  /** Raised whenever the provider is made: late calls of an older run are told by it. */
+  run = 0
+  /** `check`: something further up has changed, perhaps nothing that matters here. */
+  freshness: 'fresh' | 'check' | 'stale' = 'stale'
+  readonly sources = new Map<Entry, number>()
+  readonly dependents = new Set<Entry>()
+  readonly listeners = new Set<() => void>()
+  toldVersion = 0
+  disposals: (() => void)[] = []
+  dropTimer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(made: Provider<unknown>) {
+    this.provider = made
+  }
+}
+
+export class Container {
+  readonly #entries = new Map<Provider<unknown>, Entry>()
+  readonly #overrides = new Map<Provider<unknown>, (ref: Ref<never>) => unknown>()
+  readonly #changed = new Set<Entry>()
+  #depth = 0
+
+  /** Replaces how a provider is made; before its first use. */
+  override<T>(replaced: Provider<T>, make: (ref: Ref<T>) => T): this {
+    this.#overrides.set(replaced, make as (ref: Ref<never>) => unknown)
+    return this
+  }
+
+  read<T>(wanted: Provider<T>): T {
+    const entry = this.#fresh(wanted)
+    this.#dropLater(entry)
+    if (entry.failed) throw entry.error
+    return entry.value as T
+  }
+
+  set<T>(written: State<T>, value: T) {
+    this.#publish(this.#fresh(written), value)
+  }
+
+  update<T>(written: State<T>, change: (value: T) => T) {
+    this.set(written, change(this.read(written)))
+  }
+
+  /** Calls the listener after each change, not at once. Gives the way to stop. */
+  listen<T>(watched: Provider<T>, listener: () => void): () => void {
+    const entry = this.#fresh(watched)
+    clearTimeout(entry.dropTimer)
+    // The same function may listen twice.
+    const own = () => listener()
+    if (entry.listeners.size === 0) entry.toldVersion = entry.version
+    entry.listeners.add(own)
+    return () => {
+      entry.listeners.delete(own)
+      this.#dropLater(entry)
+    }
+  }
+
+  /** Makes the provider again: at once when somebody watches it, else on its next use. */
+  invalidate(outdated: Provider<unknown>) {
+    const entry = this.#entries.get(outdated)
+    if (!entry) return
+    this.#batch(() => this.#mark(entry, 'stale'))
+  }
+
+  /** Several writes, told to listeners as one. */
+  batch(action: () => void) {
+    this.#batch(action)
+  }
+
+  dispose() {
+    for (const entry of this.#entries.values()) {
+      clearTimeout(entry.dropTimer)
+      entry.run++
+      runAll(entry.disposals.splice(0))
+      entry.listeners.clear()
+    }
+    this.#entries.clear()
+  }
+
+  #fresh(wanted: Provider<unknown>): Entry {
+    let entry = this.#entries.get(wanted)
+    if (!entry) {
+      entry = new Entry(wanted)
+      this.#entries.set(wanted, entry)
+    }
+    this.#refresh(entry)
+    return entry
+  }
+
+  #refresh(entry: Entry) {
+    if (entry.freshness === 'check') {
+      for (const [source, version] of entry.sources) {
+        this.#refresh(source)
+        if (source.version !== version) {
+          entry.freshness = 'stale'
+          break
+        }
+      }
+    }
+    if (entry.freshness === 'stale') this.#make(entry)
+    entry.freshness = 'fresh'
+  }
+
+  #make(entry: Entry) {
+    const run = ++entry.run
+    runAll(entry.disposals.splice(0))
+    for (const source of entry.sources.keys()) {
+      source.dependents.delete(entry)
+      this.#dropLater(source)
+    }
+    entry.sources.clear()
+    let making = true
+    let given = false
+    const ref: Ref<unknown> = {
+      container: this,
+      watch: (other) => {
+        if (!making) throw new Error(`${entry.provider.name}: watch belongs before the first await; use read after it`)
+        const source = this.#fresh(other)
+        clearTimeout(source.dropTimer)
+        entry.sources.set(source, source.version)
+        source.dependents.add(entry)
+        if (source.failed) throw source.error
+        return source.value as never
+      },
+      read: (other) => this.read(other),
+      set: (value) => {
+        if (run !== entry.run) return
+        given ||= making
+        if (making) Object.assign(entry, { value, failed: false })
+        else this.#publish(entry, value)
+      },
+      current: () => (run === entry.run ? entry.value : undefined),
+      onDispose: (action) => {
+        if (run === entry.run) entry.disposals.push(action)
+        else action()
+      },
+    }
+    const before = { value: entry.value, failed: entry.failed, version: entry.version }
+    try {
+      const make = (this.#overrides.get(entry.provider) ?? entry.provider.make) as (ref: Ref<unknown>) => unknown
+      const value = make(ref)
+      // A stream may have answered while it was being started: its answer is newer than "loading".
+      if (!given) entry.value = value
+      entry.failed = false
+    } catch (error) {
+      entry.error = error
+      entry.failed = true
+    } finally {
+      making = false
+    }
+    if (before.version === 0 || before.failed || entry.failed || !Object.is(before.value, entry.value)) entry.version++
+  }
+
+  #publish(entry: Entry, value: unknown) {
+    if (!entry.failed && Object.is(entry.value, value)) return
+    this.#batch(() => {
+      entry.value = value
+      entry.failed = false
+      entry.version++
+      this.#changed.add(entry)
+      for (const dependent of entry.dependents) this.#mark(dependent, 'check')
+    })
+  }
+
+  #mark(entry: Entry, freshness: 'check' | 'stale') {
+    const known = entry.freshness !== 'fresh'
+    if (entry.freshness !== 'stale') entry.freshness = freshness
+    this.#changed.add(entry)
+    if (!known) for (const dependent of entry.dependents) this.#mark(dependent, 'check')
+  }
+
+  #batch(action: () => void) {
+    this.#depth++
+    try {
+      action()
+    } finally {
+      if (this.#depth === 1) this.#tell()
+      this.#depth--
+    }
+  }
+
+  /** Brings watched entries up to date and tells their listeners; what these write is told in the next round. */
+  #tell() {
+    while (this.#changed.size > 0) {
+      const changed = [...this.#changed]
+      this.#changed.clear()
+      for (const entry of changed) {
+        if (entry.listeners.size === 0) continue
+        this.#refresh(entry)
+        if (entry.version === entry.toldVersion) continue
+        entry.toldVersion = entry.version
+        runAll([...entry.listeners])
+      }
+    }
+  }
+
+  #dropLater(entry: Entry) {
+    const { keepMs } = entry.provider
+    clearTimeout(entry.dropTimer)
+    if (keepMs === Infinity || entry.listeners.size > 0 || entry.dependents.size > 0) return
+    entry.dropTimer = setTimeout(() => {
+      if (entry.listeners.size > 0 || entry.dependents.size > 0) return
+      this.#entries.delete(entry.provider)
+      entry.run++
+      runAll(entry.disposals.splice(0))
+      for (const source of entry.sources.keys()) {
+        source.dependents.delete(entry)
+        this.#dropLater(source)
+      }
+    }, keepMs)
+    // A test or a worker that has finished must not wait for this.
+    ;(entry.dropTimer as { unref?: () => void }).unref?.()
+  }
+}
+
+function runAll(actions: (() => void)[]) {
+  for (const action of actions) action()
+}

@@ -1,0 +1,35 @@
+import { createContext, use, useCallback, useRef, useSyncExternalStore, type ReactNode } from 'react'
+import type { Container, Provider } from './container.ts'
+
+const ContainerContext = createContext<Container | null>(null)
+
+export function ContainerScope({ container, children }: { container: Container; children: ReactNode }) {
+  return <ContainerContext value={container}>{children}</ContainerContext>
+}
+
+export function useContainer(): Container {
+  const container = use(ContainerContext)
+  if (!container) throw new Error('there is no ContainerScope around this')
+  return container
+}
+
+/** The provider's value, or a part of it: the screen renders again only when that part changes. */
+export function useWatch<T>(watched: Provider<T>): T
+export function useWatch<T, P>(watched: Provider<T>, part: (value: T) => P): P
+export function useWatch<T, P>(watched: Provider<T>, part?: (value: T) => P): T | P {
+  const container = useContainer()
+  const listen = useCallback((changed: () => void) => container.listen(watched, changed), [container, watched])
+  // The part is taken once for each value: a new list from `filter` would else look like a change at every render.
+  const last = useRef<{ from: T; part: typeof part; value: T | P } | null>(null)
+  const snapshot = () => {
+    const from = container.read(watched)
+    if (!part) return from
+    const known = last.current
+    if (known && Object.is(known.from, from) && known.part === part) return known.value
+    const value = part(from)
+    if (known && Object.is(known.value, value)) last.current = { from, part, value: known.value }
+    else last.current = { from, part, value }
+    return last.current.value
+  }
+  return useSyncExternalStore(listen, snapshot)
+}

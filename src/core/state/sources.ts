@@ -1,0 +1,31 @@
+import { data, failed, loading, type Async } from './async.ts'
+import type { Ref } from './container.ts'
+
+/** The answer of a promise as a provider's value: loading, then data or error. A value written meanwhile stays. */
+export function fromPromise<T>(ref: Ref<Async<T>>, start: () => Promise<T>): Async<T> {
+  const answer = (state: Async<T>) => {
+    if (ref.current() === loading) ref.set(state)
+  }
+  start().then(
+    (value) => answer(data(value)),
+    (error: unknown) => answer(failed(error)),
+  )
+  return loading
+}
+
+/**
+ * Each value of a stream as a provider's value. `start` gets where to send values and failures, and gives back how to
+ * stop; that happens when the provider is made again or dropped.
+ */
+export function fromStream<T>(
+  ref: Ref<Async<T>>,
+  start: (emit: (value: T) => void, fail: (error: unknown) => void) => () => void,
+): Async<T> {
+  ref.onDispose(
+    start(
+      (value) => ref.set(data(value)),
+      (error) => ref.set(failed(error)),
+    ),
+  )
+  return loading
+}

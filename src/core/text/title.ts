@@ -1,0 +1,111 @@
+/** A provider's name as shown: without country prefix, decorations and quality tags, which stand apart. */
+export interface TitleParts {
+  title: string
+  /** In upper case, in the order in which they stood in the name. */
+  tags: readonly string[]
+}
+
+/** What a channel is called on screen. The user's own name for it stays as it is. */
+export function normalisedTitle({ name, customName }: { name: string; customName: string | null }): TitleParts {
+  return customName === null ? cleanTitleCached(name) : { title: customName, tags: noTags }
+}
+
+/** Lists ask for the same names at every redraw. */
+export function cleanTitleCached(name: string): TitleParts {
+  let parts = recent.get(name)
+  if (parts) recent.delete(name)
+  else parts = cleanTitle(name)
+  recent.set(name, parts)
+  if (recent.size > 8192) recent.delete(recent.keys().next().value!)
+  return parts
+}
+
+// Least recently used first.
+const recent = new Map<string, TitleParts>()
+
+export function cleanTitle(name: string): TitleParts {
+  const plain = stripDecorations(name)
+  if (plain === '') return { title: name, tags: noTags }
+  const withTags = plain.replace(countryPrefix, '')
+
+  const tags: string[] = []
+  const bracketed = bracketedTag(withTags)
+  let title = withTags.slice(0, bracketed?.start)
+  if (title.includes('/')) title = title.replace(/\bHD\/RAW\b/gi, 'HD RAW')
+  for (let found = trailingTag(title); found; found = trailingTag(title)) {
+    if (!tags.includes(found.tag)) tags.unshift(found.tag)
+    title = title.slice(0, endBefore(separator, title, found.start))
+  }
+  if (bracketed) tags.push(bracketed.tag)
+
+  title = title.trim()
+  const isNothingButTags = isQualityTag(title) || endBefore(separator, title) === 0
+  if (isNothingButTags) return { title: withTags.trim() || plain, tags: noTags }
+  return { title, tags: tags.length > 0 ? tags : noTags }
+}
+
+/** Without the runs of "#", "=" and the like around it; a text of nothing else stays. */
+export function stripDecorations(text: string): string {
+  let result = text.trim()
+  for (let pass = 0; pass < 4; pass++) {
+    let start = 0
+    while (kinds[result.charCodeAt(start)]! & decoration) start++
+    const end = endBefore(decoration, result)
+    // A single one may belong to the name.
+    const next = result.slice(start > 1 ? start : 0, end < result.length - 1 ? end : undefined).trim()
+    if (next === '' || next === result) break
+    result = next
+  }
+  return result
+}
+
+/** "UK: ", "DE|", "[FR] ", "|AR| " */
+const countryPrefix = /^(?:[[|(]\s*[A-Z0-9]{1,4}\s*[\]|)]|[A-Z0-9]{1,4}[:|])\s*/
+
+const noTags: readonly string[] = []
+const qualityTags = new Set('HD UHD FHD SD 4K 8K RAW 60FPS 50FPS HEVC H264 H265 3840P 2160P 1080P 720P'.split(' '))
+
+function isQualityTag(word: string): boolean {
+  return word.length <= 5 && qualityTags.has(word.toUpperCase())
+}
+
+interface FoundTag {
+  tag: string
+  start: number
+}
+
+/** "Sports [HD]" */
+function bracketedTag(title: string): FoundTag | null {
+  if (!title.endsWith(']') && !title.endsWith(')')) return null
+  const start = Math.max(title.lastIndexOf('['), title.lastIndexOf('('))
+  const word = title.slice(start + 1, -1).trim()
+  return start >= 0 && isQualityTag(word) ? { tag: word.toUpperCase(), start } : null
+}
+
+/** "Sports HD" */
+function trailingTag(title: string): FoundTag | null {
+  const end = endBefore(blank, title)
+  const start = endBefore(letterOrDigit, title, end)
+  const word = title.slice(start, end)
+  const standsAlone = (kinds[title.charCodeAt(start - 1)]! & blank) !== 0
+  return standsAlone && isQualityTag(word) ? { tag: word.toUpperCase(), start } : null
+}
+
+// What each character is, in place of patterns: an import cleans hundreds of thousands of names.
+const [decoration, separator, blank, letterOrDigit] = [1, 2, 4, 8] as const
+const kinds = new Uint8Array(0x10000)
+for (const [kind, characters] of [
+  [decoration, '#=-.*_~'],
+  [separator, '-|·:/'],
+  [separator | blank, ' \t\n\v\f\r\u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a'],
+  [separator | blank, '\u2028\u2029\u202f\u205f\u3000\ufeff'],
+  [letterOrDigit, 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789'],
+] as const) {
+  for (let i = 0; i < characters.length; i++) kinds[characters.charCodeAt(i)]! |= kind
+}
+
+/** Where the text ends without the characters of that kind at its end. */
+function endBefore(kind: number, text: string, end = text.length): number {
+  while (end > 0 && kinds[text.charCodeAt(end - 1)]! & kind) end--
+  return end
+}

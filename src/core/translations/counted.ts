@@ -1,0 +1,48 @@
+import { inEveryLanguage, type Language } from './languages.ts'
+
+/**
+ * A text that changes with a number, `{n}` in its forms. "one" is for exactly 1, so it may say "a channel"; a form
+ * that is missing falls back, in the end to "other". A text without forms is the same for every number.
+ */
+export function counted(forms: CountedForms): Record<Language, CountedText> {
+  return inEveryLanguage((language) => {
+    const own: ArabicForms = typeof forms[language] === 'string' ? { other: forms[language] } : forms[language]
+    return (count, shown = String(count)) => chooseForm(own, count).replace('{n}', () => shown)
+  })
+}
+
+/** `shown` is the number as it should stand in the text, such as "1,234". */
+export type CountedText = (count: number, shown?: string) => string
+
+interface Forms {
+  zero?: string
+  one?: string
+  other: string
+}
+
+interface ArabicForms extends Forms {
+  two?: string
+  /** 3 to 10, 103 to 110 … */
+  few?: string
+  /** 11 to 99, 111 to 199 … */
+  many?: string
+}
+
+interface CountedForms {
+  en: string | Forms
+  es: string | Forms
+  /** French says 0 in the singular, where neither "one" nor "other" would be right. */
+  fr: string | (Forms & { zero: string })
+  ar: string | ArabicForms
+}
+
+/** The languages' plural rules in one: the forms that only Arabic tells apart exist in Arabic texts alone. */
+function chooseForm({ zero, one, two, few, many, other }: ArabicForms, count: number): string {
+  if (count === 0) return zero ?? other
+  if (count === 1) return one ?? other
+  if (count === 2) return two ?? few ?? other
+  const lastTwoDigits = count % 100
+  if (lastTwoDigits >= 3 && lastTwoDigits <= 10) return few ?? other
+  if (lastTwoDigits >= 11) return many ?? other
+  return other
+}

@@ -1,0 +1,72 @@
+import type { DayPeriodLabels } from '../text/clock.ts'
+
+/** In the order in which they are offered; the first one serves wherever none fits. */
+export const supportedLanguages = ['en', 'ar', 'es', 'fr'] as const
+export type Language = (typeof supportedLanguages)[number]
+
+/**
+ * The texts of a feature, each with its languages side by side, so that none is forgotten: a missing one is a type
+ * error. A text with values is a function; its parameters are typed once, in the first language.
+ *
+ *     const texts = defineTexts({
+ *       save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
+ *       savedAs: { en: (name: string) => `Saved as ${name}`, fr: (name) => `Enregistré sous ${name}`, … },
+ *       savedFiles: counted({ … }),
+ *     })
+ *     texts(language).savedAs('List')
+ */
+export function defineTexts<Texts extends object>(texts: {
+  [Key in keyof Texts]: Record<Language, Texts[Key]>
+}): (language: Language) => Texts {
+  const built: Partial<Record<Language, Texts>> = {}
+  return (language) => (built[language] ??= textsIn(language, texts))
+}
+
+/** For a text that differs between the languages only by what it is built from. */
+export function inEveryLanguage<Text>(build: (language: Language) => Text): Record<Language, Text> {
+  return { en: build('en'), fr: build('fr'), es: build('es'), ar: build('ar') }
+}
+
+/** The language that a stored code names exactly; anything else counts as "follow the device". */
+export function parseSupportedLocale(code: string | null | undefined): Language | null {
+  return supportedLanguages.find((language) => language === code) ?? null
+}
+
+/** The user's choice, else the first of the device's languages that we have. Script and country don't matter. */
+export function resolveLanguage(chosen: Language | null, deviceLocales: readonly string[]): Language {
+  if (chosen) return chosen
+  for (const locale of deviceLocales) {
+    const language = parseSupportedLocale(locale.split(/[-_]/, 1)[0]!.toLowerCase())
+    if (language) return language
+  }
+  return supportedLanguages[0]
+}
+
+/** The locale for numbers. Arabic texts keep the digits 0 to 9. */
+export function numberFormatLocale(language: Language): string {
+  return language === 'ar' ? 'ar-u-nu-latn' : language
+}
+
+/** A whole number with the language's grouping. */
+export function formatCount(language: Language, count: number): string {
+  countFormats[language] ??= new Intl.NumberFormat(numberFormatLocale(language))
+  return countFormats[language].format(count)
+}
+
+const countFormats: Partial<Record<Language, Intl.NumberFormat>> = {}
+
+export function dayPeriodLabels(language: Language): DayPeriodLabels {
+  return dayPeriods[language]
+}
+
+const dayPeriods: Record<Language, DayPeriodLabels> = {
+  en: ['AM', 'PM'],
+  fr: ['AM', 'PM'],
+  es: ['a.\u00a0m.', 'p.\u00a0m.'],
+  ar: ['ص', 'م'],
+}
+
+function textsIn<Texts>(language: Language, texts: { [Key in keyof Texts]: Record<Language, Texts[Key]> }): Texts {
+  const entries = Object.entries<Record<Language, unknown>>(texts)
+  return Object.fromEntries(entries.map(([key, text]) => [key, text[language]])) as Texts
+}

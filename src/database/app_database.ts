@@ -1,0 +1,51 @@
+import { lazyMembers, type Received } from '../platform/calls/peer.ts'
+import type { AccessObjects } from './access_objects.ts'
+
+/**
+ * The database as page and workers see it: `db.channels.setFavorite(7, true)` runs in a database thread and gives a
+ * promise. Any reading method can also be watched: `db.channels.listVisible.watch([7], emit)` sends the list now and
+ * after each write that changes it, wherever that write was made.
+ */
+export type AppDatabase = {
+  readonly [O in keyof AccessObjects]: {
+    readonly [M in keyof AccessObjects[O] as AccessObjects[O][M] extends (...args: never[]) => unknown
+      ? M
+      : never]: AccessObjects[O][M] extends (...args: infer A) => infer R ? DatabaseMethod<A, Received<R>> : never
+  }
+}
+
+export interface DatabaseMethod<A extends unknown[], R> {
+  (...args: A): Promise<R>
+  watch(args: A, emit: (result: R) => void, fail: (error: unknown) => void): () => void
+}
+
+/** How calls reach the connections. */
+export interface DatabaseLink {
+  call(object: string, method: string, args: unknown[]): Promise<unknown>
+  watch(
+    object: string,
+    method: string,
+    args: unknown[],
+    emit: (result: unknown) => void,
+    fail: (error: unknown) => void,
+  ): () => void
+}
+
+export function appDatabaseOver(link: DatabaseLink): AppDatabase {
+  return lazyMembers<AppDatabase>((object) =>
+    lazyMembers((method) =>
+      Object.assign((...args: unknown[]) => link.call(object, method, args), {
+        watch: (args: unknown[], emit: (result: unknown) => void, fail: (error: unknown) => void) =>
+          link.watch(object, method, args, emit, fail),
+      }),
+    ),
+  )
+}
+
+/** Runs one method of an access object, named by text. */
+export function callAccessObject(objects: AccessObjects, object: string, method: string, args: unknown[]): unknown {
+  const target = Object.hasOwn(objects, object) ? (objects as unknown as Record<string, object>)[object] : undefined
+  const run = target && !(method in Object.prototype) && (target as Record<string, unknown>)[method]
+  if (typeof run !== 'function') throw new Error(`the database has no ${object}.${method}`)
+  return run.apply(target, args)
+}

@@ -1,0 +1,25 @@
+import type { Connection } from './connection.ts'
+import type { CategoryKind } from './records.ts'
+import { categories, type CategoryRow } from './schema.ts'
+import type { Rows } from './table.ts'
+
+export class CategoryDao {
+  readonly #db: Connection
+
+  constructor(db: Connection) {
+    this.#db = db
+  }
+
+  selectCategories(playlistId: number, kind: CategoryKind): Rows<CategoryRow> {
+    return this.#db.select(
+      categories.columns,
+      'FROM categories WHERE playlist_id = ? AND kind = ? ORDER BY sort_order, id',
+      [playlistId, kind],
+    )
+  }
+
+  /** Answers how many there were. Their channels, movies or series stay, without a category. */
+  deleteCategoriesOfKind(playlistId: number, kind: CategoryKind): number {
+    return this.#db.run('DELETE FROM categories WHERE playlist_id = ? AND kind = ?', [playlistId, kind]).changes
+  }
+}

@@ -1,0 +1,108 @@
+import { foldForSearch } from '../core/text/fold.ts'
+import type { Connection } from './connection.ts'
+import { insertRows } from './row_writes.ts'
+import { channels, type ChannelRow, type NewChannel } from './schema.ts'
+import { pick, type RecordOf, type Rows } from './table.ts'
+
+const topChannelColumns = pick(channels, 'id', 'categoryId', 'name', 'customName', 'logoUrl')
+
+/** What lists, zapping and search need of a channel; the rest is read by id. */
+const listedChannelColumns = pick(
+  channels,
+  'id',
+  'playlistId',
+  'categoryId',
+  'providerStreamId',
+  'name',
+  'customName',
+  'customNumber',
+  'logoUrl',
+  'isHidden',
+  'isFavorite',
+  'sortOrder',
+  'tvArchive',
+  'tvArchiveDuration',
+  'catchupSource',
+)
+export type ListedChannel = RecordOf<typeof listedChannelColumns>
+
+export class ChannelDao {
+  readonly #db: Connection
+
+  constructor(db: Connection) {
+    this.#db = db
+  }
+
+  findById(id: number): ChannelRow | null {
+    return this.#db.select(channels.columns, 'FROM channels WHERE id = ?', [id]).first() ?? null
+  }
+
+  /** Favourites first, then in the playlist's order. */
+  watchVisibleChannels(playlistId: number): Rows<ListedChannel> {
+    return this.#db.select(
+      listedChannelColumns,
+      'FROM channels WHERE playlist_id = ? AND is_hidden = 0 ORDER BY is_favorite DESC, sort_order, id',
+      [playlistId],
+    )
+  }
+
+  /** Hidden ones too. */
+  countChannels(playlistId: number): number {
+    return this.#db.values('SELECT count(*) FROM channels WHERE playlist_id = ?', [playlistId])[0]![0] as number
+  }
+
+  /** Up to 50 channels to show the playlist by: those last watched, then favourites, then the rest. */
+  listTopChannels(playlistId: number): Rows<RecordOf<typeof topChannelColumns>> {
+    return this.#db.select(
+      topChannelColumns,
+      `FROM channels WHERE playlist_id = ? AND is_hidden = 0
+       ORDER BY last_watched_at DESC, is_favorite DESC, sort_order LIMIT 50`,
+      [playlistId],
+    )
+  }
+
+  /** The 20 last watched channels, newest first. Those without a category are never excluded. */
+  watchRecentChannels(playlistId: number, excludedCategoryIds: readonly number[] = []): Rows<ChannelRow> {
+    return this.#db.select(
+      channels.columns,
+      `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND last_watched_at IS NOT NULL
+         AND (category_id IS NULL OR category_id NOT IN (SELECT value FROM json_each(?)))
+       ORDER BY last_watched_at DESC, id LIMIT 20`,
+      [playlistId, excludedCategoryIds],
+    )
+  }
+
+  insertChannels(rows: readonly Omit<NewChannel, 'nameFolded'>[]) {
+    insertRows(
+      this.#db,
+      channels,
+      rows.map((row) => ({ ...row, nameFolded: foldForSearch(row.name) })),
+    )
+  }
+
+  setFavorite(id: number, isFavorite: boolean) {
+    this.#db.run('UPDATE channels SET is_favorite = ? WHERE id = ?', [isFavorite, id])
+  }
+
+  /** Gives the channel a number, or none. When another channel of the playlist has it, answers that one instead. */
+  assignCustomNumber(id: number, number: number | null): ChannelRow | null {
+    const channel = this.findById(id)
+    if (!channel || channel.customNumber === number) return null
+    const holder = this.#db.select(
+      channels.columns,
+      `FROM channels WHERE playlist_id = ? AND custom_number = ? AND id <> ?
+       ORDER BY is_favorite DESC, sort_order, id LIMIT 1`,
+      [channel.playlistId, number, id],
+    )
+    if (holder.length > 0) return holder.first()!
+    this.#db.run('UPDATE channels SET custom_number = ? WHERE id = ?', [number, id])
+    return null
+  }
+
+  applySortOrders(orders: readonly (readonly [id: number, sortOrder: number])[]) {
+    this.#db.runMany(
+      'UPDATE channels SET sort_order = ? WHERE id = ?',
+      orders.map(([id, sortOrder]) => [sortOrder, id]),
+    )
+  }
+}

@@ -1,0 +1,104 @@
+import { Rows, recordDecoder, type ColumnHeads } from './table.ts'
+
+/**
+ * A watched list sends changes, not rows. The sending end keeps the last rows and compares by id; the receiving end
+ * builds the new list from "old rows a to b" and new rows, so records that didn't change stay the same objects.
+ */
+export type ListMessage =
+  /** A plain value, or the heads of a list that starts from nothing. */
+  { value: unknown } | { heads: ColumnHeads } | { steps: ListStep[]; done: boolean }
+/** Copy the old rows from the first index up to the second, or add a row with these values. */
+export type ListStep = { copy: [from: number, to: number] } | { row: readonly unknown[] }
+
+export class ListSender {
+  #heads = ''
+  #rows: readonly (readonly unknown[])[] = []
+  #value: string | undefined
+
+  /** The messages that lead from the last result to this one; none when nothing changed. */
+  *messages(result: unknown, rowsPerMessage: number): Generator<ListMessage> {
+    if (!(result instanceof Rows)) {
+      const text = JSON.stringify(result) ?? 'undefined'
+      if (text === this.#value) return
+      this.#value = text
+      yield { value: result }
+      return
+    }
+    const { heads, values } = result as Rows<unknown>
+    const old = this.#rows
+    const first = this.#heads === ''
+    if (first) {
+      this.#heads = JSON.stringify(heads)
+      yield { heads }
+    }
+    this.#rows = values
+    const idColumn = heads.findIndex(([name]) => name === 'id')
+    const oldIndex = indexFinder(old, idColumn)
+    let steps: ListStep[] = []
+    let newRows = 0
+    let changed = first || old.length !== values.length
+    let copy: { copy: [number, number] } | null = null
+    for (let i = 0; i < values.length; i++) {
+      const row = values[i]!
+      const at = oldIndex(row, copy ? copy.copy[1] : i)
+      if (at >= 0 && sameRow(old[at]!, row)) {
+        if (copy && copy.copy[1] === at) copy.copy[1]++
+        else steps.push((copy = { copy: [at, at + 1] }))
+        changed ||= at !== i
+        continue
+      }
+      copy = null
+      changed = true
+      steps.push({ row })
+      if (++newRows % rowsPerMessage === 0) {
+        yield { steps, done: false }
+        steps = []
+      }
+    }
+    if (changed) yield { steps, done: true }
+  }
+}
+
+export class ListReceiver<T> {
+  readonly #emit: (result: T) => void
+  #decode: ((values: readonly unknown[]) => unknown) | null = null
+  #records: unknown[] = []
+  #next: unknown[] = []
+
+  constructor(emit: (result: T) => void) {
+    this.#emit = emit
+  }
+
+  receive(message: ListMessage) {
+    if ('value' in message) return this.#emit(message.value as T)
+    if ('heads' in message) {
+      this.#decode = recordDecoder(message.heads)
+      return
+    }
+    for (const step of message.steps) {
+      if ('row' in step) this.#next.push(this.#decode!(step.row))
+      else for (let i = step.copy[0]; i < step.copy[1]; i++) this.#next.push(this.#records[i])
+    }
+    if (!message.done) return
+    this.#records = this.#next
+    this.#next = []
+    this.#emit(this.#records as T)
+  }
+}
+
+/** Where a row stood before. Most lists change in few places, so the row after the last match is tried first. */
+function indexFinder(old: readonly (readonly unknown[])[], idColumn: number) {
+  let byId: Map<unknown, number> | null = null
+  return (row: readonly unknown[], guess: number): number => {
+    if (idColumn < 0) return guess < old.length ? guess : -1
+    const id = row[idColumn]
+    if (old[guess]?.[idColumn] === id) return guess
+    byId ??= new Map(old.map((one, i) => [one[idColumn], i]))
+    return byId.get(id) ?? -1
+  }
+}
+
+function sameRow(a: readonly unknown[], b: readonly unknown[]) {
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
+  return true
+}

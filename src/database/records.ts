@@ -1,0 +1,77 @@
+import { AppLogger } from '../core/log/logger.ts'
+import {
+  playlists,
+  type CategoryRow,
+  type ChannelRow,
+  type EpgProgramRow,
+  type EpisodeRow,
+  type EpgSourceRow,
+  type MovieRow,
+  type SeriesRow,
+  type WatchProgressRow,
+} from './schema.ts'
+import { omit, type RecordOf } from './table.ts'
+
+// These lists hold the texts that stand in the database.
+
+export const playlistKinds = ['xtream', 'm3u_url'] as const
+export type PlaylistKind = (typeof playlistKinds)[number]
+
+export const channelSortModes = ['defaultOrder', 'alphabetical', 'byCategory', 'manual'] as const
+export type ChannelSortMode = (typeof channelSortModes)[number]
+
+export const categoryKinds = ['live', 'vod', 'series'] as const
+export type CategoryKind = (typeof categoryKinds)[number]
+
+export const watchProgressKinds = ['movie', 'episode'] as const
+export type WatchProgressKind = (typeof watchProgressKinds)[number]
+
+/** What a list of playlists reads: not the columns that only imports and refreshes use, and write often. */
+export const playlistColumns = omit(
+  playlists,
+  'm3uFilePath',
+  'epgRefreshStartedAt',
+  'activeEpgRevision',
+  'purgeStartedAt',
+)
+export type StoredPlaylist = RecordOf<typeof playlistColumns>
+
+export type Playlist = StoredPlaylist & { kind: PlaylistKind; sortMode: ChannelSortMode }
+export type Category = CategoryRow & { kind: CategoryKind }
+export type WatchProgress = WatchProgressRow & { kind: WatchProgressKind }
+
+// Of these, a row is the record already.
+export type Channel = Omit<ChannelRow, 'nameFolded'>
+export type Movie = Omit<MovieRow, 'nameFolded'>
+export type Series = Omit<SeriesRow, 'nameFolded'>
+export type Episode = EpisodeRow
+export type EpgSource = EpgSourceRow
+export type EpgProgram = Omit<EpgProgramRow, 'revision'>
+
+export interface XtreamCredentials {
+  host: string
+  username: string
+  password: string
+}
+
+export function playlistFromRow(row: StoredPlaylist): Playlist {
+  return {
+    ...row,
+    kind: known(playlistKinds, row.kind) ?? 'm3u_url',
+    sortMode: known(channelSortModes, row.sortMode) ?? 'defaultOrder',
+  }
+}
+
+export function categoryFromRow(row: CategoryRow): Category {
+  return { ...row, kind: known(categoryKinds, row.kind) ?? 'live' }
+}
+
+export function watchProgressFromRow(row: WatchProgressRow): WatchProgress {
+  const kind = known(watchProgressKinds, row.kind)
+  if (!kind) AppLogger.warn(`WatchProgress: unknown kind "${row.kind}", defaulting to movie`)
+  return { ...row, kind: kind ?? 'movie' }
+}
+
+function known<T extends string>(texts: readonly T[], text: string): T | undefined {
+  return texts.find((candidate) => candidate === text)
+}

@@ -1,0 +1,52 @@
+import type { Connection } from './connection.ts'
+import { bindable, type NewRow, type RowOf, type Table, type TableColumn } from './table.ts'
+
+/** What becomes of rows that already have one of the new row's unique keys: they fail it, win or make room. */
+export type InsertVerb = 'INSERT' | 'INSERT OR IGNORE' | 'INSERT OR REPLACE'
+
+/** Adds one row and answers its id. */
+export function insertRow<T extends Table>(
+  db: Connection,
+  table: T,
+  row: NewRow<T>,
+  verb: InsertVerb = 'INSERT',
+): number {
+  const { sql, valuesOf } = insertStatement(table, [row], verb)
+  return db.run(sql, valuesOf(row)).lastInsertRowid
+}
+
+/** Adds many rows by one prepared statement. */
+export function insertRows<T extends Table>(db: Connection, table: T, rows: readonly NewRow<T>[]) {
+  if (rows.length === 0) return
+  const { sql, valuesOf } = insertStatement(table, rows, 'INSERT')
+  db.runMany(sql, rows.values().map(valuesOf))
+}
+
+/** Writes the given fields of one row: null clears a field, one that is missing stays as it is. */
+export function updateRow<T extends Table>(db: Connection, table: T, id: number, changes: Partial<RowOf<T>>) {
+  const entries = Object.entries(changes).filter(([, value]) => value !== undefined)
+  if (entries.length === 0) return
+  const columns = entries.map(([key]) => columnOf(table, key))
+  const assignments = columns.map(({ name }) => `"${name}" = ?`).join(', ')
+  const values = entries.map(([, value], i) => bindable(columns[i]!.kind, value))
+  db.run(`UPDATE ${table.name} SET ${assignments} WHERE id = ?`, [...values, id])
+}
+
+/** The keys come from callers outside: only the table's own columns may get into SQL. */
+function columnOf(table: Table, key: string): TableColumn<unknown> {
+  if (!Object.hasOwn(table.columns, key)) throw new Error(`${table.name} has no column ${key}`)
+  return table.columns[key]!
+}
+
+/** Fills the columns that any of the rows has: the others would take a tenth of the time of a bulk insert. */
+function insertStatement(table: Table, rows: readonly object[], verb: InsertVerb) {
+  const keys = new Set<string>()
+  for (const row of rows) for (const key in row) keys.add(key)
+  const columns = Object.entries(table.columns).filter(([key]) => keys.has(key))
+  const names = columns.map(([, { name }]) => `"${name}"`)
+  const values = columns.map(([, { defaultSql }]) => (defaultSql === undefined ? '?' : `coalesce(?, ${defaultSql})`))
+  return {
+    sql: `${verb} INTO ${table.name} (${names.join(', ')}) VALUES (${values.join(', ')})`,
+    valuesOf: (row: object) => columns.map(([key, { kind }]) => bindable(kind, (row as Record<string, unknown>)[key])),
+  }
+}

@@ -1,0 +1,71 @@
+/**
+ * A database thread of the page: the writer, the reader, or the watcher, which keeps the page's watched lists. The host
+ * hands it a message port for each page that connects.
+ */
+import { parentPort, workerData, type MessagePort } from 'node:worker_threads'
+import { configureLogger, logThreshold } from '../../core/log/logger.ts'
+import { AccessObjects } from '../../database/access_objects.ts'
+import { callAccessObject } from '../../database/app_database.ts'
+import type { ListMessage } from '../../database/live_list.ts'
+import { Peer } from '../../platform/calls/peer.ts'
+import type { TableChangesService, WritePlaceService } from '../../platform/contracts.ts'
+import { openConnection } from '../../platform/node/open_database.ts'
+import { parentWire, portWire } from '../../platform/node/port_wire.ts'
+import { WatchedQueries } from '../../platform/node/watched_query.ts'
+import { Writer } from '../../platform/node/writer.ts'
+
+export type DatabaseRole = 'writer' | 'reader' | 'watcher'
+
+configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
+
+const { role, path } = workerData as { role: DatabaseRole; path: string }
+const host = new Peer(parentWire())
+const place = host.service<WritePlaceService>('writePlace')
+const changes = host.service<TableChangesService>('tableChanges')
+
+async function open() {
+  const connection = await openConnection(path, role === 'writer' ? 'write' : 'read')
+  const watched = new WatchedQueries(connection)
+  if (role === 'watcher') {
+    // Ends only with the host, and this thread with it.
+    changes.listen((tables) => watched.tablesChanged(tables), new AbortController().signal).catch(() => {})
+  }
+  return { objects: new AccessObjects(connection), watched, writer: new Writer(connection, place, changes) }
+}
+
+let opening: ReturnType<typeof open> | null = null
+
+/** The open connection; after a failure the next call tries again. */
+function opened() {
+  if (!opening) {
+    const attempt = open()
+    opening = attempt
+    attempt.catch(() => (opening = null))
+  }
+  return opening
+}
+
+const service = {
+  async call(object: string, method: string, args: unknown[]) {
+    const { objects, writer } = await opened()
+    const run = () => callAccessObject(objects, object, method, args)
+    return role === 'writer' ? writer.transaction(run) : run()
+  },
+  async watch(
+    object: string,
+    method: string,
+    args: unknown[],
+    send: (message: ListMessage) => Promise<void>,
+    signal: AbortSignal,
+  ) {
+    const { objects, watched } = await opened()
+    await watched.watch(() => callAccessObject(objects, object, method, args), send, signal)
+  },
+}
+export type DatabaseThreadService = typeof service
+
+parentPort!.on('message', (message: unknown) => {
+  if (typeof message === 'string') return
+  const { page } = message as { page: MessagePort }
+  new Peer(portWire(page), { database: service })
+})

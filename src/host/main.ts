@@ -1,0 +1,27 @@
+/** The host process. The start script gives it key and port over IPC, and it ends when that channel does. */
+import { fileURLToPath } from 'node:url'
+import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
+import { startHost } from './host.ts'
+
+export type FromLauncher = { type: 'start'; key: string; port: number }
+export type ToLauncher = { type: 'ready'; port: number } | { type: 'failed'; message: string }
+
+configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
+
+const answer = (message: ToLauncher) => process.send!(message)
+
+process.on('disconnect', () => process.exit())
+process.on('message', (message: FromLauncher) => {
+  startHost({
+    home: process.env.QORVANE_HOME!,
+    key: message.key,
+    port: message.port,
+    pageFolder: fileURLToPath(new URL('../../dist', import.meta.url)),
+  }).then(
+    ({ port }) => answer({ type: 'ready', port }),
+    (error: Error) => {
+      AppLogger.error('the host could not start', error)
+      answer({ type: 'failed', message: error.message })
+    },
+  )
+})

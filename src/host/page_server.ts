@@ -1,0 +1,177 @@
+import { timingSafeEqual } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { extname, join, normalize } from 'node:path'
+import { pipeline } from 'node:stream'
+import { WebSocketServer, type WebSocket } from 'ws'
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+}
+
+export type RequestHandler = (request: IncomingMessage, response: ServerResponse, address: URL) => Promise<void> | void
+
+export interface PageServer {
+  readonly port: number
+  close(): Promise<void>
+}
+
+/**
+ * Serves the page and its socket on loopback, to nobody but our own page. Any other page in any browser of this machine
+ * could send requests here: each needs the key of this start (in the address once, then as a cookie), a `Host` that is
+ * ours (against rebinding of names) and, where there is an `Origin`, our own.
+ */
+export async function servePage({
+  folder,
+  port,
+  key,
+  routes = {},
+  attributes = {},
+  onPage,
+}: {
+  folder: string
+  port: number
+  key: string
+  /** Handlers by the first segment of the path. */
+  routes?: Record<string, RequestHandler>
+  /** `data-` attributes of the page's root: what it must know before it can ask. */
+  attributes?: Record<string, string>
+  onPage: (socket: WebSocket) => void
+}): Promise<PageServer> {
+  const server = createServer((request, response) => {
+    handle(request, response).catch(() => {
+      if (response.headersSent) response.destroy()
+      else refuse(response, 500)
+    })
+  })
+  await listen(server, port)
+  const ownPort = (server.address() as AddressInfo).port
+  const hosts = new Set([`127.0.0.1:${ownPort}`, `localhost:${ownPort}`])
+  // Cookies don't tell ports apart, so the port stands in the name.
+  const cookieName = `qorvane-${ownPort}`
+
+  const isOurs = ({ headers }: IncomingMessage, given: string | null) =>
+    hosts.has(headers.host ?? '') &&
+    (headers.origin === undefined || headers.origin === `http://${headers.host}`) &&
+    sameKey(given ?? cookieOf(headers.cookie, cookieName), key)
+
+  async function handle(request: IncomingMessage, response: ServerResponse) {
+    const address = new URL(request.url ?? '/', 'http://host')
+    const givenKey = address.searchParams.get('key')
+    if (!isOurs(request, givenKey)) return refuse(response, 403)
+    if (givenKey !== null) {
+      // The key leaves the address at once: addresses are shown, copied and kept in a history.
+      address.searchParams.delete('key')
+      response.writeHead(303, {
+        'Set-Cookie': `${cookieName}=${key}; HttpOnly; SameSite=Strict; Path=/`,
+        Location: address.pathname + address.search,
+        'Cache-Control': 'no-store',
+      })
+      return void response.end()
+    }
+    const route = address.pathname.split('/')[1]!
+    if (Object.hasOwn(routes, route)) return routes[route]!(request, response, address)
+    if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405)
+    await sendFile(response, folder, address.pathname, hosts, attributes)
+  }
+
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
+  server.on('upgrade', (request, socket, head) => {
+    if (request.headers.origin === undefined || !isOurs(request, null)) {
+      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
+      return
+    }
+    sockets.handleUpgrade(request, socket, head, onPage)
+  })
+
+  return {
+    port: ownPort,
+    close: () =>
+      new Promise((resolve) => {
+        for (const client of sockets.clients) client.terminate()
+        server.close(() => resolve())
+        server.closeAllConnections()
+      }),
+  }
+}
+
+async function sendFile(
+  response: ServerResponse,
+  folder: string,
+  pathname: string,
+  hosts: ReadonlySet<string>,
+  attributes: Record<string, string>,
+) {
+  const path = join(folder, normalize(decodeURIComponent(pathname)))
+  const isFile = (await stat(path).catch(() => null))?.isFile() ?? false
+  // Addresses such as /playlists belong to the page's own navigation.
+  const isPage = !isFile && extname(pathname) === ''
+  if (!isFile && !isPage) return refuse(response, 404)
+  response.writeHead(200, {
+    'Content-Type': isPage ? types['.html'] : (types[extname(path)] ?? 'application/octet-stream'),
+    // Built files carry a hash of their content in the name.
+    'Cache-Control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+    'Content-Security-Policy': contentPolicy(hosts),
+    'X-Content-Type-Options': 'nosniff',
+    'Referrer-Policy': 'no-referrer',
+    'Cross-Origin-Opener-Policy': 'same-origin',
+    'Cross-Origin-Resource-Policy': 'same-origin',
+  })
+  if (!isPage) return void pipeline(createReadStream(path), response, () => {})
+  const data = Object.entries(attributes).map(([name, value]) => ` data-${name}="${value}"`)
+  const html = await readFile(join(folder, 'index.html'), 'utf8')
+  response.end(html.replace('<html', `<html${data.join('')}`))
+}
+
+const contentPolicy = (hosts: ReadonlySet<string>) =>
+  [
+    "default-src 'none'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    "font-src 'self'",
+    "media-src 'self' blob:",
+    "worker-src 'self' blob:",
+    `connect-src 'self' ${[...hosts].map((host) => `ws://${host}`).join(' ')}`,
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join('; ')
+
+function refuse(response: ServerResponse, status: number) {
+  response.writeHead(status, { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' })
+  response.end()
+}
+
+function cookieOf(header: string | undefined, name: string): string | null {
+  for (const pair of header?.split(';') ?? []) {
+    const [key, value] = pair.trim().split('=')
+    if (key === name) return value ?? null
+  }
+  return null
+}
+
+function sameKey(given: string | null, key: string): boolean {
+  const a = Buffer.from(given ?? '')
+  const b = Buffer.from(key)
+  return a.length === b.length && timingSafeEqual(a, b)
+}
+
+function listen(server: Server, port: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(port, '127.0.0.1', () => {
+      server.off('error', reject)
+      resolve()
+    })
+  })
+}

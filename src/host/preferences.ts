@@ -1,0 +1,94 @@
+import { readFile, rename, open, rm } from 'node:fs/promises'
+import type { PreferenceChange, PreferencesService, PreferenceValue } from '../platform/contracts.ts'
+import { AppLogger } from '../core/log/logger.ts'
+
+/** The settings of all runs in one JSON file, which is replaced whole: a torn file would lose every setting. */
+export class PreferencesFile implements PreferencesService {
+  readonly #path: string
+  readonly #listeners = new Set<(change: PreferenceChange) => void>()
+  #values: Promise<Map<string, PreferenceValue>> | null = null
+  #writing: Promise<unknown> = Promise.resolve()
+
+  constructor(path: string) {
+    this.#path = path
+  }
+
+  async readAll() {
+    return Object.fromEntries(await this.#load())
+  }
+
+  write(key: string, value: PreferenceValue) {
+    return this.#store({ key, value })
+  }
+
+  remove(key: string) {
+    return this.#store({ key })
+  }
+
+  async listen(changed: (change: PreferenceChange) => void, signal: AbortSignal) {
+    this.#listeners.add(changed)
+    await new Promise<void>((resolve) => {
+      if (signal.aborted) resolve()
+      else signal.addEventListener('abort', () => resolve(), { once: true })
+    })
+    this.#listeners.delete(changed)
+  }
+
+  /** One write after another, each with all values stored so far. */
+  #store(change: PreferenceChange): Promise<boolean> {
+    const write = this.#writing.then(async () => {
+      const next = new Map(await this.#load())
+      if (change.value === undefined) next.delete(change.key)
+      else next.set(change.key, change.value)
+      try {
+        await replaceFile(this.#path, JSON.stringify(Object.fromEntries(next), null, 2))
+      } catch (error) {
+        AppLogger.warn(`prefs: "${change.key}" could not be written`, error)
+        return false
+      }
+      this.#values = Promise.resolve(next)
+      for (const listener of this.#listeners) listener(change)
+      return true
+    })
+    this.#writing = write.catch(() => {}) // the caller of this write hears of its failure
+    return write
+  }
+
+  #load() {
+    if (!this.#values) {
+      const attempt = readValues(this.#path)
+      this.#values = attempt
+      attempt.catch(() => (this.#values = null))
+    }
+    return this.#values
+  }
+}
+
+async function readValues(path: string): Promise<Map<string, PreferenceValue>> {
+  let text: string
+  try {
+    text = await readFile(path, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return new Map()
+    throw error
+  }
+  return new Map(Object.entries(JSON.parse(text) as Record<string, PreferenceValue>))
+}
+
+/** The new text is on the disk before it takes the old one's place. */
+export async function replaceFile(path: string, text: string) {
+  const temporary = `${path}.new`
+  try {
+    const file = await open(temporary, 'w', 0o600)
+    try {
+      await file.writeFile(text)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}

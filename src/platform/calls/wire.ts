@@ -1,0 +1,82 @@
+/** A two-way road for texts: a socket, a thread's message port. */
+export interface Wire {
+  send(text: string): void
+  /** One receiver; texts that came before it was set are kept for it. */
+  receive(receiver: (text: string) => void): void
+  onClose(listener: () => void): void
+  close(): void
+}
+
+/** What browsers and Node have in common. */
+export interface MessagePortLike {
+  postMessage(message: unknown): void
+  close?(): void
+}
+
+/** The bookkeeping of every wire: early texts wait for the receiver, and closing is told once. */
+export class WireEnd {
+  #receiver: ((text: string) => void) | null = null
+  #early: string[] = []
+  readonly #closeListeners = new Set<() => void>()
+  closed = false
+
+  deliver(text: string) {
+    if (this.#receiver) this.#receiver(text)
+    else this.#early.push(text)
+  }
+
+  receive(receiver: (text: string) => void) {
+    this.#receiver = receiver
+    for (const text of this.#early.splice(0)) receiver(text)
+  }
+
+  onClose(listener: () => void) {
+    if (this.closed) listener()
+    else this.#closeListeners.add(listener)
+  }
+
+  tellClosed() {
+    if (this.closed) return
+    this.closed = true
+    for (const listener of this.#closeListeners) listener()
+  }
+}
+
+/** Several wires over one: each text goes out behind its channel, a single character. */
+export function splitWire(wire: Wire): (channel: string) => Wire {
+  const ends = new Map<string, WireEnd>()
+  const endOf = (channel: string) => {
+    let end = ends.get(channel)
+    if (!end) {
+      end = new WireEnd()
+      ends.set(channel, end)
+    }
+    return end
+  }
+  wire.receive((text) => endOf(text[0]!).deliver(text.slice(1)))
+  wire.onClose(() => {
+    for (const end of ends.values()) end.tellClosed()
+  })
+  return (channel) => {
+    const end = endOf(channel)
+    return {
+      send: (text) => wire.send(channel + text),
+      receive: (receiver) => end.receive(receiver),
+      onClose: (listener) => end.onClose(listener),
+      close: () => end.tellClosed(),
+    }
+  }
+}
+
+/** Two wires that end in each other, inside one thread. */
+export function wirePair(): [Wire, Wire] {
+  const ends = [new WireEnd(), new WireEnd()] as const
+  const close = () => ends.forEach((end) => end.tellClosed())
+  const wire = (mine: WireEnd, other: WireEnd): Wire => ({
+    send: (text) => queueMicrotask(() => other.closed || other.deliver(text)),
+    receive: (receiver) => mine.receive(receiver),
+    onClose: (listener) => mine.onClose(listener),
+    close,
+  })
+  return [wire(ends[0], ends[1]), wire(ends[1], ends[0])]
+}

@@ -1,0 +1,81 @@
+import { AccessObjects } from '../../database/access_objects.ts'
+import { appDatabaseOver, callAccessObject, type AppDatabase } from '../../database/app_database.ts'
+import type { Connection } from '../../database/connection.ts'
+import { ListReceiver } from '../../database/live_list.ts'
+import { sqliteCode, sqliteErrorCode } from '../../database/sqlite_errors.ts'
+import { Rows } from '../../database/table.ts'
+import type { Remote } from '../calls/peer.ts'
+import type { TableChangesService, WritePlaceService } from '../contracts.ts'
+import { openConnection } from './open_database.ts'
+import { WatchedQueries } from './watched_query.ts'
+import { Writer } from './writer.ts'
+
+/** What a bulk writer works with inside its transaction: access objects that answer at once. */
+export interface DatabaseTransaction extends AccessObjects {
+  readonly connection: Connection
+}
+
+export type WorkerDatabase = AppDatabase & {
+  /**
+   * Several writes as one. Name the parameter like the outer object (`(db) => …`): a call on the outer one would wait
+   * for this transaction to end. Never wait for the network inside; everybody else's writes wait meanwhile.
+   */
+  transaction<T>(action: (db: DatabaseTransaction) => Promise<T> | T): Promise<T>
+  close(): void
+}
+
+/** The database of a worker: the same calls as in the page, on connections of its own in its own thread. */
+export async function openWorkerDatabase(
+  path: string,
+  place: Remote<WritePlaceService>,
+  changes: Remote<TableChangesService>,
+): Promise<WorkerDatabase> {
+  const writer = new Writer(await openConnection(path, 'write'), place, changes)
+  const reading = await openConnection(path, 'read')
+  const writeObjects = new AccessObjects(writer.connection)
+  const readObjects = new AccessObjects(reading)
+  const watched = new WatchedQueries(reading)
+  const closing = new AbortController()
+  changes.listen((tables) => watched.tablesChanged(tables), closing.signal).catch(() => {}) // ends with the host
+
+  const plain = (result: unknown) => (result instanceof Rows ? result.all() : result)
+  const database = appDatabaseOver({
+    async call(object, method, args) {
+      try {
+        return plain(callAccessObject(readObjects, object, method, args))
+      } catch (error) {
+        if (sqliteErrorCode(error) !== sqliteCode.readOnly) throw error
+        return writer.transaction(() => plain(callAccessObject(writeObjects, object, method, args)))
+      }
+    },
+    watch(object, method, args, emit, fail) {
+      const stopping = new AbortController()
+      const receiver = new ListReceiver(emit)
+      watched
+        .watch(
+          () => callAccessObject(readObjects, object, method, args),
+          (message) => receiver.receive(message),
+          AbortSignal.any([stopping.signal, closing.signal]),
+        )
+        .catch(fail)
+      return () => stopping.abort()
+    },
+  })
+  return new Proxy(database as WorkerDatabase, {
+    get(_, name) {
+      switch (name) {
+        case 'transaction':
+          return <T>(action: (db: DatabaseTransaction) => Promise<T> | T) =>
+            writer.transaction(() => action(Object.assign(Object.create(writeObjects), { connection: writer.connection })))
+        case 'close':
+          return () => {
+            closing.abort()
+            reading.close()
+            writer.connection.close()
+          }
+        default:
+          return Reflect.get(database, name)
+      }
+    },
+  })
+}

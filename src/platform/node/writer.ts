@@ -1,0 +1,38 @@
+import type { TableChangesService, WritePlaceService } from '../contracts.ts'
+import type { Remote } from '../calls/peer.ts'
+import type { SqliteConnection } from './sqlite.ts'
+
+/** A writing connection that takes its place in the host's queue for each transaction, and tells what it changed. */
+export class Writer {
+  readonly connection: SqliteConnection
+  readonly #place: Remote<WritePlaceService>
+
+  constructor(connection: SqliteConnection, place: Remote<WritePlaceService>, changes: Remote<TableChangesService>) {
+    this.connection = connection
+    this.#place = place
+    connection.onCommit = (tables) => {
+      // Only fails when the host is gone, and this thread goes with it.
+      changes.tell(tables).catch(() => {})
+    }
+  }
+
+  /** Runs the action in one transaction. Others wait meanwhile: no network call belongs inside. */
+  async transaction<T>(action: () => Promise<T> | T): Promise<T> {
+    const release = new AbortController()
+    const placeGiven = Promise.withResolvers<void>()
+    const held = this.#place.hold(placeGiven.resolve, release.signal)
+    held.catch(placeGiven.reject)
+    await placeGiven.promise
+    try {
+      this.connection.begin()
+      const result = await action()
+      this.connection.commit()
+      return result
+    } catch (error) {
+      this.connection.rollback()
+      throw error
+    } finally {
+      release.abort()
+    }
+  }
+}

@@ -1,0 +1,44 @@
+import type { AppDatabase } from '../../database/app_database.ts'
+import type { DatabaseThreadService } from '../../host/database/thread.ts'
+import { Peer, type RemoteServices } from '../calls/peer.ts'
+import { WireEnd, splitWire, type Wire } from '../calls/wire.ts'
+import type { Platform } from '../contracts.ts'
+import { pageDatabase } from './page_database.ts'
+
+/** The page's way to the platform. `lost` is told once, when the host is gone or another page took this one's place. */
+export interface HostConnection {
+  readonly platform: RemoteServices<Platform>
+  readonly database: AppDatabase
+  onLost(listener: (reason: 'gone' | 'takenOver') => void): void
+}
+
+const takenOver = 4001
+
+export async function connectToHost(): Promise<HostConnection> {
+  const socket = new WebSocket(`ws://${location.host}/socket`)
+  await new Promise((resolve, reject) => {
+    socket.onopen = resolve
+    socket.onerror = () => reject(new Error('the host does not answer'))
+  })
+  const channel = splitWire(socketWire(socket))
+  const host = new Peer(channel('h'))
+  const thread = (name: string) => new Peer(channel(name)).service<DatabaseThreadService>('database')
+  return {
+    platform: host.services<Platform>(),
+    database: pageDatabase(thread('r'), thread('w'), thread('l')),
+    onLost: (listener) =>
+      socket.addEventListener('close', ({ code }) => listener(code === takenOver ? 'takenOver' : 'gone')),
+  }
+}
+
+function socketWire(socket: WebSocket): Wire {
+  const end = new WireEnd()
+  socket.addEventListener('message', ({ data }) => end.deliver(data as string))
+  socket.addEventListener('close', () => end.tellClosed())
+  return {
+    send: (text) => socket.send(text),
+    receive: (receiver) => end.receive(receiver),
+    onClose: (listener) => end.onClose(listener),
+    close: () => socket.close(),
+  }
+}

@@ -1,0 +1,66 @@
+import { nextFrame } from '../motion/frames.ts'
+import type { FocusZone } from './focus_zone.ts'
+
+/** Finds a mounted zone by its id, so that the focus can be handed over without knowing who built it. */
+export class FocusRegistry {
+  readonly #zones = new Map<string, FocusZone>()
+
+  register(zoneId: string, zone: FocusZone) {
+    this.#zones.set(zoneId, zone)
+  }
+
+  /** A zone that was replaced under its id leaves the new one alone. */
+  unregister(zoneId: string, zone: FocusZone) {
+    if (this.#zones.get(zoneId) === zone) this.#zones.delete(zoneId)
+  }
+
+  lookup(zoneId: string): FocusZone | undefined {
+    return this.#zones.get(zoneId)
+  }
+
+  async focusZone(zoneId: string, target?: string): Promise<boolean> {
+    const zone = this.lookup(zoneId)
+    return zone?.isReady() ? zone.requestFocus(target) : false
+  }
+
+  /** Waits some frames for a zone that is still being built or loaded. */
+  async waitForTarget(
+    zoneId: string,
+    {
+      guard = () => true,
+      accept = () => true,
+      maxFrames = 30,
+    }: { guard?: () => boolean; accept?: (zone: FocusZone) => boolean; maxFrames?: number } = {},
+  ): Promise<FocusZone | undefined> {
+    for (let frame = 0; guard(); frame++) {
+      const zone = this.lookup(zoneId)
+      if (zone?.isReady() && zone.config.status !== 'loading' && accept(zone)) return zone
+      if (frame >= maxFrames) return undefined
+      await nextFrame()
+    }
+    return undefined
+  }
+}
+
+export const focusRegistry = new FocusRegistry()
+
+/** A page's first focus: asked for at each render, given once, until it is armed again. */
+export class PendingFocusRequest {
+  #armed = true
+  #scheduled = false
+
+  schedule(zoneId: string, isMounted: () => boolean, condition: boolean, target?: string) {
+    if (!this.#armed || !condition || this.#scheduled) return
+    this.#scheduled = true
+    requestAnimationFrame(() => {
+      this.#scheduled = false
+      if (!this.#armed || !isMounted()) return
+      this.#armed = false
+      focusRegistry.focusZone(zoneId, target).catch(reportError)
+    })
+  }
+
+  rearm() {
+    this.#armed = true
+  }
+}

@@ -1,0 +1,336 @@
+import { keyPressOf, type KeyHandler, type KeyPress } from './keys.ts'
+
+/**
+ * A place that can have the focus. Nodes live outside React: the focused element gets `data-focused` at once, without a
+ * screen being rendered again. A node keeps its identity while its element comes and goes (a covered page, a list row
+ * that scrolled away).
+ */
+export class FocusNode {
+  readonly label: string
+  element: HTMLElement | null = null
+  parent: FocusNode | null = null
+  readonly children = new Set<FocusNode>()
+  /** Disabled items, and regions that only hand keys on, never take the focus. */
+  canRequestFocus: boolean
+  /** Left out when an arrow key looks for the nearest item. */
+  skipTraversal: boolean
+  onKey: KeyHandler | null = null
+  /** A page, sheet or dialog: arrows don't leave it, and it remembers which of its nodes had the focus. */
+  readonly isScope: boolean
+  lastFocused: FocusNode | null = null
+  /** A zone's own choice among its items, asked when the focus comes to it without a target. */
+  enter: (() => unknown) | null = null
+  readonly #listeners = new Set<(hasFocus: boolean) => void>()
+
+  constructor(label: string, { canRequestFocus = true, skipTraversal = false, isScope = false } = {}) {
+    this.label = label
+    this.canRequestFocus = canRequestFocus
+    this.skipTraversal = skipTraversal
+    this.isScope = isScope
+  }
+
+  get isAttached() {
+    return this.element !== null
+  }
+
+  get isFocusable() {
+    return this.element !== null && this.canRequestFocus && !this.isScope
+  }
+
+  /** This node or one inside it has the focus. */
+  get hasFocus(): boolean {
+    return focusTree.isOnPath(this)
+  }
+
+  attach(element: HTMLElement, parent: FocusNode | null) {
+    if (this.element !== element) {
+      this.element?.removeAttribute('data-focused')
+      this.element = element
+    }
+    if (this.parent !== parent) {
+      this.parent?.children.delete(this)
+      this.parent = parent
+    }
+    parent?.children.add(this)
+    if (focusTree.primary === this) focusTree.mark(this)
+    else focusTree.settleLater()
+  }
+
+  detach() {
+    this.element?.removeAttribute('data-focused')
+    this.element = null
+    this.parent?.children.delete(this)
+    focusTree.nodeDetached(this)
+  }
+
+  requestFocus(): boolean {
+    return focusTree.focus(this)
+  }
+
+  /** Tells when the focus comes to this node or inside it, and when it leaves. */
+  listen(listener: (hasFocus: boolean) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  tell(hasFocus: boolean) {
+    for (const listener of this.#listeners) listener(hasFocus)
+  }
+
+  get scope(): FocusNode | null {
+    for (let node = this.parent; node; node = node.parent) if (node.isScope) return node
+    return null
+  }
+}
+
+/** Keys show where the focus is, fingers don't need it. On a television it always shows. */
+export type HighlightMode = 'traditional' | 'touch'
+
+class FocusTree {
+  primary: FocusNode | null = null
+  #highlightMode: HighlightMode = 'traditional'
+  #alwaysHighlight = false
+  readonly #modeListeners = new Set<() => void>()
+  #root: HTMLElement | null = null
+  #front: FocusNode | null = null
+  #settling = false
+  #repeatedThisFrame = false
+  #lastId = 0
+  /** What a key does that nobody in the tree used, such as Back. */
+  unhandledKey: KeyHandler | null = null
+
+  /** Listens for keys and touches. The element keeps the browser's own focus, except while a text field has it. */
+  start(root: HTMLElement, { alwaysHighlight }: { alwaysHighlight: boolean }) {
+    this.#alwaysHighlight = alwaysHighlight
+    root.tabIndex = -1
+    root.style.outline = 'none'
+    root.setAttribute('role', 'application')
+    root.focus({ preventScroll: true })
+    const onKey = (event: KeyboardEvent) => this.#onKey(event)
+    const onPointer = () => this.#setHighlightMode('touch')
+    window.addEventListener('keydown', onKey)
+    window.addEventListener('keyup', onKey)
+    window.addEventListener('pointerdown', onPointer, { capture: true })
+    this.#root = root
+    this.#showMode()
+    return () => {
+      window.removeEventListener('keydown', onKey)
+      window.removeEventListener('keyup', onKey)
+      window.removeEventListener('pointerdown', onPointer, { capture: true })
+      this.#root = null
+      this.primary = null
+    }
+  }
+
+  get highlightMode(): HighlightMode {
+    return this.#highlightMode
+  }
+
+  listenHighlightMode(listener: () => void): () => void {
+    this.#modeListeners.add(listener)
+    return () => this.#modeListeners.delete(listener)
+  }
+
+  focus(node: FocusNode): boolean {
+    if (!node.isFocusable) return false
+    const before = this.primary
+    if (before === node) return true
+    const oldPath = pathOf(before)
+    const newPath = pathOf(node)
+    before?.element?.removeAttribute('data-focused')
+    this.primary = node
+    this.mark(node)
+    for (const scope of newPath) if (scope.isScope) scope.lastFocused = node
+    for (const one of oldPath) if (!newPath.has(one)) one.tell(false)
+    // A listener may have moved the focus on already.
+    for (const one of newPath) if (this.primary === node && !oldPath.has(one)) one.tell(true)
+    return true
+  }
+
+  mark(node: FocusNode) {
+    const element = node.element!
+    element.setAttribute('data-focused', '')
+    element.id ||= `focus-${++this.#lastId}`
+    this.#root?.setAttribute('aria-activedescendant', element.id)
+    if (isTextField(element)) element.focus({ preventScroll: true })
+    else if (document.activeElement !== this.#root && isTextField(document.activeElement))
+      this.#root?.focus({ preventScroll: true })
+  }
+
+  isOnPath(node: FocusNode) {
+    for (let one = this.primary; one; one = one.parent) if (one === node) return true
+    return false
+  }
+
+  nodeDetached(node: FocusNode) {
+    if (this.primary === node) this.settleLater()
+  }
+
+  /** The page or popup in front. Its last focused item gets the focus back; a new one chooses for itself. */
+  enterScope(scope: FocusNode) {
+    this.#front = scope
+    if (scope.hasFocus && this.primary?.isAttached) return
+    if (scope.lastFocused?.isFocusable) this.focus(scope.lastFocused)
+    else this.settleLater()
+  }
+
+  /**
+   * The focus is never nowhere: when the page in front has items but none of them has it, the first one gets it. Zones
+   * and pages come first with their own choice, so this waits for two frames.
+   */
+  settleLater() {
+    if (this.#settling || !this.#isUnsettled) return
+    this.#settling = true
+    requestAnimationFrame(() =>
+      requestAnimationFrame(() => {
+        this.#settling = false
+        if (this.#isUnsettled) this.#focusFirstIn(this.#front!)
+      }),
+    )
+  }
+
+  get #isUnsettled() {
+    return this.#front?.isAttached === true && !(this.#front.hasFocus && this.primary!.isAttached)
+  }
+
+  #focusFirstIn(scope: FocusNode) {
+    const first = nearestTo(null, focusablesIn(scope))
+    if (!first) return
+    for (const node of pathOf(first)) if (node.enter) return void node.enter()
+    this.focus(first)
+  }
+
+  #onKey(event: KeyboardEvent) {
+    if (event.defaultPrevented || event.isComposing) return
+    const press = keyPressOf(event)
+    const inTextField = isTextField(event.target as Element)
+    if (inTextField && belongsToTextField(event.target as HTMLInputElement, press, event)) return
+    if (press.phase === 'repeat') {
+      // A slow device gets repeats faster than it draws: they would pile up and go on after the key is released.
+      if (this.#repeatedThisFrame) return event.preventDefault()
+      this.#repeatedThisFrame = true
+      requestAnimationFrame(() => (this.#repeatedThisFrame = false))
+    }
+    if (press.phase !== 'up') this.#setHighlightMode('traditional')
+    if (this.#handle(press)) event.preventDefault()
+  }
+
+  #handle(press: KeyPress): boolean {
+    for (let node = this.primary; node; node = node.parent) if (node.onKey?.(press)) return true
+    if (this.unhandledKey?.(press)) return true
+    return press.phase !== 'up' && this.#moveByArrow(press)
+  }
+
+  /** Where no zone says otherwise, an arrow goes to the nearest item on that side, inside the same page or sheet. */
+  #moveByArrow({ key }: KeyPress): boolean {
+    if (key !== 'up' && key !== 'down' && key !== 'left' && key !== 'right') return false
+    const from = this.primary
+    const scope = from?.scope
+    if (!from?.element || !scope) return false
+    const start = from.element.getBoundingClientRect()
+    const candidates = focusablesIn(scope).filter((node) => node !== from && liesTowards(key, start, node))
+    const next = nearestTo({ key, start }, candidates)
+    if (!next) return false
+    this.focus(next)
+    next.element!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    return true
+  }
+
+  #setHighlightMode(mode: HighlightMode) {
+    const next = this.#alwaysHighlight ? 'traditional' : mode
+    if (next === this.#highlightMode) return
+    this.#highlightMode = next
+    this.#showMode()
+    for (const listener of this.#modeListeners) listener()
+  }
+
+  #showMode() {
+    document.documentElement.dataset.highlight = this.#highlightMode
+  }
+}
+
+export const focusTree = new FocusTree()
+
+type Arrow = 'up' | 'down' | 'left' | 'right'
+
+function pathOf(node: FocusNode | null): Set<FocusNode> {
+  const path = new Set<FocusNode>()
+  for (let one = node; one; one = one.parent) path.add(one)
+  return path
+}
+
+function focusablesIn(scope: FocusNode): FocusNode[] {
+  const found: FocusNode[] = []
+  const visit = (node: FocusNode) => {
+    for (const child of node.children) {
+      if (child.isScope) continue
+      if (child.isFocusable && !child.skipTraversal) found.push(child)
+      visit(child)
+    }
+  }
+  visit(scope)
+  return found
+}
+
+function liesTowards(key: Arrow, start: DOMRect, node: FocusNode): boolean {
+  const rect = node.element!.getBoundingClientRect()
+  if (rect.width === 0 && rect.height === 0) return false
+  switch (key) {
+    case 'up':
+      return rect.bottom <= start.top + 1
+    case 'down':
+      return rect.top >= start.bottom - 1
+    case 'left':
+      return rect.right <= start.left + 1
+    case 'right':
+      return rect.left >= start.right - 1
+  }
+}
+
+/** The nearest one, being out of line counting double; without a start the first in reading order. */
+function nearestTo(from: { key: Arrow; start: DOMRect } | null, nodes: FocusNode[]): FocusNode | undefined {
+  const rtl = document.documentElement.dir === 'rtl'
+  const distance = (node: FocusNode) => {
+    const rect = node.element!.getBoundingClientRect()
+    if (!from) return rect.top * 10_000 + (rtl ? -rect.right : rect.left)
+    const dx = gap(rect.left, rect.right, from.start.left, from.start.right)
+    const dy = gap(rect.top, rect.bottom, from.start.top, from.start.bottom)
+    return from.key === 'up' || from.key === 'down' ? dy + 2 * dx : dx + 2 * dy
+  }
+  let best: FocusNode | undefined
+  let bestDistance = Infinity
+  for (const node of nodes) {
+    const one = distance(node)
+    if (one < bestDistance) [best, bestDistance] = [node, one]
+  }
+  return best
+}
+
+const gap = (a1: number, a2: number, b1: number, b2: number) => Math.max(0, a1 - b2, b1 - a2)
+
+function isTextField(element: Element | null): element is HTMLInputElement | HTMLTextAreaElement {
+  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement
+}
+
+/** Typing, and arrows that still have text to move through. Everything else is the program's. */
+function belongsToTextField(field: HTMLInputElement | HTMLTextAreaElement, press: KeyPress, event: KeyboardEvent) {
+  switch (press.key) {
+    case 'up':
+    case 'down':
+      return field instanceof HTMLTextAreaElement
+    case 'left':
+    case 'right': {
+      const { selectionStart: start, selectionEnd: end, value } = field
+      if (start !== end) return true
+      const toStart = (press.key === 'left') !== (getComputedStyle(field).direction === 'rtl')
+      return toStart ? start !== 0 : end !== value.length
+    }
+    case 'back':
+    case 'menu':
+      return false
+    case 'ok':
+      return event.key === ' '
+    default:
+      return true
+  }
+}

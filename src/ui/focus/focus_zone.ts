@@ -1,0 +1,386 @@
+import { nextFrame } from '../motion/frames.ts'
+import { focusMemory, type FocusMemoryKey } from './focus_memory.ts'
+import { focusRegistry } from './focus_registry.ts'
+import { FocusNode, focusTree } from './focus_tree.ts'
+import type { KeyPress } from './keys.ts'
+
+export type FocusZoneStatus = 'loading' | 'ready' | 'error'
+/** `memoryFirst`: the item that was left, then the preferred one. `selectedFirst`: always the preferred one. */
+export type FocusPolicy = 'memoryFirst' | 'selectedFirst'
+/** `start` and `end` follow the reading direction. */
+export type FocusDirection = 'start' | 'end' | 'above' | 'below'
+
+/** Ids of the zones beyond each edge. */
+export interface FocusNeighbours {
+  readonly start?: string
+  readonly end?: string
+  readonly above?: string
+  readonly below?: string
+  /** This arrow is left for whoever is further out, such as the side rail. */
+  readonly passThrough?: FocusDirection
+  /** Wins over the fields when it gives an id. */
+  readonly resolve?: (direction: FocusDirection, zone: FocusZone) => string | undefined
+}
+
+export interface FocusZoneConfig {
+  readonly zoneId: string
+  /** In visual order, a grid row by row. Keys are unique within the zone. */
+  readonly itemKeys: readonly string[]
+  readonly memoryKey: FocusMemoryKey
+  readonly policy?: FocusPolicy
+  readonly status?: FocusZoneStatus
+  /** Chosen when no target and no memory apply, as a rule the selected item. */
+  readonly preferredKey?: string
+  readonly neighbours?: FocusNeighbours
+  readonly axis?: 'vertical' | 'horizontal'
+  /** Two or more make a grid. */
+  readonly columns?: number
+  /** After an arrow has moved the focus inside the zone. */
+  readonly onMoved?: (key: string) => void
+  /** Each time an item gets the focus, by whatever means. */
+  readonly onFocus?: (key: string) => void
+  /** Tried first when Up leaves the top on a fresh press; true means that it took the focus. */
+  readonly aboveExit?: () => boolean
+  /** Tried at an edge before the neighbours; true means that it handled the move. */
+  readonly onEdge?: (direction: FocusDirection) => boolean
+  /** Makes a neighbour exist, for example opens a section, before the focus is handed to it. */
+  readonly ensureZone?: (zoneId: string) => Promise<void>
+  /** Builds the item at that index, so that its node gets an element. Long lists do it at once. */
+  readonly reveal?: (index: number) => Promise<void> | void
+  /** Gets the focus when there is an error or no item: a retry or add button. */
+  readonly fallbackNode?: () => FocusNode | null
+  readonly noEdgeBump?: boolean
+}
+
+const framesToWait = 10
+const nodesToKeep = 95
+
+/**
+ * The unit of moving by remote control: a list, a grid, a row of buttons. It knows its items by text keys, moves the
+ * focus one step for each arrow, hands it to a neighbour at its edges, and remembers where it was. A key that can be
+ * answered at once is answered at once; only items and zones that are still being built are waited for.
+ */
+export class FocusZone {
+  config: FocusZoneConfig
+  /** Encloses the items; keys that they leave come here. */
+  readonly regionNode: FocusNode
+  currentKey: string | null = null
+  readonly #nodes = new Map<string, FocusNode>()
+  #keyIndex: { keys: readonly string[]; index: Map<string, number> } | null = null
+  /** Raised by each request: one that waited and finds another number gives up. */
+  #requestEpoch = 0
+  #moveInFlight = false
+  #queuedDirection: FocusDirection | null = null
+  #heldKey: string | null = null
+  #edgeHandled = false
+  isMounted = false
+  /** Plays the nudge at an edge; set by the control that draws the zone. */
+  bump: ((direction: FocusDirection) => void) | null = null
+  /** Offered by the enclosing page: gives the focus to its header. */
+  shellHeaderFocus: ((zone: FocusZone) => boolean) | null = null
+
+  constructor(config: FocusZoneConfig) {
+    this.config = config
+    this.regionNode = new FocusNode('FocusRegion', { canRequestFocus: false, skipTraversal: true })
+    this.regionNode.onKey = (press) => this.onKey(press)
+    this.regionNode.enter = () => settle(this.requestFocus())
+  }
+
+  mount() {
+    this.isMounted = true
+    focusMemory.setOrder(this.config.memoryKey, this.config.itemKeys)
+    focusRegistry.register(this.config.zoneId, this)
+  }
+
+  unmount() {
+    this.isMounted = false
+    this.#requestEpoch++
+    focusRegistry.unregister(this.config.zoneId, this)
+  }
+
+  /** Takes a new configuration; an item that vanished under the focus hands it to its nearest neighbour. */
+  update(config: FocusZoneConfig) {
+    const old = this.config
+    this.config = config
+    if (!this.isMounted) return
+    if (config.zoneId !== old.zoneId) {
+      focusRegistry.unregister(old.zoneId, this)
+      focusRegistry.register(config.zoneId, this)
+    }
+    const sameMemory = JSON.stringify(config.memoryKey) === JSON.stringify(old.memoryKey)
+    if (sameMemory && sameKeys(config.itemKeys, old.itemKeys)) return
+    if (sameMemory) {
+      const vanished = this.regionNode.hasFocus && this.currentKey !== null && this.indexOfKey(this.currentKey) < 0
+      const replacement = vanished ? focusMemory.recall(config.memoryKey, config.itemKeys) : undefined
+      focusMemory.setOrder(config.memoryKey, config.itemKeys)
+      if (vanished) {
+        queueMicrotask(() => {
+          if (!this.isMounted) return
+          if (replacement !== undefined) settle(this.#requestItem(replacement))
+          else {
+            this.#requestEpoch++
+            this.config.fallbackNode?.()?.requestFocus()
+          }
+        })
+      }
+    } else {
+      this.#requestEpoch++
+      this.currentKey = null
+      focusMemory.setOrder(config.memoryKey, config.itemKeys)
+    }
+    this.#prune((key) => this.indexOfKey(key) < 0)
+  }
+
+  /** The item's node, made on first use. */
+  nodeFor(key: string): FocusNode {
+    let node = this.#nodes.get(key)
+    if (!node) {
+      if (this.#nodes.size > nodesToKeep) this.#prune((other) => !this.#nodes.get(other)!.isAttached)
+      node = new FocusNode(`${this.config.zoneId}:${key}`)
+      node.listen((hasFocus) => {
+        if (!hasFocus) return
+        this.currentKey = key
+        focusMemory.remember(this.config.memoryKey, key)
+        this.config.onFocus?.(key)
+      })
+      this.#nodes.set(key, node)
+    }
+    return node
+  }
+
+  indexOfKey(key: string): number {
+    const keys = this.config.itemKeys
+    if (this.#keyIndex?.keys !== keys) this.#keyIndex = { keys, index: new Map(keys.map((one, i) => [one, i])) }
+    return this.#keyIndex.index.get(key) ?? -1
+  }
+
+  /** In the tree, and not on a page that something covers. */
+  isReady(): boolean {
+    return this.isMounted && this.regionNode.isAttached
+  }
+
+  /** Focuses the zone: the target, else the item that its policy chooses. True when something took the focus. */
+  requestFocus(target?: string): boolean | Promise<boolean> {
+    const { itemKeys, status = 'ready', policy = 'memoryFirst', memoryKey, preferredKey, fallbackNode } = this.config
+    if (status === 'loading') {
+      this.#requestEpoch++
+      return false
+    }
+    if (status === 'error' || itemKeys.length === 0) {
+      this.#requestEpoch++
+      return fallbackNode?.()?.requestFocus() ?? false
+    }
+    const known = (key: string | undefined) => (key !== undefined && this.indexOfKey(key) >= 0 ? key : undefined)
+    let chosen =
+      known(target) ??
+      (policy === 'memoryFirst' ? focusMemory.recall(memoryKey, itemKeys) : undefined) ??
+      known(preferredKey)
+    if (chosen !== undefined && !this.#canEnter(chosen)) chosen = undefined
+    chosen ??= itemKeys.find((key) => this.#canEnter(key)) ?? itemKeys[0]!
+    return this.#requestItem(chosen)
+  }
+
+  onKey({ key, phase, raw }: KeyPress): boolean {
+    if (phase === 'up') {
+      if (raw === this.#heldKey) {
+        this.#heldKey = null
+        this.#edgeHandled = false
+        this.#queuedDirection = null
+      }
+      return false
+    }
+    const direction = directionOf(key)
+    const { neighbours } = this.config
+    if (!direction || !this.regionNode.hasFocus || direction === neighbours?.passThrough) return false
+    if (!this.#isInAxis(direction) && !neighbours) return false
+    const firstPress = phase === 'down'
+    if (firstPress) {
+      this.#heldKey = raw
+      this.#edgeHandled = false
+    }
+    if (this.#moveInFlight) {
+      if (!isHorizontal(direction) || !firstPress) {
+        this.#queuedDirection = direction
+        return true
+      }
+      this.#requestEpoch++
+      this.#moveInFlight = false
+      this.#queuedDirection = null
+    }
+    this.moveFocus(direction, firstPress)
+    return true
+  }
+
+  moveFocus(direction: FocusDirection, firstPress: boolean) {
+    const sidewaysRepeat = isHorizontal(direction) && !firstPress
+    const from = this.currentKey === null ? -1 : this.indexOfKey(this.currentKey)
+    if (from < 0) {
+      const neighbour = this.#neighbour(direction)
+      if (neighbour === undefined) settle(this.requestFocus())
+      else if (!sidewaysRepeat) settle(this.#focusNeighbourZone(neighbour))
+      return
+    }
+    const target = this.#findTarget(from, direction)
+    if (target !== undefined) return this.#focusByArrow(target)
+
+    if (direction === 'above' && firstPress && this.config.aboveExit?.()) {
+      this.#edgeHandled = true
+      return
+    }
+    if (!sidewaysRepeat && this.config.onEdge?.(direction)) {
+      this.#edgeHandled = true
+      return
+    }
+    const neighbour = this.#neighbour(direction)
+    if (neighbour !== undefined) {
+      if (!sidewaysRepeat) settle(this.#focusNeighbourZone(neighbour))
+      return
+    }
+    if (direction === 'above' && firstPress && this.shellHeaderFocus?.(this)) {
+      this.#edgeHandled = true
+      return
+    }
+    if (this.#isInAxis(direction) && !this.#edgeHandled) {
+      this.#edgeHandled = true
+      if (!this.config.noEdgeBump) this.bump?.(direction)
+    }
+  }
+
+  #focusByArrow(key: string) {
+    const done = (succeeded: boolean) => {
+      this.#moveInFlight = false
+      if (!this.isMounted) return
+      if (succeeded) this.config.onMoved?.(key)
+      const queued = this.#queuedDirection
+      this.#queuedDirection = null
+      if (succeeded && queued && this.#heldKey !== null) this.moveFocus(queued, false)
+    }
+    const focused = this.#requestItem(key)
+    if (typeof focused === 'boolean') return done(focused)
+    this.#moveInFlight = true
+    settle(focused.then(done))
+  }
+
+  #requestItem(key: string): boolean | Promise<boolean> {
+    const epoch = ++this.#requestEpoch
+    const index = this.indexOfKey(key)
+    if (index < 0) return false
+    const node = this.nodeFor(key)
+    if (node.isFocusable) return this.#focusItem(key, node)
+    const revealed = this.config.reveal?.(index)
+    if (node.isFocusable) return this.#focusItem(key, node)
+    return this.#waitForItem(key, epoch, revealed)
+  }
+
+  async #waitForItem(key: string, epoch: number, revealed: Promise<void> | void): Promise<boolean> {
+    await revealed
+    for (let frame = 0; ; frame++) {
+      if (!this.isMounted || epoch !== this.#requestEpoch) return false
+      const node = this.nodeFor(key)
+      if (node.isFocusable) return this.#focusItem(key, node)
+      if (frame === framesToWait) return false
+      await nextFrame()
+    }
+  }
+
+  #focusItem(key: string, node: FocusNode): boolean {
+    this.currentKey = key
+    // Rows of long lists are brought into view by `reveal`, which knows where they are without asking the page.
+    if (this.config.reveal) settle(this.config.reveal(this.indexOfKey(key)))
+    if (!focusTree.focus(node)) return false
+    if (!this.config.reveal) node.element!.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
+    return true
+  }
+
+  async #focusNeighbourZone(zoneId: string) {
+    const epoch = ++this.#requestEpoch
+    this.#moveInFlight = true
+    const isCurrent = () => this.isMounted && epoch === this.#requestEpoch
+    try {
+      const { ensureZone } = this.config
+      const zone = focusRegistry.lookup(zoneId)
+      if (!zone?.isReady() && ensureZone) {
+        await ensureZone(zoneId)
+        await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: framesToWait })
+      } else if (zone && (!zone.isMounted || zone.config.status === 'loading')) {
+        await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: framesToWait })
+      }
+      if (isCurrent()) await focusRegistry.focusZone(zoneId)
+    } finally {
+      if (epoch === this.#requestEpoch) {
+        this.#moveInFlight = false
+        this.#queuedDirection = null
+      }
+    }
+  }
+
+  #neighbour(direction: FocusDirection): string | undefined {
+    const { neighbours } = this.config
+    return neighbours?.resolve?.(direction, this) ?? neighbours?.[direction]
+  }
+
+  #isInAxis(direction: FocusDirection): boolean {
+    return this.#columns > 1 || isHorizontal(direction) === (this.config.axis === 'horizontal')
+  }
+
+  get #columns() {
+    return this.config.columns ?? 1
+  }
+
+  /** An item that isn't built yet can be entered: it is built on request. */
+  #canEnter(key: string): boolean {
+    const node = this.#nodes.get(key)
+    return !node?.isAttached || node.isFocusable
+  }
+
+  #findTarget(from: number, direction: FocusDirection): string | undefined {
+    if (!this.#isInAxis(direction)) return undefined
+    const { itemKeys } = this.config
+    const step = direction === 'start' || direction === 'above' ? -1 : 1
+    const columns = this.#columns
+    const canEnter = (index: number) => this.#canEnter(itemKeys[index]!)
+    if (columns < 2 || isHorizontal(direction)) {
+      const row = Math.floor(from / columns)
+      const isInRow = (index: number) => columns < 2 || Math.floor(index / columns) === row
+      for (let i = from + step; i >= 0 && i < itemKeys.length && isInRow(i); i += step)
+        if (canEnter(i)) return itemKeys[i]
+      return undefined
+    }
+    const column = from % columns
+    for (let row = Math.floor(from / columns) + step; row >= 0 && row * columns < itemKeys.length; row += step) {
+      const first = row * columns
+      const last = Math.min(first + columns, itemKeys.length) - 1
+      for (let away = 0; away < columns; away++) {
+        // On a tie the lower column wins.
+        for (const index of away === 0 ? [first + column] : [first + column - away, first + column + away])
+          if (index >= first && index <= last && canEnter(index)) return itemKeys[index]
+      }
+    }
+    return undefined
+  }
+
+  #prune(isOutdated: (key: string) => boolean) {
+    for (const [key, node] of this.#nodes)
+      if (isOutdated(key) && !node.hasFocus && key !== this.currentKey) this.#nodes.delete(key)
+  }
+}
+
+export function directionOf(key: KeyPress['key']): FocusDirection | null {
+  if (key === 'up') return 'above'
+  if (key === 'down') return 'below'
+  if (key !== 'left' && key !== 'right') return null
+  return (key === 'left') === isRightToLeft() ? 'end' : 'start'
+}
+
+/** The interface has one reading direction at a time, so no layout has to be asked. */
+export const isRightToLeft = () => document.documentElement.dir === 'rtl'
+
+const isHorizontal = (direction: FocusDirection) => direction === 'start' || direction === 'end'
+
+const sameKeys = (a: readonly string[], b: readonly string[]) =>
+  a === b || (a.length === b.length && a.every((key, i) => key === b[i]))
+
+/** Nobody waits for these: a failure is a fault of the program and belongs to the uncaught ones. */
+function settle(pending: unknown) {
+  if (pending instanceof Promise) pending.catch(reportError)
+}

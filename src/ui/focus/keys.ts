@@ -1,0 +1,87 @@
+/** Keys of remote controls and keyboards by what they mean. */
+const meanings: Record<string, string> = {
+  ArrowUp: 'up',
+  ArrowDown: 'down',
+  ArrowLeft: 'left',
+  ArrowRight: 'right',
+  Enter: 'ok',
+  Select: 'ok',
+  Accept: 'ok',
+  ' ': 'ok',
+  Escape: 'back',
+  GoBack: 'back',
+  BrowserBack: 'back',
+  ContextMenu: 'menu',
+  PageUp: 'channelUp',
+  ChannelUp: 'channelUp',
+  PageDown: 'channelDown',
+  ChannelDown: 'channelDown',
+  MediaPlayPause: 'playPause',
+  MediaPlay: 'play',
+  MediaPause: 'pause',
+  MediaStop: 'stop',
+  MediaRewind: 'rewind',
+  MediaFastForward: 'fastForward',
+  MediaTrackPrevious: 'previous',
+  MediaTrackNext: 'next',
+  Guide: 'guide',
+  Info: 'info',
+}
+
+export type KeyName =
+  | 'up'
+  | 'down'
+  | 'left'
+  | 'right'
+  | 'ok'
+  | 'back'
+  | 'menu'
+  | 'channelUp'
+  | 'channelDown'
+  | 'playPause'
+  | 'play'
+  | 'pause'
+  | 'stop'
+  | 'rewind'
+  | 'fastForward'
+  | 'previous'
+  | 'next'
+  | 'guide'
+  | 'info'
+  | 'digit'
+  | 'other'
+
+export interface KeyPress {
+  readonly key: KeyName
+  readonly phase: 'down' | 'repeat' | 'up'
+  /** The key as the platform names it: the digit, or a letter. */
+  readonly raw: string
+}
+
+/** True when the key was used; else it goes on to the next node up the tree. */
+export type KeyHandler = (press: KeyPress) => boolean
+
+export function keyPressOf(event: KeyboardEvent): KeyPress {
+  const { key: raw } = event
+  const key = /^\d$/.test(raw) ? 'digit' : ((meanings[raw] ?? 'other') as KeyName)
+  return { key, phase: event.type === 'keyup' ? 'up' : event.repeat ? 'repeat' : 'down', raw }
+}
+
+/** What a key does, as a row that can be read and tested: the first row that fits wins. */
+export interface KeyRow<Target> {
+  readonly key: KeyName
+  /** By default the key going down. */
+  readonly phase?: KeyPress['phase']
+  readonly when?: (target: Target) => boolean
+  /** `false` hands the key on. */
+  readonly run: (target: Target, press: KeyPress) => void | boolean
+}
+
+export function keyHandler<Target>(rows: readonly KeyRow<Target>[], target: Target): KeyHandler {
+  return (press) => {
+    const row = rows.find(
+      ({ key, phase = 'down', when }) => key === press.key && phase === press.phase && (!when || when(target)),
+    )
+    return row !== undefined && row.run(target, press) !== false
+  }
+}

@@ -1,0 +1,137 @@
+import {
+  createContext,
+  use,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type CSSProperties,
+  type ReactNode,
+  type RefCallback,
+} from 'react'
+import { reducedMotion } from '../motion/motion.ts'
+import { FocusNode, focusTree } from './focus_tree.ts'
+import { FocusZone, isRightToLeft, type FocusDirection, type FocusZoneConfig } from './focus_zone.ts'
+
+const FocusParentContext = createContext<FocusNode | null>(null)
+/** A page's offer to take the focus into its header when Up leaves the topmost zone. */
+export const ShellHeaderContext = createContext<((zone: FocusZone) => boolean) | null>(null)
+
+export const useFocusParent = () => use(FocusParentContext)
+
+/** Gives the element of a node as a `ref`; the node leaves the tree with the element. */
+export function useFocusRef<E extends HTMLElement>(node: FocusNode): RefCallback<E> {
+  const parent = useFocusParent()
+  return useCallback(
+    (element: E | null) => {
+      if (!element) return
+      node.attach(element, parent)
+      return () => node.detach()
+    },
+    [node, parent],
+  )
+}
+
+/** A node of this control's own, unless it is given one. */
+export function useFocusNode(label: string, given?: FocusNode): FocusNode {
+  const [own] = useState(() => given ?? new FocusNode(label))
+  return given ?? own
+}
+
+export function FocusParent({ node, children }: { node: FocusNode; children: ReactNode }) {
+  return <FocusParentContext value={node}>{children}</FocusParentContext>
+}
+
+/**
+ * A page, sheet or dialog of the focus tree. Arrows stay inside it. When it comes to the front again, its last focused
+ * item has the focus again; a new one chooses for itself, and gets its first item when it doesn't.
+ */
+export function FocusScope({
+  label,
+  active,
+  children,
+  className,
+}: {
+  label: string
+  /** Nothing lies on top of it. */
+  active: boolean
+  children: ReactNode
+  className?: string
+}) {
+  const [node] = useState(() => new FocusNode(label, { isScope: true, skipTraversal: true }))
+  const ref = useFocusRef<HTMLDivElement>(node)
+  useLayoutEffect(() => {
+    if (active) focusTree.enterScope(node)
+  }, [node, active])
+  return (
+    <div ref={ref} className={className}>
+      <FocusParent node={node}>{children}</FocusParent>
+    </div>
+  )
+}
+
+/** True while the node has the focus and keys are in use. Prefer `[data-focused]` in the style where that is enough. */
+export function useShowsFocus(node: FocusNode): boolean {
+  const listen = useCallback(
+    (changed: () => void) => {
+      const stops = [node.listen(changed), focusTree.listenHighlightMode(changed)]
+      return () => stops.forEach((stop) => stop())
+    },
+    [node],
+  )
+  return useSyncExternalStore(listen, () => node.hasFocus && focusTree.highlightMode === 'traditional')
+}
+
+/** Draws a focus zone: `children` gets the zone and asks it for each item's node. */
+export function FocusZoneRegion({
+  children,
+  className,
+  style,
+  ...config
+}: FocusZoneConfig & { children: (zone: FocusZone) => ReactNode; className?: string; style?: CSSProperties }) {
+  const [zone] = useState(() => new FocusZone(config))
+  const element = useRef<HTMLDivElement>(null)
+  const focusRef = useFocusRef<HTMLDivElement>(zone.regionNode)
+  const ref = useCallback(
+    (mounted: HTMLDivElement | null) => {
+      element.current = mounted
+      return focusRef(mounted)
+    },
+    [focusRef],
+  )
+  zone.shellHeaderFocus = use(ShellHeaderContext)
+  useLayoutEffect(() => zone.update(config))
+  useLayoutEffect(() => {
+    zone.bump = (direction) => playEdgeBump(element.current, direction)
+    zone.mount()
+    return () => zone.unmount()
+  }, [zone])
+  return (
+    <div ref={ref} className={className} style={style}>
+      <FocusParent node={zone.regionNode}>{children(zone)}</FocusParent>
+    </div>
+  )
+}
+
+const bumpSteps = [0, 0.25, 0.5, 0.75, 1]
+
+/** The content gives way from the edge that was pushed, and comes back; with reduced motion it dims instead. */
+function playEdgeBump(element: HTMLElement | null, direction: FocusDirection) {
+  if (!element) return
+  const reduced = reducedMotion()
+  const towardsEnd = isRightToLeft() ? -1 : 1
+  const [x, y] = { above: [0, 1], below: [0, -1], start: [towardsEnd, 0], end: [-towardsEnd, 0] }[direction] as [
+    number,
+    number,
+  ]
+  element.animate(
+    bumpSteps.map((t) => {
+      const size = Math.sin(Math.PI * t)
+      return reduced
+        ? { opacity: 1 - 0.25 * size }
+        : { transform: `translate(${x * 6 * size}px, ${y * 6 * size}px)` }
+    }),
+    { duration: reduced ? 100 : 80 },
+  )
+}

@@ -1,0 +1,54 @@
+/** Durations and curves of all animations; the second set is used when the platform asks for less motion. */
+export interface MotionSpec {
+  readonly shortMs: number
+  readonly mediumMs: number
+  readonly emphasisedCurve: string
+  readonly standardMs: number
+  readonly standardCurve: string
+  readonly springCurve: string
+  readonly reduced: boolean
+}
+
+export const standardMotion: MotionSpec = {
+  shortMs: 150,
+  mediumMs: 220,
+  emphasisedCurve: 'cubic-bezier(0.23, 1, 0.32, 1)',
+  standardMs: 150,
+  standardCurve: 'cubic-bezier(0.215, 0.61, 0.355, 1)',
+  springCurve: springCurve({ stiffness: 500, damping: 28, seconds: 0.15 }),
+  reduced: false,
+}
+
+export const calmMotion: MotionSpec = {
+  shortMs: 100,
+  mediumMs: 100,
+  emphasisedCurve: 'linear',
+  standardMs: 100,
+  standardCurve: 'linear',
+  springCurve: 'linear',
+  reduced: true,
+}
+
+const query = typeof matchMedia === 'function' ? matchMedia('(prefers-reduced-motion: reduce)') : null
+let forced: boolean | null = null
+
+/** For the gallery and tests: as if the platform had asked for it. */
+export function forceReducedMotion(reduced: boolean | null) {
+  forced = reduced
+}
+
+export const reducedMotion = (): boolean => forced ?? query?.matches ?? false
+
+export const motionOf = (): MotionSpec => (reducedMotion() ? calmMotion : standardMotion)
+
+/** A spring's way from 0 to where it is after that time, stretched to end at 1, as a CSS curve. */
+function springCurve({ stiffness, damping, seconds }: { stiffness: number; damping: number; seconds: number }) {
+  // An underdamped spring of mass 1 that starts at rest.
+  const decay = damping / 2
+  const frequency = Math.sqrt(stiffness - decay * decay)
+  const position = (t: number) =>
+    1 - Math.exp(-decay * t) * (Math.cos(frequency * t) + (decay / frequency) * Math.sin(frequency * t))
+  const end = position(seconds)
+  const steps = Array.from({ length: 13 }, (_, i) => (position((seconds * i) / 12) / end).toFixed(4))
+  return `linear(${steps.join(', ')})`
+}

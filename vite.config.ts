@@ -1,0 +1,8 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+export default defineConfig({
+  plugins: [react()],
+  // The page runs in the Chromium of the machine, never in an old browser.
+  build: { target: 'chrome130', assetsInlineLimit: 0, sourcemap: true, reportCompressedSize: false },
+})
