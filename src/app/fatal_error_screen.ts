@@ -1,5 +1,5 @@
 import { defineTexts, resolveLanguage } from '../core/translations/languages.ts'
-import { buildTypeScale, type TextStyle } from '../ui/type/type_scale.ts'
+import { buildTypeScale, fontFamily, type TextStyle } from '../ui/type/type_scale.ts'
 
 const texts = defineTexts({
   title: {
@@ -75,7 +75,7 @@ export function showNotice({
     Object.assign(line.style, {
       margin: '12px 0 0',
       color,
-      fontFamily: style.fontFamily,
+      fontFamily,
       fontSize: `${style.fontSize}px`,
       lineHeight: `${style.lineHeight}px`,
       fontWeight: style.fontWeight,

@@ -1,4 +1,4 @@
-export const devicePerfTiers = ['high', 'medium', 'low'] as const
+const devicePerfTiers = ['high', 'medium', 'low'] as const
 export type DevicePerfTier = (typeof devicePerfTiers)[number]
 
 /** How fast the device draws, from the time that each of its frames took. */

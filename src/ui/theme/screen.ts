@@ -1,0 +1,19 @@
+import { televisionFlag } from '../../app/platform_state.ts'
+import type { LayoutScreen } from '../../core/device/layout.ts'
+import { provider, type Ref } from '../../core/state/container.ts'
+import { useWatch } from '../../core/state/react.tsx'
+
+/** The device and the logical size of its view, before the television's canvas is scaled. */
+export const layoutScreen = provider('layoutScreen', (ref: Ref<LayoutScreen>): LayoutScreen => {
+  const television = ref.watch(televisionFlag)
+  const current = () => ({ television, width: window.innerWidth, height: window.innerHeight })
+  const onResize = () => ref.set(current())
+  window.addEventListener('resize', onResize)
+  ref.onDispose(() => window.removeEventListener('resize', onResize))
+  return current()
+})
+
+/** A layout test of the present screen: `useLayout(isTvLayout)`. Renders again only when its answer changes. */
+export function useLayout<T>(test: (screen: LayoutScreen) => T): T {
+  return useWatch(layoutScreen, test)
+}

@@ -1,0 +1,48 @@
+import { isTvLayout, type LayoutScreen } from '../../core/device/layout.ts'
+import type { ThemeMode } from '../../core/settings/app_settings.ts'
+import { buildTypeScale, fontFamily } from '../type/type_scale.ts'
+import { paletteForMode } from './palette.ts'
+
+export interface Theme {
+  readonly mode: ThemeMode
+  /** ARGB. */
+  readonly accent: number
+  readonly screen: LayoutScreen
+  /** How much larger the user's system shows text. */
+  readonly textScale: number
+  /** Drops costly effects. */
+  readonly isLowTier: boolean
+}
+
+const largestTextScale = 1.4
+
+/**
+ * Writes the theme as custom properties: `var(--text-primary)`, `var(--accent)`, and for each text style a class of its
+ * name (`typeTitle`, see page.css). Screens never hold a colour of their own.
+ */
+export function applyTheme(target: HTMLElement, { mode, accent, screen, textScale, isLowTier }: Theme) {
+  const television = isTvLayout(screen)
+  const { style, dataset } = target
+  for (const [name, colour] of Object.entries(paletteForMode(mode, accent))) style.setProperty(cssName(name), colour)
+  const scale = Math.min(textScale, largestTextScale)
+  for (const [name, text] of Object.entries(buildTypeScale({ mode, television }))) {
+    const size = text.fontSize * scale
+    const line = text.lineHeight * scale
+    style.setProperty(cssName(name), `${text.fontWeight} ${size}px / ${line}px ${fontFamily}`)
+    style.setProperty(`${cssName(name)}-spacing`, `${text.letterSpacing * scale}px`)
+    style.setProperty(`${cssName(name)}-cut`, text.isDisplay ? "'opsz' 32" : 'normal')
+    style.setProperty(`${cssName(name)}-numbers`, text.isTabular ? 'tabular-nums' : 'normal')
+  }
+  style.setProperty('color-scheme', mode === 'light' ? 'light' : 'dark')
+  dataset.theme = mode
+  dataset.layout = television ? 'television' : Math.min(screen.width, screen.height) < 600 ? 'phone' : 'tablet'
+  if (isLowTier) dataset.lowTier = ''
+  else delete dataset.lowTier
+}
+
+const cssName = (name: string) => `--${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`
+
+/** A television that reports a smaller view gets the interface of a 1920 wide one, drawn smaller. */
+export function televisionCanvasScale({ television, width }: LayoutScreen): number {
+  return television && width >= 960 && width < 1920 ? width / 1920 : 1
+}
