@@ -1,0 +1,230 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { answer, refusal, type Answer, type Piece } from './answer.ts'
+
+/** `list` is an action of `player_api.php`, `playlist` the M3U, `hls` the list of a channel's segments. */
+export type RequestKind = 'account' | 'list' | 'playlist' | 'guide' | 'picture' | 'live' | 'hls' | 'segment' | 'film'
+
+export interface ProviderRequest {
+  kind: RequestKind
+  /** Path and query. */
+  path: string
+  username: string | undefined
+  openedAt: number
+  /** What `user_info` will say. */
+  account: Record<string, string | number | null>
+  /** Live streams and films of the same account that were open when this request came. */
+  otherStreams: number
+  /** The same address on the provider's second port; none when the request came there. */
+  otherAddress: string | undefined
+  signal: AbortSignal
+}
+
+export interface FaultSetting {
+  /** Only requests whose path or query holds this text, such as `/live/` or `get_vod_streams`. */
+  only?: string
+  /** Only so many requests; the next ones are answered as usual. */
+  times?: number
+  /** How long an answer is late, or how long a stream plays first, counted from its start or from this setting. */
+  seconds?: number
+}
+
+interface Fault {
+  does: string
+  touches: readonly RequestKind[]
+  seconds?: number
+  /** Answers in place of the usual answer, or changes it. Without this the fault acts on running streams. */
+  answer?(request: ProviderRequest, usual: () => Promise<Answer>, seconds: number): Answer | Promise<Answer>
+}
+
+const lists = ['account', 'list', 'playlist', 'guide'] as const
+const streams = ['live', 'hls', 'segment', 'film'] as const
+const everything = [...lists, 'picture', ...streams] as const
+
+/** What providers do wrong. Each also has an account: its name as user name, with the usual password. */
+export const faults = {
+  refusedLogin: {
+    does: 'the account is told "auth": 0, all else 401',
+    touches: [...lists, ...streams],
+    answer: (request) => refusedLogin(request.kind),
+  },
+  unauthorised: { does: 'status 401', touches: everything, answer: () => refusal(401, 'Unauthorized') },
+  expired: {
+    does: 'the account has expired, its streams answer 403',
+    touches: ['account', ...streams],
+    answer({ kind, account }, usual) {
+      if (kind !== 'account') return refusal(403, 'Account expired')
+      Object.assign(account, { status: 'Expired', exp_date: secondsFromNow(-3 * 86_400) })
+      return usual()
+    },
+  },
+  trial: {
+    does: 'the account is a trial that ends in ten days',
+    touches: ['account'],
+    answer({ account }, usual) {
+      Object.assign(account, { is_trial: '1', exp_date: secondsFromNow(10 * 86_400) })
+      return usual()
+    },
+  },
+  forbidden: { does: 'status 403', touches: everything, answer: () => refusal(403, 'Forbidden') },
+  notFound: { does: 'status 404', touches: everything, answer: () => refusal(404, 'Not found') },
+  unavailable: { does: 'status 503', touches: everything, answer: () => refusal(503, 'Service unavailable') },
+  webPage: {
+    does: 'a web page in place of the list, status 200',
+    touches: lists,
+    answer: () =>
+      answer('text/html', ['<!DOCTYPE html>\n<html><head><title>Welcome</title></head><body>It works</body></html>\n']),
+  },
+  emptyList: {
+    does: 'a list without entries',
+    touches: ['list', 'playlist', 'guide'],
+    answer: ({ kind }) => answer('text/plain', [kind === 'list' ? '[]' : kind === 'guide' ? '<tv></tv>' : '#EXTM3U\n']),
+  },
+  invalidJson: {
+    does: 'JSON that ends half-way, in a complete answer',
+    touches: ['account', 'list'],
+    answer: async (_, usual) => answer('application/json', [await firstHalf(await usual())]),
+  },
+  stalledBody: {
+    does: 'half of the answer, then nothing more',
+    touches: [...lists, 'segment', 'film'],
+    answer: ({ signal }, usual) => interrupted(usual, () => wait(2 ** 31 - 1, undefined, { signal })),
+  },
+  brokenBody: {
+    does: 'half of the answer, then the connection breaks',
+    touches: [...lists, 'segment', 'film'],
+    answer: (_, usual) =>
+      interrupted(usual, async () => {
+        // Broken at once, the half would not leave this machine.
+        await wait(50)
+        throw new BrokenConnection()
+      }),
+  },
+  droppedStream: { does: 'a stream plays for some seconds, then the connection breaks', touches: ['live'], seconds: 8 },
+  frozenStream: {
+    does: 'a stream plays for some seconds, then sends nothing until this is cleared',
+    touches: ['live'],
+    seconds: 8,
+  },
+  oneConnection: {
+    does: 'a second stream is refused while one is open',
+    touches: ['account', ...streams],
+    answer({ kind, account, otherStreams }, usual) {
+      account['max_connections'] = '1'
+      return kind !== 'account' && otherStreams > 0 ? refusal(403, 'Max connections reached') : usual()
+    },
+  },
+  redirected: {
+    does: 'status 302 to another port, which answers',
+    touches: everything,
+    answer: ({ otherAddress }, usual) =>
+      otherAddress === undefined ? usual() : refusal(302, 'Moved', { location: otherAddress }),
+  },
+  slow: {
+    does: 'the answer begins late',
+    touches: everything,
+    seconds: 5,
+    async answer({ signal }, usual, seconds) {
+      await wait(seconds * 1000, undefined, { signal })
+      return usual()
+    },
+  },
+} satisfies Record<string, Fault>
+
+export type FaultName = keyof typeof faults
+
+export function isFaultName(name: unknown): name is FaultName {
+  return typeof name === 'string' && Object.hasOwn(faults, name)
+}
+
+/** The connection to the client ends without a proper end of the answer. */
+export class BrokenConnection extends Error {}
+
+export function refusedLogin(kind: RequestKind): Answer {
+  return kind === 'account' || kind === 'list'
+    ? answer('application/json', ['{"user_info":{"auth":0}}'])
+    : refusal(401, 'Unauthorized')
+}
+
+interface ActiveFault extends FaultSetting {
+  setAt: number
+  touched: Set<ProviderRequest>
+}
+
+/** The faults that are switched on now. */
+export class FaultSwitches {
+  readonly #active = new Map<FaultName, ActiveFault>()
+
+  /** Streams that already play are touched too. */
+  set(name: FaultName, setting: FaultSetting = {}) {
+    this.#active.set(name, { ...setting, setAt: Date.now(), touched: new Set() })
+  }
+
+  /** Without a name: all of them. */
+  clear(name?: FaultName) {
+    if (name === undefined) this.#active.clear()
+    else this.#active.delete(name)
+  }
+
+  get active(): FaultName[] {
+    return [...this.#active.keys()]
+  }
+
+  async answer(request: ProviderRequest, usual: () => Promise<Answer>): Promise<Answer> {
+    let next = usual
+    for (const name of Object.keys(faults).filter(isFaultName)) {
+      const fault: Fault = faults[name]
+      const setting = fault.answer && this.#settingFor(name, request)
+      if (!setting) continue
+      const inner = next
+      next = async () => fault.answer!(request, inner, setting.seconds ?? fault.seconds ?? 0)
+    }
+    const result = await next()
+    return request.kind === 'live' ? { ...result, body: this.#running(request, result.body) } : result
+  }
+
+  async *#running(request: ProviderRequest, body: Answer['body']): AsyncGenerator<Piece> {
+    for await (const piece of body) {
+      while (this.#isDue('frozenStream', request)) await wait(100, undefined, { signal: request.signal })
+      if (this.#isDue('droppedStream', request)) throw new BrokenConnection()
+      yield piece
+    }
+  }
+
+  #isDue(name: 'frozenStream' | 'droppedStream', request: ProviderRequest) {
+    const setting = this.#settingFor(name, request)
+    if (!setting) return false
+    const since = Math.max(request.openedAt, setting.setAt)
+    return Date.now() >= since + (setting.seconds ?? faults[name].seconds) * 1000
+  }
+
+  #settingFor(name: FaultName, request: ProviderRequest): ActiveFault | undefined {
+    const touches: readonly RequestKind[] = faults[name].touches
+    if (!touches.includes(request.kind)) return undefined
+    if (request.username === name) return { setAt: 0, touched: new Set() }
+    const setting = this.#active.get(name)
+    if (!setting || !request.path.includes(setting.only ?? '')) return undefined
+    if (!setting.touched.has(request) && setting.touched.size >= (setting.times ?? Infinity)) return undefined
+    if (setting.times !== undefined) setting.touched.add(request)
+    return setting
+  }
+}
+
+async function interrupted(usual: () => Promise<Answer>, interruption: () => Promise<unknown>): Promise<Answer> {
+  const whole = await usual()
+  async function* body() {
+    yield await firstHalf(whole)
+    await interruption()
+  }
+  return { ...whole, body: body() }
+}
+
+async function firstHalf({ body }: Answer) {
+  const pieces: Buffer[] = []
+  for await (const piece of body) pieces.push(Buffer.from(piece))
+  const whole = Buffer.concat(pieces)
+  return whole.subarray(0, whole.length / 2)
+}
+
+function secondsFromNow(seconds: number) {
+  return String(Math.floor(Date.now() / 1000) + seconds)
+}

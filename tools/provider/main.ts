@@ -1,0 +1,63 @@
+import { parseArgs } from 'node:util'
+import { faults } from './faults.ts'
+import { startProvider } from './provider.ts'
+
+const { values } = parseArgs({
+  options: {
+    port: { type: 'string', default: '8899' },
+    host: { type: 'string' },
+    channels: { type: 'string' },
+    movies: { type: 'string' },
+    series: { type: 'string' },
+    https: { type: 'boolean' },
+  },
+})
+const count = (text: string | undefined) => (text === undefined ? undefined : Number(text))
+
+const provider = await startProvider({
+  port: Number(values.port),
+  host: values.host,
+  channels: count(values.channels),
+  movies: count(values.movies),
+  series: count(values.series),
+  https: values.https,
+})
+const { address, username, password } = provider
+const control = `curl ${address}/control`
+
+console.log(`
+Sample provider, until Ctrl+C
+
+  M3U playlist     ${provider.playlistAddress}
+  Guide            ${provider.guideAddress} (or .gz)
+  Xtream Codes     ${address}   user ${username}   password ${password}
+
+  Channels whose number ends in 2 send AC-3 sound, in 4 HEVC, in 6 two sound tracks and subtitles,
+  in 8 MPEG-2 with MP2 sound; all others H.264 and AAC.
+
+Things that providers do wrong
+${Object.entries(faults)
+  .map(([name, { does }]) => `  ${name.padEnd(15)}${does}`)
+  .join('\n')}
+
+  For one account: sign in with the fault's name as user name, password ${password}.
+  For all requests that it touches, or some of them:
+    ${control} -d '{"set": "notFound"}'
+    ${control} -d '{"set": "unavailable", "only": "get_vod_streams", "times": 2}'
+    ${control} -d '{"set": "frozenStream", "seconds": 0}'
+    ${control} -d '{"clear": "notFound"}'
+    ${control} -d '{"clear": true}'
+  What is switched on and what each one touches; the requests so far:
+    ${control}
+    ${control}/requests
+`)
+
+process.once('SIGINT', () => {
+  provider.close().then(
+    () => process.exit(),
+    (error: unknown) => {
+      console.error(error)
+      process.exit(1)
+    },
+  )
+})

@@ -1,0 +1,106 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { answer, refusal, type Answer } from './answer.ts'
+import { Assets, keyFrameSeconds, type AssetName } from './assets.ts'
+import type { Catalogue } from './catalogue.ts'
+import { LoopedStream } from './looped_stream.ts'
+
+/** The last digit of a channel's number tells what it sends; the others are H.264 with AAC. */
+const channelAssets: Record<number, AssetName> = { 2: 'ac3', 4: 'hevc', 6: 'tracks', 8: 'mpeg2' }
+
+/** What a client gets at once when it opens a channel. */
+const burstSeconds = 5
+const segmentSeconds = 2 * keyFrameSeconds
+const segmentsInPlaylist = 6
+
+/** Live channels, the archive and films. */
+export class Media {
+  readonly #catalogue: Catalogue
+  readonly #assets: Assets
+  readonly #streams = new Map<AssetName, Promise<LoopedStream>>()
+  // Thirty seconds have been sent already, and the next round of the loop begins right now.
+  readonly #startedAt = performance.now() - 8 * segmentSeconds * 1000
+
+  constructor(catalogue: Catalogue, assetFolder: string) {
+    this.#catalogue = catalogue
+    this.#assets = new Assets(assetFolder)
+  }
+
+  close() {
+    this.#assets.close()
+  }
+
+  async channel(id: number, signal: AbortSignal): Promise<Answer> {
+    if (!this.#hasChannel(id)) return refusal(404, 'No such channel')
+    const stream = await this.#streamOf(id)
+    return answer('video/mp2t', stream.play(this.#now() - burstSeconds, this.#now, signal))
+  }
+
+  /** The sliding window of a live HLS playlist. */
+  window(id: number): Answer {
+    if (!this.#hasChannel(id)) return refusal(404, 'No such channel')
+    const end = this.#finishedSegments()
+    const first = end - segmentsInPlaylist
+    const segments = Array.from(
+      { length: segmentsInPlaylist },
+      (_, index) => `#EXTINF:${segmentSeconds.toFixed(3)},\n${id}_${first + index}.ts\n`,
+    )
+    const head = `#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:${Math.ceil(segmentSeconds)}\n#EXT-X-MEDIA-SEQUENCE:${first}\n`
+    return answer('application/vnd.apple.mpegurl', [head, ...segments], { 'cache-control': 'no-cache' })
+  }
+
+  async segment(id: number, number: number): Promise<Answer> {
+    const end = this.#finishedSegments()
+    if (!this.#hasChannel(id) || number >= end || number < end - 2 * segmentsInPlaylist) {
+      return refusal(404, 'No such segment')
+    }
+    const stream = await this.#streamOf(id)
+    const bytes = stream.read(number * segmentSeconds, (number + 1) * segmentSeconds)
+    return answer('video/mp2t', [bytes], { 'content-length': bytes.length })
+  }
+
+  /** A past programme: as long as it was, at the speed of the clock after the first seconds. */
+  async archive(id: number, minutes: number, signal: AbortSignal): Promise<Answer> {
+    if (!this.#hasChannel(id) || this.#catalogue.channel(id).archiveDays === 0) return refusal(404, 'No archive')
+    const stream = await this.#streamOf(id)
+    const openedAt = performance.now()
+    const now = () => burstSeconds + (performance.now() - openedAt) / 1000
+    return answer('video/mp2t', stream.play(0, now, signal, minutes * 60))
+  }
+
+  async film(extension: 'mp4' | 'mkv', range: string | undefined): Promise<Answer> {
+    const path = await this.#assets.get(extension)
+    const { size } = await stat(path)
+    const type = extension === 'mp4' ? 'video/mp4' : 'video/x-matroska'
+    const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? []
+    const isPart = from !== '' || to !== ''
+    // `bytes=-500` asks for the last 500.
+    const start = from === '' && isPart ? Math.max(0, size - Number(to)) : Number(from)
+    const end = from === '' || to === '' ? size - 1 : Math.min(Number(to), size - 1)
+    if (start > end) return refusal(416, 'No such range', { 'content-range': `bytes */${size}` })
+    // Opened only when it is read: the answer to a HEAD request never is.
+    async function* body() {
+      yield* createReadStream(path, { start, end })
+    }
+    const headers = { 'accept-ranges': 'bytes', 'content-length': end - start + 1 }
+    if (!isPart) return answer(type, body(), headers)
+    return { ...answer(type, body(), { ...headers, 'content-range': `bytes ${start}-${end}/${size}` }), status: 206 }
+  }
+
+  #now = () => (performance.now() - this.#startedAt) / 1000
+
+  #finishedSegments() {
+    return Math.floor(this.#now() / segmentSeconds)
+  }
+
+  #hasChannel(id: number) {
+    return id >= 1 && id <= this.#catalogue.size.channels
+  }
+
+  #streamOf(id: number) {
+    const name = channelAssets[id % 10] ?? 'h264'
+    const stream = this.#streams.get(name) ?? this.#assets.get(name).then((path) => LoopedStream.open(path))
+    this.#streams.set(name, stream)
+    return stream
+  }
+}
