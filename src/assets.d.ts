@@ -2,3 +2,10 @@ declare module '*.module.css' {
   const classes: Readonly<Record<string, string>>
   export default classes
 }
+
+declare module '*.svg?raw' {
+  const text: string
+  export default text
+}
+
+declare module '*.css' {}

@@ -107,6 +107,12 @@ export class Navigator {
     return this.#push((answer) => this.#entryFor(wanted, route, match, answer))
   }
 
+  /** The same, for callers that want no answer. */
+  open(location: string, extra?: unknown) {
+    // Ends when the page closes, and never fails.
+    this.push(location, extra).catch(() => {})
+  }
+
   /** Puts a sheet or dialog on top; the page below stays in view. */
   showPopup<Result>(popup: PopupKind, build: () => ReactNode): Promise<Result | undefined> {
     return this.#push((answer) => this.#entry({ location: null, transition: 'none', popup, build, answer }))

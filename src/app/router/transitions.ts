@@ -42,10 +42,13 @@ const transitions: Record<Transition | PopupKind, PageTransition> = {
   player: {
     // Black comes first, the picture out of it.
     enter(page) {
-      page.animate([{ backgroundColor: 'transparent' }, { backgroundColor: '#000', offset: 0.4 }, { backgroundColor: '#000' }], {
-        duration: 320,
-        easing: easeOut,
-      })
+      page.animate(
+        [{ backgroundColor: 'transparent' }, { backgroundColor: '#000', offset: 0.4 }, { backgroundColor: '#000' }],
+        {
+          duration: 320,
+          easing: easeOut,
+        },
+      )
       return (page.firstElementChild as HTMLElement).animate([hidden, { opacity: 0, offset: 0.35 }, shown], {
         duration: 320,
         easing: easeOut,

@@ -36,6 +36,7 @@ export class FocusMemory {
   }
 }
 
-const textOf = ({ scope, section, ownerId, subKey }: FocusMemoryKey) => JSON.stringify([scope, section, ownerId, subKey])
+const textOf = ({ scope, section, ownerId, subKey }: FocusMemoryKey) =>
+  JSON.stringify([scope, section, ownerId, subKey])
 
 export const focusMemory = new FocusMemory()

@@ -128,9 +128,7 @@ function playEdgeBump(element: HTMLElement | null, direction: FocusDirection) {
   element.animate(
     bumpSteps.map((t) => {
       const size = Math.sin(Math.PI * t)
-      return reduced
-        ? { opacity: 1 - 0.25 * size }
-        : { transform: `translate(${x * 6 * size}px, ${y * 6 * size}px)` }
+      return reduced ? { opacity: 1 - 0.25 * size } : { transform: `translate(${x * 6 * size}px, ${y * 6 * size}px)` }
     }),
     { duration: reduced ? 100 : 80 },
   )

@@ -244,7 +244,10 @@ class RowPool<T> {
   #assign() {
     const { rows, itemKeys, rowHeight, padding, zone } = this.#config!
     const count = this.slots.length
-    const first = Math.max(0, Math.min(Math.floor((this.#scrollTop - padding) / rowHeight) - rowsBeyond, rows.length - count))
+    const first = Math.max(
+      0,
+      Math.min(Math.floor((this.#scrollTop - padding) / rowHeight) - rowsBeyond, rows.length - count),
+    )
     const changed: Slot<T>[] = []
     for (let index = first; index < first + count; index++) {
       const slot = this.slots[index % count]!

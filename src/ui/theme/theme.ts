@@ -1,5 +1,6 @@
 import { isTvLayout, type LayoutScreen } from '../../core/device/layout.ts'
 import type { ThemeMode } from '../../core/settings/app_settings.ts'
+import { motionOf } from '../motion/motion.ts'
 import { buildTypeScale, fontFamily } from '../type/type_scale.ts'
 import { paletteForMode } from './palette.ts'
 
@@ -33,11 +34,22 @@ export function applyTheme(target: HTMLElement, { mode, accent, screen, textScal
     style.setProperty(`${cssName(name)}-cut`, text.isDisplay ? "'opsz' 32" : 'normal')
     style.setProperty(`${cssName(name)}-numbers`, text.isTabular ? 'tabular-nums' : 'normal')
   }
+  const motion = motionOf()
+  style.setProperty('--spring', motion.springCurve)
+  style.setProperty('--emphasised', motion.emphasisedCurve)
+  style.setProperty('--standard', motion.standardCurve)
+  style.setProperty('--short', `${motion.shortMs}ms`)
+  style.setProperty('--medium', `${motion.mediumMs}ms`)
   style.setProperty('color-scheme', mode === 'light' ? 'light' : 'dark')
   dataset.theme = mode
   dataset.layout = television ? 'television' : Math.min(screen.width, screen.height) < 600 ? 'phone' : 'tablet'
-  if (isLowTier) dataset.lowTier = ''
-  else delete dataset.lowTier
+  setFlag(dataset, 'lowTier', isLowTier)
+  setFlag(dataset, 'reducedMotion', motion.reduced)
+}
+
+function setFlag(dataset: DOMStringMap, name: string, isSet: boolean) {
+  if (isSet) dataset[name] = ''
+  else delete dataset[name]
 }
 
 const cssName = (name: string) => `--${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`

@@ -1,0 +1,203 @@
+import {
+  useCallback,
+  useEffect,
+  useRef,
+  type CSSProperties,
+  type PointerEvent as ReactPointerEvent,
+  type ReactNode,
+} from 'react'
+import { focusHapticTick } from '../../core/device/haptics.ts'
+import { FocusNode, focusTree } from '../focus/focus_tree.ts'
+import { FocusParent, useFocusNode, useFocusRef } from '../focus/react.tsx'
+import type { KeyPress } from '../focus/keys.ts'
+import styles from './pressable_surface.module.css'
+
+const longPressMs = 500
+const dwellMs = 200
+
+export interface PressableProps {
+  children: ReactNode
+  /** By remote control, keyboard or finger. */
+  onSelect?: () => void
+  /** In place of `onSelect` for a finger. */
+  onTap?: () => void
+  /** Held for half a second, or the menu key. */
+  onLongPress?: () => void
+  /** When the focus has rested here for 200 ms. */
+  onFocusDwell?: () => void
+  /** From a focus zone; without it the surface has one of its own. */
+  node?: FocusNode
+  autofocus?: boolean
+  disabled?: boolean
+  /** How much it grows under the focus: on phones and tablets, and on televisions. */
+  focusScale?: number
+  tvFocusScale?: number
+  /** `spotlight` glows from inside and lifts; `soft` glows less and fills. */
+  highlight?: 'plain' | 'spotlight' | 'soft'
+  /** Shrinks slightly under the finger. */
+  pressIn?: boolean
+  radius?: number
+  /** What a screen reader says. */
+  label?: string
+  role?: string
+  className?: string
+  style?: CSSProperties
+}
+
+/**
+ * What can be focused and pressed. It acts when the key is released, so that holding it can mean something else. The
+ * element carries `data-focused` while it has the focus: style that, and no screen has to render for it.
+ */
+export function PressableSurface({
+  children,
+  onSelect,
+  onTap,
+  onLongPress,
+  onFocusDwell,
+  node: given,
+  autofocus = false,
+  disabled = false,
+  focusScale = 1,
+  tvFocusScale = 1,
+  highlight = 'plain',
+  pressIn = false,
+  radius = 0,
+  label,
+  role = 'button',
+  className,
+  style,
+}: PressableProps) {
+  const node = useFocusNode(label ?? 'pressable', given)
+  const press = usePress({ node, onSelect, onTap, onLongPress, onFocusDwell })
+  const ref = useFocusRef<HTMLDivElement>(node)
+  useEffect(() => {
+    node.canRequestFocus = !disabled
+  }, [node, disabled])
+  useEffect(() => {
+    if (autofocus) node.requestFocus()
+  }, [node, autofocus])
+  return (
+    <div
+      ref={ref}
+      role={role}
+      aria-label={label}
+      aria-disabled={disabled || undefined}
+      className={[styles.surface, pressIn && styles.pressIn, className].filter(Boolean).join(' ')}
+      data-highlight-style={highlight}
+      style={
+        {
+          '--focus-scale': focusScale,
+          '--tv-focus-scale': tvFocusScale,
+          borderRadius: radius,
+          ...style,
+        } as CSSProperties
+      }
+      {...(disabled ? {} : press)}
+    >
+      <FocusParent node={node}>{children}</FocusParent>
+    </div>
+  )
+}
+
+interface Press {
+  node: FocusNode
+  onSelect?: () => void
+  onTap?: () => void
+  onLongPress?: () => void
+  onFocusDwell?: () => void
+}
+
+/** Keys, fingers and focus of one surface. Timers never call back once the focus or the surface is gone. */
+function usePress(actions: Press) {
+  const { node } = actions
+  const latest = useRef(actions)
+  useEffect(() => {
+    latest.current = actions
+  })
+  useEffect(() => {
+    let isDown = false
+    let longPressFired = false
+    let holding: ReturnType<typeof setTimeout> | undefined
+    let dwelling: ReturnType<typeof setTimeout> | undefined
+    const forget = () => {
+      clearTimeout(holding)
+      isDown = false
+    }
+    const onKey = ({ key, phase }: KeyPress): boolean => {
+      const { onLongPress, onSelect } = latest.current
+      if (key === 'menu') {
+        if (phase !== 'down' || !onLongPress) return false
+        onLongPress()
+        return true
+      }
+      if (key !== 'ok') return false
+      if (phase === 'down') {
+        forget()
+        isDown = true
+        longPressFired = false
+        if (onLongPress) {
+          holding = setTimeout(() => {
+            longPressFired = true
+            latest.current.onLongPress?.()
+          }, longPressMs)
+        }
+        return true
+      }
+      if (phase === 'repeat') return onLongPress !== undefined
+      if (!isDown) return false
+      forget()
+      if (!longPressFired) {
+        onSelect?.()
+        focusHapticTick()
+      }
+      return true
+    }
+    const stopListening = node.listen((hasFocus) => {
+      clearTimeout(dwelling)
+      if (!hasFocus) return forget()
+      focusHapticTick()
+      if (latest.current.onFocusDwell) dwelling = setTimeout(() => latest.current.onFocusDwell?.(), dwellMs)
+    })
+    node.onKey = onKey
+    return () => {
+      forget()
+      clearTimeout(dwelling)
+      stopListening()
+      if (node.onKey === onKey) node.onKey = null
+    }
+  }, [node])
+
+  const touch = useRef<{ timer: ReturnType<typeof setTimeout>; fired: boolean } | null>(null)
+  const endTouch = useCallback(() => {
+    if (touch.current) clearTimeout(touch.current.timer)
+  }, [])
+  useEffect(() => endTouch, [endTouch])
+  return {
+    onPointerDown(event: ReactPointerEvent) {
+      if (event.button !== 0) return
+      const started = { timer: setTimeout(() => {}, 0), fired: false }
+      if (actions.onLongPress) {
+        clearTimeout(started.timer)
+        started.timer = setTimeout(() => {
+          started.fired = true
+          latest.current.onLongPress?.()
+        }, longPressMs)
+      }
+      touch.current = started
+    },
+    onPointerUp: endTouch,
+    onPointerCancel: endTouch,
+    onPointerLeave: endTouch,
+    onClick(event: { stopPropagation(): void }) {
+      event.stopPropagation()
+      if (touch.current?.fired) return void (touch.current = null)
+      focusTree.focus(node)
+      const { onTap, onSelect } = latest.current
+      ;(onTap ?? onSelect)?.()
+      focusHapticTick()
+    },
+    onContextMenu(event: { preventDefault(): void }) {
+      event.preventDefault()
+    },
+  }
+}

@@ -1,0 +1,40 @@
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { findChromium } from '../../../tools/system_packages.mjs'
+import { startGallery } from './server.ts'
+
+export interface GalleryBrowser {
+  /** Opens a gallery page: `open('lists', { device: 'phone', dir: 'rtl' })`. Errors of the page fail the test. */
+  open(name: string, options?: Record<string, string>): Promise<Page>
+  close(): Promise<void>
+}
+
+const sizes: Record<string, { width: number; height: number }> = {
+  television: { width: 1920, height: 1080 },
+  tablet: { width: 1024, height: 768 },
+  phone: { width: 412, height: 892 },
+}
+
+/** A real Chromium with the gallery, for tests that press keys and for screenshots. Start it once a file. */
+export async function openGalleryBrowser(): Promise<GalleryBrowser> {
+  const gallery = await startGallery()
+  const browser: Browser = await chromium.launch({ executablePath: findChromium() })
+  const errors: Error[] = []
+  return {
+    async open(name, { device = 'television', ...options } = {}) {
+      const page = await browser.newPage({ viewport: sizes[device]!, hasTouch: device !== 'television' })
+      page.on('pageerror', (error) => errors.push(error))
+      const query = new URLSearchParams({ page: name, device, ...options })
+      await page.goto(`${gallery.address}?${query}`)
+      await page.locator('#root > *').first().waitFor()
+      return page
+    },
+    async close() {
+      await browser.close()
+      await gallery.close()
+      if (errors.length > 0) throw errors[0]
+    },
+  }
+}
+
+/** The text of the element that has the focus. */
+export const focusedText = (page: Page) => page.locator('[data-focused]').last().innerText()

@@ -1,0 +1,15 @@
+import { glyphs, type IconName } from '../icons/glyphs.ts'
+import { Icon } from '../icons/icon.tsx'
+
+export function IconsPage() {
+  return (
+    <div style={{ display: 'flex', flexWrap: 'wrap', gap: 24, padding: 48 }}>
+      {(Object.keys(glyphs) as IconName[]).map((name) => (
+        <div key={name} style={{ inlineSize: 120, textAlign: 'center' }}>
+          <Icon name={name} size={40} />
+          <div className="typeCaption">{name}</div>
+        </div>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,27 @@
+import { useNavigator } from '../../app/router/navigator_view.tsx'
+import { PressableSurface } from '../controls/pressable_surface.tsx'
+import { FocusZoneRegion } from '../focus/react.tsx'
+import { galleryPages } from './pages.ts'
+
+export function Index() {
+  const navigator = useNavigator()
+  const names = Object.keys(galleryPages)
+  return (
+    <FocusZoneRegion zoneId="gallery.index" memoryKey={{ scope: 'gallery', section: 'index' }} itemKeys={names}>
+      {(zone) =>
+        names.map((name) => (
+          <PressableSurface
+            key={name}
+            node={zone.nodeFor(name)}
+            highlight="spotlight"
+            radius={12}
+            onSelect={() => navigator.open(`/${name}`)}
+            style={{ margin: 16, padding: 16, background: 'var(--surface)' }}
+          >
+            {name}
+          </PressableSurface>
+        ))
+      }
+    </FocusZoneRegion>
+  )
+}

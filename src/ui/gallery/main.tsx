@@ -1,0 +1,82 @@
+/**
+ * Every shared control on a page of its own, without a host: `/gallery.html?page=icons&theme=light&device=phone&dir=rtl`.
+ * People judge the look here, and tests press its keys.
+ */
+import { useLayoutEffect, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import { televisionFlag } from '../../app/platform_state.ts'
+import { Navigator } from '../../app/router/navigator.ts'
+import { NavigatorView } from '../../app/router/navigator_view.tsx'
+import { SettingsStore } from '../../core/settings/settings_store.ts'
+import { settingsStore } from '../../core/settings/setting.ts'
+import { themeModes, type ThemeMode } from '../../core/settings/app_settings.ts'
+import { Container } from '../../core/state/container.ts'
+import { ContainerScope, useWatch } from '../../core/state/react.tsx'
+import { focusTree } from '../focus/focus_tree.ts'
+import { forceReducedMotion } from '../motion/motion.ts'
+import { layoutScreen } from '../theme/screen.ts'
+import { applyTheme, televisionCanvasScale } from '../theme/theme.ts'
+import { galleryPages } from './pages.ts'
+import { Index } from './index_page.tsx'
+
+const query = new URLSearchParams(location.search)
+const television = query.get('device') !== 'phone' && query.get('device') !== 'tablet'
+const mode = themeModes.find((one) => one === query.get('theme')) ?? ('appleDark' satisfies ThemeMode)
+const accent = Number.parseInt(query.get('accent') ?? 'ffff6a2b', 16)
+
+document.documentElement.dir = query.get('dir') === 'rtl' ? 'rtl' : 'ltr'
+document.documentElement.lang = query.get('lang') ?? (query.get('dir') === 'rtl' ? 'ar' : 'en')
+if (query.has('calm')) forceReducedMotion(true)
+
+function Gallery() {
+  const [navigator] = useState(() => {
+    const made = new Navigator({
+      routes: [
+        { path: '/', build: () => <Index />, transition: 'gate' },
+        ...Object.entries(galleryPages).map(([name, Page]) => ({
+          path: `/${name}`,
+          build: () => <Page />,
+          transition: 'standard' as const,
+        })),
+      ],
+      buildShell: () => null,
+      notFound: () => <Index />,
+    })
+    made.go(`/${query.get('page') ?? ''}`)
+    return made
+  })
+  const screen = useWatch(layoutScreen)
+  useLayoutEffect(() => {
+    applyTheme(document.documentElement, {
+      mode,
+      accent,
+      screen,
+      textScale: Number(query.get('text') ?? 1),
+      isLowTier: query.has('low'),
+    })
+    const scale = televisionCanvasScale(screen)
+    const { style } = document.getElementById('root')!
+    style.zoom = String(scale)
+    style.height = `${screen.height / scale}px`
+  }, [screen])
+  useLayoutEffect(() => {
+    focusTree.unhandledKey = ({ key, phase }) => key === 'back' && phase === 'down' && navigator.back()
+    return focusTree.start(document.getElementById('root')!, { alwaysHighlight: television })
+  }, [navigator])
+  return <NavigatorView navigator={navigator} />
+}
+
+// Settings live in memory here.
+const store = await SettingsStore.load({
+  readAll: async () => ({}),
+  write: async () => true,
+  remove: async () => true,
+  listen: () => new Promise(() => {}),
+})
+const container = new Container().override(settingsStore, () => store)
+container.set(televisionFlag, television)
+createRoot(document.getElementById('root')!).render(
+  <ContainerScope container={container}>
+    <Gallery />
+  </ContainerScope>,
+)

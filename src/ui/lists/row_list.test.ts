@@ -1,0 +1,29 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { focusedText, openGalleryBrowser, type GalleryBrowser } from '../gallery/browser.ts'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+})
+afterAll(() => gallery.close())
+
+test('arrows walk a list of 50,000 rows and keep the focused one in view', async () => {
+  const page = await gallery.open('lists')
+  await expect.poll(() => focusedText(page)).toBe('Channel 1')
+  for (let i = 0; i < 40; i++) await page.keyboard.press('ArrowDown')
+  expect(await focusedText(page)).toBe('Channel 41')
+  const place = await page.locator('[data-focused]').boundingBox()
+  expect(place!.y).toBeGreaterThan(0)
+  expect(place!.y + place!.height).toBeLessThanOrEqual(1080)
+  for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowUp')
+  expect(await focusedText(page)).toBe('Channel 36')
+})
+
+test('rows stay filled while a finger scrolls far away, and the focus waits where it was', async () => {
+  const page = await gallery.open('lists', { device: 'phone' })
+  await expect.poll(() => focusedText(page)).toBe('Channel 1')
+  await page.getByRole('list').evaluate((list) => (list.scrollTop = 72 * 20_000))
+  await expect.poll(() => page.getByText('Channel 20001', { exact: true }).isVisible()).toBe(true)
+  await page.keyboard.press('ArrowDown')
+  expect(await focusedText(page)).toBe('Channel 2')
+})
