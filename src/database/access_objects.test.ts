@@ -108,10 +108,12 @@ test('deleting a playlist deletes all that hangs on it and tells every table', (
   })
   insertRow(db, recordingFileDeletions, { relativePath: '1.ts' })
 
-  // Without the playlist's own rows going, what they refer to is cleared.
+  // With only a part gone, what referred to it stays.
+  db.begin()
   db.exec('DELETE FROM categories; DELETE FROM epg_channels')
   expect(objects.channels.findById(1)?.categoryId).toBeNull()
   expect(objects.recordings.findById(1)).toMatchObject({ channelId: 1, programId: null, status: 'pending' })
+  db.rollback()
 
   db.noteTables()
   let told: readonly string[] = []

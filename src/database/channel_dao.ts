@@ -76,7 +76,7 @@ export class ChannelDao {
     insertRows(
       this.#db,
       channels,
-      rows.map((row) => ({ ...row, nameFolded: foldForSearch(row.name) })),
+      rows.values().map((row) => ({ ...row, nameFolded: foldForSearch(row.name) })),
     )
   }
 

@@ -42,7 +42,7 @@ export class MovieDao {
     insertRows(
       this.#db,
       movies,
-      rows.map((row) => ({ ...row, nameFolded: foldForSearch(row.title) })),
+      rows.values().map((row) => ({ ...row, nameFolded: foldForSearch(row.title) })),
     )
   }
 }

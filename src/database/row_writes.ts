@@ -15,11 +15,16 @@ export function insertRow<T extends Table>(
   return db.run(sql, valuesOf(row)).lastInsertRowid
 }
 
-/** Adds many rows by one prepared statement. */
-export function insertRows<T extends Table>(db: Connection, table: T, rows: readonly NewRow<T>[]) {
-  if (rows.length === 0) return
-  const { sql, valuesOf } = insertStatement(table, rows, 'INSERT')
-  db.runMany(sql, rows.values().map(valuesOf))
+/** Adds many rows. It takes them a few at a time, so rows that are made on the way don't fill the memory. */
+export function insertRows<T extends Table>(db: Connection, table: T, rows: Iterable<NewRow<T>>) {
+  let group: NewRow<T>[] = []
+  const insertGroup = () => {
+    const { sql, valuesOf } = insertStatement(table, group, 'INSERT')
+    db.runMany(sql, group.values().map(valuesOf))
+    group = []
+  }
+  for (const row of rows) if (group.push(row) === 500) insertGroup()
+  if (group.length > 0) insertGroup()
 }
 
 /** Writes the given fields of one row: null clears a field, one that is missing stays as it is. */

@@ -18,7 +18,7 @@ export class SeriesDao {
     insertRows(
       this.#db,
       series,
-      rows.map((row) => ({ ...row, nameFolded: foldForSearch(row.name) })),
+      rows.values().map((row) => ({ ...row, nameFolded: foldForSearch(row.name) })),
     )
   }
 }

@@ -6,10 +6,11 @@ export interface HttpRequest {
   readonly method?: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   readonly headers?: Readonly<Record<string, string>>
   readonly body?: string | Uint8Array
-  readonly connectTimeoutMs: number
+  /** By default what the user has set, like the next one. */
+  readonly connectTimeoutMs?: number
   /** The longest silence while the answer arrives, not its whole duration. */
-  readonly receiveTimeoutMs: number
-  /** 0 gives the redirect itself as the answer. */
+  readonly receiveTimeoutMs?: number
+  /** By default 5. 0 gives the redirect itself as the answer. */
   readonly maxRedirects?: number
   readonly signal?: AbortSignal
 }

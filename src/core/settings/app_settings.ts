@@ -1,7 +1,11 @@
 import { provider } from '../state/container.ts'
+import { parseSupportedLocale, type Language } from '../translations/languages.ts'
 import { boundedSetting, choiceSetting, flagSetting, setting } from './setting.ts'
 
-/** Every user setting with its key, default and bounds. Unknown texts read as the default. */
+// Every user setting with its key, default and bounds. Unknown texts read as the default.
+
+/** None follows the device. */
+export const appLanguageSetting = setting<string, Language | null>('i18n.language', 'string', parseSupportedLocale)
 export const reduceAnimationsSetting = flagSetting('home.reduceAnimations', false)
 /** A damaged lock counts as locked. */
 export const adultLockSetting = flagSetting('parental.lock_enabled_v1', false, { ifDamaged: true })

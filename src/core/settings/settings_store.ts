@@ -19,9 +19,7 @@ export class SettingsStore {
   static async load(preferences: Remote<PreferencesService>): Promise<SettingsStore> {
     let store: SettingsStore | null = null
     // Listen first: a change between reading and listening would be missed.
-    preferences
-      .listen(({ key, value }) => store?.keepValue(key, value), new AbortController().signal)
-      .catch(() => {}) // ends with the host
+    preferences.listen(({ key, value }) => store?.keepValue(key, value), new AbortController().signal).catch(() => {}) // ends with the host
     store = new SettingsStore(preferences, await preferences.readAll())
     return store
   }

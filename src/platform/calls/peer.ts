@@ -288,7 +288,11 @@ function encode(value: unknown, callbacks?: Callback[], signals?: AbortSignal[])
   })
 }
 
-function decode(text: string, callback?: (index: number) => Callback, signal?: (index: number) => AbortSignal): unknown {
+function decode(
+  text: string,
+  callback?: (index: number) => Callback,
+  signal?: (index: number) => AbortSignal,
+): unknown {
   if (!text.includes('{"$')) return JSON.parse(text)
   return JSON.parse(text, (_, value: unknown) => {
     if (typeof value !== 'object' || value === null) return value

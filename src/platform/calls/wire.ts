@@ -42,6 +42,9 @@ export class WireEnd {
   }
 }
 
+/** Sent on a channel of a split wire, it closes that channel alone; the next use opens it anew. */
+export const channelClosed = ''
+
 /** Several wires over one: each text goes out behind its channel, a single character. */
 export function splitWire(wire: Wire): (channel: string) => Wire {
   const ends = new Map<string, WireEnd>()
@@ -53,7 +56,12 @@ export function splitWire(wire: Wire): (channel: string) => Wire {
     }
     return end
   }
-  wire.receive((text) => endOf(text[0]!).deliver(text.slice(1)))
+  wire.receive((text) => {
+    const channel = text[0]!
+    if (text.length > 1) return endOf(channel).deliver(text.slice(1))
+    ends.get(channel)?.tellClosed()
+    ends.delete(channel)
+  })
   wire.onClose(() => {
     for (const end of ends.values()) end.tellClosed()
   })

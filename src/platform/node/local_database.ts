@@ -66,7 +66,9 @@ export async function openWorkerDatabase(
       switch (name) {
         case 'transaction':
           return <T>(action: (db: DatabaseTransaction) => Promise<T> | T) =>
-            writer.transaction(() => action(Object.assign(Object.create(writeObjects), { connection: writer.connection })))
+            writer.transaction(() =>
+              action(Object.assign(Object.create(writeObjects), { connection: writer.connection })),
+            )
         case 'close':
           return () => {
             closing.abort()

@@ -1,6 +1,7 @@
 import type { AppDatabase } from '../../database/app_database.ts'
 import type { DatabaseThreadService } from '../../host/database/thread.ts'
-import { Peer, type RemoteServices } from '../calls/peer.ts'
+import type { CatalogueServices } from '../../host/workers/catalogue.ts'
+import { Peer, lazyMembers, type RemoteServices } from '../calls/peer.ts'
 import { WireEnd, splitWire, type Wire } from '../calls/wire.ts'
 import type { Platform } from '../contracts.ts'
 import { pageDatabase } from './page_database.ts'
@@ -9,6 +10,8 @@ import { pageDatabase } from './page_database.ts'
 export interface HostConnection {
   readonly platform: RemoteServices<Platform>
   readonly database: AppDatabase
+  /** What the `catalogue` worker offers; it may die and come back. */
+  readonly catalogue: RemoteServices<CatalogueServices>
   onLost(listener: (reason: 'gone' | 'takenOver') => void): void
 }
 
@@ -25,10 +28,31 @@ export async function connectToHost(): Promise<HostConnection> {
   const thread = (name: string) => new Peer(channel(name)).service<DatabaseThreadService>('database')
   return {
     platform: host.services<Platform>(),
+    catalogue: servicesOfMortal(() => channel('c')),
     database: pageDatabase(thread('r'), thread('w'), thread('l')),
     onLost: (listener) =>
       socket.addEventListener('close', ({ code }) => listener(code === takenOver ? 'takenOver' : 'gone')),
   }
+}
+
+/** Services whose other side may die: open calls fail, the next one goes to its successor. */
+function servicesOfMortal<T>(connect: () => Wire): RemoteServices<T> {
+  let peer: Peer | null = null
+  const current = () => {
+    if (!peer) {
+      const connected = new Peer(connect())
+      peer = connected
+      connected.onClose(() => (peer = peer === connected ? null : peer))
+    }
+    return peer
+  }
+  return lazyMembers((service) =>
+    lazyMembers(
+      (method) =>
+        (...args: unknown[]) =>
+          current().call(service, method, args),
+    ),
+  )
 }
 
 function socketWire(socket: WebSocket): Wire {

@@ -1,0 +1,36 @@
+import { parentPort, workerData, type MessagePort } from 'node:worker_threads'
+import { configureLogger, logThreshold } from '../../core/log/logger.ts'
+import { SettingsStore } from '../../core/settings/settings_store.ts'
+import { Peer, type Services } from '../calls/peer.ts'
+import type { Platform } from '../contracts.ts'
+import type { WorkerRuntime } from '../worker_runtime.ts'
+import { httpTransport } from './http_transport.ts'
+import { openWorkerDatabase } from './local_database.ts'
+import { parentWire, portWire } from './port_wire.ts'
+
+/** Starts a worker thread of the program and serves what `makeServices` gives to every page that connects. */
+export function serveWorker(makeServices: (runtime: WorkerRuntime) => Promise<Services> | Services) {
+  configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
+  const platform = new Peer(parentWire()).services<Platform>()
+  const started = (async () => {
+    const { path } = workerData as { path: string }
+    const [database, settings] = await Promise.all([
+      openWorkerDatabase(path, platform.writePlace, platform.tableChanges),
+      SettingsStore.load(platform.preferences),
+    ])
+    return makeServices({ platform, database, settings, http: httpTransport })
+  })()
+  // Calls that come earlier wait in their port.
+  parentPort!.on('message', (message: unknown) => {
+    if (typeof message === 'string') return
+    const { page } = message as { page: MessagePort }
+    started.then(
+      (services) => new Peer(portWire(page), services),
+      () => page.close(),
+    )
+  })
+  // A worker that can't start ends, and the host starts it again.
+  started.catch((error: unknown) => {
+    throw error
+  })
+}
