@@ -2,6 +2,7 @@ import { useLayoutEffect, useState } from 'react'
 import { accentColorSetting, themeModeSetting } from '../core/settings/app_settings.ts'
 import { useContainer, useWatch } from '../core/state/react.tsx'
 import { focusTree } from '../ui/focus/focus_tree.ts'
+import { appLanguage } from '../ui/language.ts'
 import { layoutScreen } from '../ui/theme/screen.ts'
 import { applyTheme, televisionCanvasScale } from '../ui/theme/theme.ts'
 import { televisionFlag } from './platform_state.ts'
@@ -12,6 +13,11 @@ export function AppRoot() {
   const [navigator] = useState(() => createAppRouter())
   const container = useContainer()
   useTheme()
+  const language = useWatch(appLanguage)
+  useLayoutEffect(() => {
+    document.documentElement.lang = language
+    document.documentElement.dir = language === 'ar' ? 'rtl' : 'ltr'
+  }, [language])
   useLayoutEffect(() => {
     focusTree.unhandledKey = ({ key, phase }) => key === 'back' && phase === 'down' && navigator.back()
     return focusTree.start(document.getElementById('root')!, { alwaysHighlight: container.read(televisionFlag) })

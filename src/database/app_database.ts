@@ -8,9 +8,9 @@ import type { AccessObjects } from './access_objects.ts'
  */
 export type AppDatabase = {
   readonly [O in keyof AccessObjects]: {
-    readonly [M in keyof AccessObjects[O] as AccessObjects[O][M] extends (...args: never[]) => unknown
-      ? M
-      : never]: AccessObjects[O][M] extends (...args: infer A) => infer R ? DatabaseMethod<A, Received<R>> : never
+    readonly [
+      M in keyof AccessObjects[O] as AccessObjects[O][M] extends (...args: never[]) => unknown ? M : never
+    ]: AccessObjects[O][M] extends (...args: infer A) => infer R ? DatabaseMethod<A, Received<R>> : never
   }
 }
 

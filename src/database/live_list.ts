@@ -13,7 +13,7 @@ export type ListStep = { copy: [from: number, to: number] } | { row: readonly un
 export class ListSender {
   #heads = ''
   #rows: readonly (readonly unknown[])[] = []
-  #value: string | undefined
+  #value: string | undefined;
 
   /** The messages that lead from the last result to this one; none when nothing changed. */
   *messages(result: unknown, rowsPerMessage: number): Generator<ListMessage> {
@@ -86,13 +86,21 @@ export class ListReceiver<T> {
   }
 }
 
-/** Where a row stood before. Most lists change in few places, so the row after the last match is tried first. */
+const scansBeforeMap = 16
+
+/**
+ * Where a row stood before. Most lists change in few places: the row after the last match is tried first, then the one
+ * behind it (one row has left), then a few searches, and only for a list in disorder a map of all ids.
+ */
 function indexFinder(old: readonly (readonly unknown[])[], idColumn: number) {
   let byId: Map<unknown, number> | null = null
+  let scans = 0
   return (row: readonly unknown[], guess: number): number => {
     if (idColumn < 0) return guess < old.length ? guess : -1
     const id = row[idColumn]
     if (old[guess]?.[idColumn] === id) return guess
+    if (old[guess + 1]?.[idColumn] === id) return guess + 1
+    if (scans++ < scansBeforeMap) return old.findIndex((one) => one[idColumn] === id)
     byId ??= new Map(old.map((one, i) => [one[idColumn], i]))
     return byId.get(id) ?? -1
   }

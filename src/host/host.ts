@@ -10,6 +10,8 @@ import type { DatabaseRole } from './database/thread.ts'
 import { TableChanges, WritePlace } from './database/write_place.ts'
 import { Device } from './device.ts'
 import { ProgramFiles } from './files.ts'
+import { imageRoute } from './images.ts'
+import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
 import { PreferencesFile } from './preferences.ts'
 import { ServingThread } from './serving_thread.ts'
@@ -43,6 +45,7 @@ export async function startHost({
 }): Promise<Host> {
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })
   const databasePath = join(home, 'documents', 'qorvane.sqlite')
+  const network = await networkServices(home)
   const services: Services = {
     preferences: new PreferencesFile(join(home, 'preferences.json')),
     device: new Device(),
@@ -50,6 +53,7 @@ export async function startHost({
     log: { print: async (lines: readonly string[]) => void process.stdout.write(`${lines.join('\n')}\n`) },
     writePlace: new WritePlace(),
     tableChanges: new TableChanges(),
+    ...network,
   }
 
   function startWorker(file: URL, data: Record<string, unknown> = {}) {
@@ -71,6 +75,7 @@ export async function startHost({
     attributes: { log: logThreshold(process.env.QORVANE_LOG) },
     port,
     key,
+    routes: { image: imageRoute(network.images) },
     onPage(socket) {
       // One interface at a time: two would play, and save, against each other.
       current?.close(takenOver)

@@ -3,6 +3,8 @@
  * implements them on Node; the page and the workers reach the same calls over a wire (see calls/peer.ts). Moving the
  * program to another machine means writing these again, and nothing else.
  */
+import type { NetworkFailureKind, NetworkHealth } from '../core/network/network_health.ts'
+import type { ResolvedStreamAddress } from '../core/network/stream_host.ts'
 
 export type PreferenceValue = string | boolean | number
 
@@ -50,6 +52,37 @@ export interface TableChangesService {
   listen(changed: (tables: readonly string[]) => void, signal: AbortSignal): Promise<void>
 }
 
+/** Whether the network works, as all requests of page and workers tell together. */
+export interface NetworkHealthService {
+  current(): Promise<NetworkHealth>
+  /** Tells the present state and each new one until the signal aborts. */
+  listen(changed: (health: NetworkHealth) => void, signal: AbortSignal): Promise<void>
+  reportSuccess(): Promise<void>
+  reportFailure(kind: NetworkFailureKind): Promise<void>
+  reportHostSuccess(host: string): Promise<void>
+  /** Counts once in five minutes for a host: one dead provider is no dead network. */
+  reportHostFailure(host: string, kind: NetworkFailureKind): Promise<void>
+  /** Asks the network now; true when it answers. */
+  probeOnce(): Promise<boolean>
+  /** While nobody looks, until the signal aborts or the caller is gone. Then an offline network is asked at once. */
+  suspendProbes(signal: AbortSignal): Promise<void>
+}
+
+/** Finds hosts that the system's own look-up is kept from finding. */
+export interface HostLookupService {
+  /** IPv4 addresses over HTTPS; empty when none is known. */
+  resolve(host: string): Promise<string[]>
+  /** What to open in place of a stream's address whose host the system can't find; else the address itself. */
+  resolveStreamHost(address: string, headers: Readonly<Record<string, string>>): Promise<ResolvedStreamAddress>
+}
+
+/** The cache behind the addresses of `cachedImageAddress`. */
+export interface ImagesService {
+  /** Fetches the logo into the cache unless it is there. Fails with `ImageRefused` or `HttpFailure`. */
+  prefetchLogo(address: string, signal: AbortSignal): Promise<void>
+  clearImageCache(): Promise<void>
+}
+
 export interface Platform {
   preferences: PreferencesService
   device: DeviceService
@@ -57,4 +90,7 @@ export interface Platform {
   log: LogService
   writePlace: WritePlaceService
   tableChanges: TableChangesService
+  networkHealth: NetworkHealthService
+  hostLookup: HostLookupService
+  images: ImagesService
 }

@@ -1,0 +1,31 @@
+import { lookup } from 'node:dns/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { DohResolver } from '../core/network/doh_resolver.ts'
+import { resolveStreamHost } from '../core/network/stream_host.ts'
+import type { HostLookupService } from '../platform/contracts.ts'
+
+export class HostLookup implements HostLookupService {
+  readonly #resolver: DohResolver
+
+  constructor(resolver: DohResolver) {
+    this.#resolver = resolver
+  }
+
+  resolve(host: string) {
+    return this.#resolver.resolve(host)
+  }
+
+  resolveStreamHost(address: string, headers: Readonly<Record<string, string>>) {
+    return resolveStreamHost(address, headers, (host) => this.resolve(host), systemResolvesHost)
+  }
+}
+
+/** Does the system know an IPv4 address of the host, within three seconds? */
+export async function systemResolvesHost(host: string): Promise<boolean> {
+  try {
+    const addresses = await Promise.race([lookup(host, { all: true }), sleep(3000, [], { ref: false })])
+    return addresses.some(({ family }) => family === 4)
+  } catch {
+    return false // an unknown name
+  }
+}

@@ -1,0 +1,83 @@
+import { mkdtemp, writeFile } from 'node:fs/promises'
+import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { servePage, type PageServer } from './page_server.ts'
+
+const key = 'the-key-of-this-start'
+let server: PageServer
+let own: string
+
+beforeAll(async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-page-'))
+  await writeFile(join(folder, 'index.html'), '<html><body>page</body></html>')
+  await writeFile(join(folder, '..', 'secret.txt'), 'not ours to give')
+  server = await servePage({
+    folder,
+    port: 0,
+    key,
+    attributes: { log: 'info' },
+    routes: { echo: (_, response) => void response.end('echo') },
+    onPage: () => {},
+  })
+  own = `127.0.0.1:${server.port}`
+})
+afterAll(() => server.close())
+
+function ask(path: string, headers: Record<string, string> = {}) {
+  return new Promise<{ status: number; body: string; headers: NodeJS.Dict<string | string[]> }>((resolve, reject) => {
+    const sent = request({ host: '127.0.0.1', port: server.port, path, headers }, (response) => {
+      let body = ''
+      response.on('data', (data) => (body += data))
+      response.on('end', () => resolve({ status: response.statusCode!, body, headers: response.headers }))
+    })
+    sent.on('upgrade', (response, socket) => {
+      socket.destroy()
+      resolve({ status: response.statusCode!, body: '', headers: response.headers })
+    })
+    sent.on('error', reject)
+    sent.end()
+  })
+}
+
+const upgrade = {
+  Connection: 'Upgrade',
+  Upgrade: 'websocket',
+  'Sec-WebSocket-Version': '13',
+  'Sec-WebSocket-Key': 'YWJjZGVmZ2hpamtsbW5vcA==',
+}
+
+test('the key in the address becomes a cookie and leaves the address', async () => {
+  const { status, headers } = await ask(`/playlists?x=1&key=${key}`)
+  expect([status, headers.location]).toEqual([303, '/playlists?x=1'])
+  expect(headers['set-cookie']![0]).toContain('HttpOnly; SameSite=Strict')
+})
+
+test('only our own page gets an answer', async () => {
+  const cookie = `qorvane-${server.port}=${key}`
+  const origin = `http://${own}`
+  for (const { who, path = '/', headers, status } of [
+    { who: 'our page', headers: { cookie }, status: 200 },
+    { who: 'our page, a later address', path: '/settings', headers: { cookie }, status: 200 },
+    { who: 'our page, a route', path: '/echo/x', headers: { cookie, origin }, status: 200 },
+    { who: 'somebody without the key', headers: {}, status: 403 },
+    { who: 'somebody with a wrong key', path: '/?key=wrong', headers: {}, status: 403 },
+    { who: 'a route without the key', path: '/echo', headers: {}, status: 403 },
+    { who: 'another page', headers: { cookie, origin: 'http://evil.example' }, status: 403 },
+    { who: 'another page, with the key', path: `/?key=${key}`, headers: { origin: 'null' }, status: 403 },
+    { who: 'a name that was pointed at us', headers: { cookie, host: `evil.example:${server.port}` }, status: 403 },
+    { who: 'our socket', headers: { cookie, origin, ...upgrade }, status: 101 },
+    { who: 'a socket without the key', headers: { origin, ...upgrade }, status: 403 },
+    { who: 'a socket without an origin', headers: { cookie, ...upgrade }, status: 403 },
+    { who: 'a socket of another page', headers: { cookie, origin: 'http://evil.example', ...upgrade }, status: 403 },
+    { who: 'a way out of the folder', path: '/..%2fsecret.txt', headers: { cookie }, status: 404 },
+  ])
+    expect((await ask(path, headers as unknown as Record<string, string>)).status, who).toBe(status)
+})
+
+test('the page learns at once what it must know before it can ask', async () => {
+  const { body, headers } = await ask('/', { cookie: `qorvane-${server.port}=${key}` })
+  expect(body).toContain('<html data-log="info">')
+  expect(headers['content-security-policy']).toContain("default-src 'none'")
+})

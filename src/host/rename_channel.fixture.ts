@@ -1,0 +1,11 @@
+/** A worker of the program that renames one channel: what an import does, in small. */
+import { workerData } from 'node:worker_threads'
+import { serveWorker } from '../platform/node/worker_runtime.ts'
+
+serveWorker(async ({ database }) => {
+  const { name } = workerData as { name: string }
+  await database.transaction((db) =>
+    db.connection.run('UPDATE channels SET custom_name = ? WHERE sort_order = 1', [name]),
+  )
+  return {}
+})

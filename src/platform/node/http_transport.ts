@@ -1,0 +1,171 @@
+import { Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http'
+import { Agent as HttpsAgent, request as httpsRequest } from 'node:https'
+import { pipeline, type Readable } from 'node:stream'
+import { createBrotliDecompress, createUnzip } from 'node:zlib'
+import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
+import { withRedirects } from '../../core/network/redirects.ts'
+import { mergeHeaders } from '../../core/network/request_headers.ts'
+import { portalRoots } from './portal_roots.ts'
+
+/** The client that really sends. All others are made of it. */
+export const httpTransport: HttpClient = withRedirects(async (request) => {
+  for (;;) {
+    if (request.signal?.aborted) throw cancelled()
+    try {
+      return await exchange(request)
+    } catch (error) {
+      if (!(error instanceof ConnectionWasStale)) throw failureOf(error, request)
+    }
+  }
+})
+
+/** The server closed a kept connection just as we used it again: no failure, if another one works. */
+class ConnectionWasStale extends Error {}
+
+const chunkBytes = 256 * 1024
+const agentOptions = { keepAlive: true, timeout: 15_000, highWaterMark: chunkBytes }
+const httpAgent = new HttpAgent(agentOptions)
+const httpsAgent = new HttpsAgent(agentOptions)
+let portalAgent: HttpsAgent | undefined
+
+function exchange(request: HttpRequest): Promise<HttpResponse> {
+  const { method = 'GET', connectTimeoutMs = 10_000, receiveTimeoutMs = 20_000, signal } = request
+  return new Promise((resolve, reject) => {
+    const url = new URL(request.url)
+    const isSecure = url.protocol === 'https:'
+    const isPart = Object.keys(request.headers ?? {}).some((name) => name.toLowerCase() === 'range')
+    const headers = mergeHeaders({ 'Accept-Encoding': isPart ? 'identity' : 'gzip, br' }, request.headers)
+    const sending = (isSecure ? httpsRequest : httpRequest)(url, {
+      method,
+      headers: Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, headerBytes(value)])),
+      agent: !isSecure ? httpAgent : request.pinsPortalRoots ? (portalAgent ??= pinnedAgent()) : httpsAgent,
+      // Providers' panels send headers that a strict parser refuses.
+      insecureHTTPParser: true,
+      maxHeaderSize: 64 * 1024,
+    })
+
+    let response: IncomingMessage | undefined
+    const stop = (failure: HttpFailure) => (response ?? sending).destroy(failure)
+    let timer = setTimeout(
+      () => stop(new HttpFailure('connectTimeout', `no connection within ${connectTimeoutMs} ms`)),
+      connectTimeoutMs,
+    )
+    const connected = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => stop(silence(receiveTimeoutMs)), receiveTimeoutMs)
+    }
+    const abort = () => stop(cancelled())
+    signal?.addEventListener('abort', abort)
+
+    sending.once('socket', (socket) => {
+      if (sending.reusedSocket) connected()
+      else socket.once(isSecure ? 'secureConnect' : 'connect', connected)
+    })
+    sending.once('response', (arrived) => {
+      clearTimeout(timer)
+      response = arrived
+      const body = bodyOf(arrived, receiveTimeoutMs, (error) => failureOf(error, request))
+      resolve({ status: arrived.statusCode!, headers: headersOf(arrived), url: url.href, body })
+    })
+    sending.on('error', (error: NodeJS.ErrnoException) => {
+      const isStale = sending.reusedSocket && !response && (error.code === 'ECONNRESET' || error.code === 'EPIPE')
+      reject(isStale && (method === 'GET' || method === 'HEAD') ? new ConnectionWasStale() : error)
+    })
+    sending.once('close', () => {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', abort)
+    })
+    sending.end(request.body)
+  })
+}
+
+/** Read only as fast as the receiver asks. */
+function bodyOf(
+  response: IncomingMessage,
+  receiveTimeoutMs: number,
+  describe: (error: unknown) => HttpFailure,
+): ReadableStream<Uint8Array> {
+  let timer: NodeJS.Timeout | undefined
+  let wake = () => {}
+  let failure: HttpFailure | null = null
+
+  const unpack = unpackers[response.headers['content-encoding']?.trim().toLowerCase() ?? '']
+  let source: Readable = response
+  if (unpack) {
+    // What is heard counts, not what comes out of the unpacker.
+    response.on('data', () => timer?.refresh())
+    source = pipeline(response, unpack(), () => {})
+  }
+  source
+    .on('readable', () => wake())
+    .on('end', () => wake())
+    .on('error', (error) => {
+      failure = describe(error)
+      wake()
+    })
+
+  return new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        for (;;) {
+          const chunk = source.read() as Buffer<ArrayBuffer> | null
+          if (chunk) return controller.enqueue(chunk)
+          if (failure) throw failure
+          if (source.readableEnded) return controller.close()
+          timer = setTimeout(() => response.destroy(silence(receiveTimeoutMs)), receiveTimeoutMs)
+          await new Promise<void>((resolve) => (wake = resolve))
+          clearTimeout(timer)
+        }
+      },
+      cancel() {
+        // A short answer that is here already costs its connection nothing.
+        if (response.complete && source === response) response.resume()
+        else response.destroy()
+      },
+    },
+    { highWaterMark: 0 },
+  )
+}
+
+const unpackers: Record<string, (() => ReturnType<typeof createUnzip>) | undefined> = {
+  gzip: () => createUnzip({ chunkSize: chunkBytes }),
+  'x-gzip': () => createUnzip({ chunkSize: chunkBytes }),
+  deflate: () => createUnzip({ chunkSize: chunkBytes }),
+  br: () => createBrotliDecompress({ chunkSize: chunkBytes }),
+}
+
+function headersOf({ headers }: IncomingMessage): Record<string, string> {
+  const plain = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, String(value)]))
+  if (unpackers[plain['content-encoding'] ?? '']) {
+    // They describe what was sent, not what is read.
+    delete plain['content-encoding']
+    delete plain['content-length']
+  }
+  return plain
+}
+
+/** Node refuses letters beyond Latin-1; a name typed in Arabic goes out as UTF-8. */
+function headerBytes(value: string): string {
+  return /[^\0-\x7f]/.test(value) ? Buffer.from(value).toString('latin1') : value
+}
+
+function pinnedAgent() {
+  return new HttpsAgent({ ...agentOptions, ca: portalRoots() })
+}
+
+const cancelled = () => new HttpFailure('cancelled', 'cancelled')
+const silence = (ms: number) => new HttpFailure('receiveTimeout', `nothing heard for ${ms} ms`)
+
+function failureOf(error: unknown, { url }: HttpRequest): HttpFailure {
+  if (error instanceof HttpFailure) return error
+  const { code = '', message } = error as NodeJS.ErrnoException
+  if (/^(?:ENOTFOUND|EAI_)/.test(code)) {
+    return new HttpFailure('connectionError', `failed host lookup: ${URL.parse(url)?.hostname}`, error)
+  }
+  if (code === 'ETIMEDOUT') return new HttpFailure('connectTimeout', message, error)
+  if (/CERT|SELF_SIGNED|UNABLE_TO_/.test(code)) return new HttpFailure('badCertificate', message, error)
+  if (/^(?:EPROTO$|ERR_SSL_|ERR_TLS_)/.test(code)) return new HttpFailure('tlsError', message, error)
+  // A broken answer (`HPE_…`) is a broken connection: the next one may hold.
+  if (/^(?:E[A-Z]+$|HPE_)/.test(code)) return new HttpFailure('connectionError', message, error)
+  return new HttpFailure('unknown', message, error)
+}

@@ -1,0 +1,26 @@
+/**
+ * `npm run bench`: measures the speed goals, each against its floor in the same run, and prints ratios: absolute times
+ * mean nothing on a shared machine. `npm run bench -- rows start` runs the rows whose names contain these words.
+ */
+import { parseArgs } from 'node:util'
+import { guideRows } from './guide.ts'
+import { pageRows } from './page_rows.ts'
+import { playlistRows } from './playlists.ts'
+import type { BenchRow } from './row.ts'
+
+const { positionals } = parseArgs({ allowPositionals: true })
+const rows: BenchRow[] = [...pageRows, ...playlistRows, ...guideRows]
+const chosen = rows.filter(({ name }) => positionals.length === 0 || positionals.some((word) => name.includes(word)))
+
+const runs = 5
+for (const { name, goal, unit = 'x', prepare } of chosen) {
+  const { run, close } = await prepare()
+  await run() // warm
+  const results: number[] = []
+  for (let i = 0; i < runs; i++) results.push(await run())
+  await close()
+  const median = results.sort((a, b) => a - b)[Math.floor(runs / 2)]!
+  const verdict = goal === null ? '' : median <= goal ? 'met' : 'MISSED'
+  console.log(`${name.padEnd(64)} ${median.toFixed(2).padStart(8)} ${unit.padEnd(2)} goal ${goal ?? '–'} ${verdict}`)
+}
+process.exit()

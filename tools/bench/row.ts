@@ -1,0 +1,8 @@
+/** One line of the table of goals. */
+export interface BenchRow {
+  name: string
+  /** The highest value that is good enough; none where only the figure is wanted. */
+  goal: number | null
+  unit?: 'x' | 'ms'
+  prepare(): Promise<{ run: () => Promise<number>; close: () => Promise<void> }>
+}
