@@ -1,7 +1,25 @@
 import { readFile } from 'node:fs/promises'
-import type { DeviceService } from '../platform/contracts.ts'
+import { release, type } from 'node:os'
+import { deviceIdFrom } from '../core/device/device_identity.ts'
+import type { DeviceService, PreferencesService } from '../platform/contracts.ts'
 
 export class Device implements DeviceService {
+  readonly #preferences: PreferencesService
+  #id: Promise<string> | null = null
+
+  constructor(preferences: PreferencesService) {
+    this.#preferences = preferences
+  }
+
+  /** Found once: two askers must not get two ids by chance. */
+  getDeviceId() {
+    this.#id ??= this.#findId().catch((error: unknown) => {
+      this.#id = null
+      throw error
+    })
+    return this.#id
+  }
+
   async isTelevision() {
     return (process.env.QORVANE_DEVICE || 'television') === 'television'
   }
@@ -12,4 +30,23 @@ export class Device implements DeviceService {
     }
     return { version, buildNumber: version }
   }
+
+  async operatingSystem() {
+    return { name: type(), version: release() }
+  }
+
+  async #findId() {
+    const { [deviceIdKey]: stored } = await this.#preferences.readAll()
+    const id = deviceIdFrom(stored, await machineId())
+    if (id !== stored) await this.#preferences.write(deviceIdKey, id)
+    return id
+  }
+}
+
+const deviceIdKey = 'device_id_v1'
+
+/** None where the system has no such file, or hasn't filled it yet. */
+async function machineId(): Promise<string | null> {
+  const text = await readFile('/etc/machine-id', 'utf8').catch(() => '')
+  return /^[0-9a-f]{32}$/.test(text.trim()) ? text.trim() : null
 }

@@ -47,9 +47,9 @@ export function imageRoute(cache: ImageCache): RequestHandler {
 
 /**
  * A browser opens six connections to us: six slow logos would hold up all other pictures and even scripts. So a picture
- * that takes longer sends the browser round again, behind whatever else it waits for. It does so at least 20 times.
+ * that takes longer sends the browser round again, behind whatever else it waits for. Chromium followed 40 such rounds.
  */
-const holdMs = 1500
+const holdMs = 1000
 const returnMs = 10_000
 
 const stores: Record<ImageKind, { folder: string; maxBytes: number; maxFiles: number }> = {
@@ -286,16 +286,17 @@ async function prune(folder: string, maxFiles: number) {
 
 /** By the first bytes: what providers declare is often wrong. No SVG, which can hold scripts. */
 function imageType(bytes: Buffer): string | null {
-  const start = bytes.toString('latin1', 0, 16)
+  const start = bytes.toString('hex', 0, 12)
   return signatures.find(([signature]) => signature.test(start))?.[1] ?? null
 }
 
 const signatures: [RegExp, string][] = [
-  [/^\x89PNG\r\n\x1a\n/, 'image/png'],
-  [/^\xff\xd8\xff/, 'image/jpeg'],
-  [/^GIF8[79]a/, 'image/gif'],
-  [/^RIFF[^]{4}WEBP/, 'image/webp'],
-  [/^[^]{4}ftyp(?:avif|avis|mif1)/, 'image/avif'],
-  [/^BM/, 'image/bmp'],
-  [/^\0\0\x01\0/, 'image/x-icon'],
+  [/^89504e470d0a1a0a/, 'image/png'],
+  [/^ffd8ff/, 'image/jpeg'],
+  [/^474946383[79]61/, 'image/gif'],
+  [/^52494646.{8}57454250/, 'image/webp'],
+  // The brands avif, avis and mif1.
+  [/^.{8}66747970(?:61766966|61766973|6d696631)/, 'image/avif'],
+  [/^424d/, 'image/bmp'],
+  [/^00000100/, 'image/x-icon'],
 ]

@@ -6,12 +6,14 @@ export interface HttpRequest {
   readonly method?: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   readonly headers?: Readonly<Record<string, string>>
   readonly body?: string | Uint8Array
-  /** By default what the user has set, like the next one. */
+  /** By default 10 seconds, or what the user has set where the client is a provider's. */
   readonly connectTimeoutMs?: number
-  /** The longest silence while the answer arrives, not its whole duration. */
+  /** The longest silence while the answer arrives, not its whole duration. By default 20 seconds, or as above. */
   readonly receiveTimeoutMs?: number
   /** By default 5. 0 gives the redirect itself as the answer. */
   readonly maxRedirects?: number
+  /** The server's certificate must come from one of the portal's own authorities. */
+  readonly pinsPortalRoots?: boolean
   readonly signal?: AbortSignal
 }
 

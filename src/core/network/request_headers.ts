@@ -5,8 +5,7 @@ export type Headers = Readonly<Record<string, string>>
 /** Names as users see them, in this order. */
 export const UserAgentPresets = {
   VLC: 'VLC/3.0.20 LibVLC/3.0.20',
-  'Kodi 21':
-    'Kodi/21.0 (Linux; Android 14) Android/14 Sys_CPU/aarch64 App_Bitness/64 Version/21.0-(21.0.0)',
+  'Kodi 21': 'Kodi/21.0 (Linux; Android 14) Android/14 Sys_CPU/aarch64 App_Bitness/64 Version/21.0-(21.0.0)',
   'Smarters Pro': 'okhttp/4.12.0 (IPTV Smarters Pro 3.1.5; Android 14)',
   TiviMate: 'TiviMate/4.7.0 (Android TV 14; ru.iptvremote.android.iptv)',
   Exoplayer: 'ExoPlayerLib/2.19.1',

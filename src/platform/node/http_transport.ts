@@ -87,20 +87,31 @@ function bodyOf(
 ): ReadableStream<Uint8Array> {
   let timer: NodeJS.Timeout | undefined
   let wake = () => {}
+  let isOver = false
   let failure: HttpFailure | null = null
 
-  const unpack = unpackers[response.headers['content-encoding']?.trim().toLowerCase() ?? '']
+  const unpacker = unpackerFor(response)
   let source: Readable = response
-  if (unpack) {
-    // What is heard counts, not what comes out of the unpacker.
-    response.on('data', () => timer?.refresh())
-    source = pipeline(response, unpack(), () => {})
+  let isEmpty = false
+  if (unpacker) {
+    isEmpty = true
+    response.on('data', () => {
+      // What is heard counts, not what comes out of the unpacker.
+      timer?.refresh()
+      isEmpty = false
+    })
+    source = pipeline(response, unpacker, () => {})
   }
   source
     .on('readable', () => wake())
-    .on('end', () => wake())
+    .on('end', () => {
+      isOver = true
+      wake()
+    })
     .on('error', (error) => {
-      failure = describe(error)
+      // An answer without a body may still name a packing.
+      if (isEmpty && response.complete) isOver = true
+      else failure = describe(error)
       wake()
     })
 
@@ -111,7 +122,7 @@ function bodyOf(
           const chunk = source.read() as Buffer<ArrayBuffer> | null
           if (chunk) return controller.enqueue(chunk)
           if (failure) throw failure
-          if (source.readableEnded) return controller.close()
+          if (isOver) return controller.close()
           timer = setTimeout(() => response.destroy(silence(receiveTimeoutMs)), receiveTimeoutMs)
           await new Promise<void>((resolve) => (wake = resolve))
           clearTimeout(timer)
@@ -127,21 +138,26 @@ function bodyOf(
   )
 }
 
-const unpackers: Record<string, (() => ReturnType<typeof createUnzip>) | undefined> = {
-  gzip: () => createUnzip({ chunkSize: chunkBytes }),
-  'x-gzip': () => createUnzip({ chunkSize: chunkBytes }),
-  deflate: () => createUnzip({ chunkSize: chunkBytes }),
-  br: () => createBrotliDecompress({ chunkSize: chunkBytes }),
+function unpackerFor(response: IncomingMessage) {
+  switch (packingOf(response)) {
+    case 'gzip':
+    case 'x-gzip':
+    case 'deflate':
+      return createUnzip({ chunkSize: chunkBytes })
+    case 'br':
+      return createBrotliDecompress({ chunkSize: chunkBytes })
+    default:
+      return null
+  }
 }
 
-function headersOf({ headers }: IncomingMessage): Record<string, string> {
-  const plain = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, String(value)]))
-  if (unpackers[plain['content-encoding'] ?? '']) {
-    // They describe what was sent, not what is read.
-    delete plain['content-encoding']
-    delete plain['content-length']
-  }
-  return plain
+const packingOf = ({ headers }: IncomingMessage) => headers['content-encoding']?.trim().toLowerCase() ?? ''
+
+function headersOf(response: IncomingMessage): Record<string, string> {
+  const headers = Object.fromEntries(Object.entries(response.headers).map(([name, value]) => [name, String(value)]))
+  // The length of a packed body isn't that of what is read.
+  if (packingOf(response) !== '') delete headers['content-length']
+  return headers
 }
 
 /** Node refuses letters beyond Latin-1; a name typed in Arabic goes out as UTF-8. */

@@ -1,0 +1,59 @@
+import type { Playlist } from '../../database/records.ts'
+import type { WorkerRuntime } from '../../platform/worker_runtime.ts'
+import { connectTimeoutSetting, receiveTimeoutSetting } from '../settings/app_settings.ts'
+import { settingsStore } from '../settings/setting.ts'
+import type { SettingsStore } from '../settings/settings_store.ts'
+import { Container } from '../state/container.ts'
+import type { HttpClient } from './http.ts'
+import { withDohFallback, withRetries, type RetryOptions } from './interceptors.ts'
+import { withRedirects } from './redirects.ts'
+import { defaultUserAgent, mergeHeaders, sourceRequestHeaders, type Headers } from './request_headers.ts'
+
+/** What clients are made of: a worker's runtime has it. */
+export type NetworkRuntime = Pick<WorkerRuntime, 'http' | 'settings'> & {
+  readonly platform: Pick<WorkerRuntime['platform'], 'hostLookup'>
+}
+
+interface ClientOptions extends Pick<RetryOptions, 'wait'> {
+  /** Off where the user waits for the first answer of a new provider. */
+  retry?: boolean
+}
+
+/** A client for one provider: its headers, the user's time-outs, and ways around networks that hide the provider. */
+export function createHttpClient(
+  { http, settings, platform }: NetworkRuntime,
+  headers: Headers = { 'User-Agent': defaultUserAgent },
+  { retry = true, wait }: ClientOptions = {},
+): HttpClient {
+  const sending = withRedirects(withDohFallback(http, platform.hostLookup.resolve))
+  const client: HttpClient = (request) =>
+    sending({ ...httpTimeouts(settings), ...request, headers: mergeHeaders(headers, request.headers) })
+  return retry ? withRetries(client, { wait }) : client
+}
+
+/** For imports of this playlist. Its first import makes no retries: a mistyped address should fail fast. */
+export function createPlaylistHttpClient(
+  runtime: NetworkRuntime,
+  playlist: Pick<Playlist, 'userAgent' | 'customHeaders' | 'lastRefreshedAt'>,
+): HttpClient {
+  return createSourceHttpClient(runtime, playlist, { retry: playlist.lastRefreshedAt !== null })
+}
+
+export function createSourceHttpClient(
+  runtime: NetworkRuntime,
+  playlist: Pick<Playlist, 'userAgent' | 'customHeaders'>,
+  options?: ClientOptions,
+): HttpClient {
+  return createHttpClient(runtime, sourceRequestHeaders(playlist), options)
+}
+
+/** As the user has set them now. */
+function httpTimeouts(settings: SettingsStore) {
+  const container = new Container().override(settingsStore, () => settings)
+  const timeouts = {
+    connectTimeoutMs: container.read(connectTimeoutSetting) * 1000,
+    receiveTimeoutMs: container.read(receiveTimeoutSetting) * 1000,
+  }
+  container.dispose()
+  return timeouts
+}

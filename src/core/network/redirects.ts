@@ -1,0 +1,43 @@
+import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from './http.ts'
+
+/**
+ * Follows redirects, each as a request of its own: what `client` does for the first host it does for the others too.
+ */
+export function withRedirects(client: HttpClient): HttpClient {
+  return async (request) => {
+    const { maxRedirects = 5 } = request
+    let next = request
+    for (let followed = 0; ; followed++) {
+      const response = await client({ ...next, maxRedirects: 0 })
+      const redirected = maxRedirects > 0 ? redirectedRequest(next, response) : null
+      if (!redirected) return response
+      await response.body.cancel()
+      if (followed === maxRedirects) throw new HttpFailure('unknown', `more than ${maxRedirects} redirects`)
+      next = redirected
+    }
+  }
+}
+
+/** None when the answer leads nowhere that we could follow: then it is the answer. */
+function redirectedRequest(request: HttpRequest, { status, headers }: HttpResponse): HttpRequest | null {
+  const { method = 'GET' } = request
+  if (![301, 302, 303, 307, 308].includes(status) || (method !== 'GET' && method !== 'HEAD')) return null
+  const from = new URL(request.url)
+  // Some send the bytes of a UTF-8 path as they are.
+  const location = headers.location?.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`)
+  const to = location === undefined ? null : URL.parse(location, from)
+  if (to?.protocol !== 'http:' && to?.protocol !== 'https:') return null
+
+  const dropped = new Set<string>()
+  if (to.host !== from.host) dropped.add('host')
+  if (to.hostname !== from.hostname || (from.protocol === 'https:' && to.protocol === 'http:')) {
+    dropped.add('authorization').add('cookie')
+  }
+  return {
+    ...request,
+    url: to.href,
+    headers: Object.fromEntries(
+      Object.entries(request.headers ?? {}).filter(([name]) => !dropped.has(name.toLowerCase())),
+    ),
+  }
+}

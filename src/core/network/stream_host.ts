@@ -1,0 +1,37 @@
+import { isIpv4Literal } from './doh_resolver.ts'
+import { mergeHeaders, type Headers } from './request_headers.ts'
+
+/** Where to send a request, and with which headers. */
+export interface ResolvedStreamAddress {
+  address: string
+  headers: Record<string, string>
+}
+
+/**
+ * The same stream by its host's number where the system can't find the host but DNS over HTTPS can. Never for https:
+ * the certificate names the host.
+ */
+export async function resolveStreamHost(
+  address: string,
+  headers: Headers,
+  resolve: (host: string) => Promise<string[]>,
+  systemResolvesHost: (host: string) => Promise<boolean>,
+): Promise<ResolvedStreamAddress> {
+  const url = URL.parse(address)
+  if (url && canBeLookedUp(url) && !(await systemResolvesHost(url.hostname))) {
+    const [found] = await resolve(url.hostname)
+    if (found !== undefined) return atAddress(url, found, headers)
+  }
+  return { address, headers: { ...headers } }
+}
+
+export function canBeLookedUp({ protocol, hostname }: URL): boolean {
+  return protocol === 'http:' && hostname !== '' && !isIpv4Literal(hostname) && !hostname.startsWith('[')
+}
+
+/** The server still learns by which name it was asked. */
+export function atAddress(url: URL, ipv4: string, headers: Headers | undefined): ResolvedStreamAddress {
+  const moved = new URL(url)
+  moved.hostname = ipv4
+  return { address: moved.href, headers: mergeHeaders(headers, { Host: url.host }) }
+}
