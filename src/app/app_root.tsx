@@ -1,17 +1,28 @@
-import { useLayoutEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { accentColorSetting, themeModeSetting } from '../core/settings/app_settings.ts'
+import { valueOr } from '../core/state/async.ts'
+import type { Container } from '../core/state/container.ts'
 import { useContainer, useWatch } from '../core/state/react.tsx'
+import { EpgAutoRefreshTicker } from '../features/epg/application/epg_refresh_state.ts'
 import { focusTree } from '../ui/focus/focus_tree.ts'
+import { OnScreenKeyboard } from '../ui/keyboard/on_screen_keyboard.tsx'
 import { appLanguage } from '../ui/language.ts'
+import { SnackBarHost } from '../ui/popups/snack_bar.tsx'
 import { layoutScreen } from '../ui/theme/screen.ts'
 import { applyTheme, televisionCanvasScale } from '../ui/theme/theme.ts'
+import { bootTimeline } from './boot_timeline.ts'
+import { deferredBootSteps, runDeferredBootSteps } from './deferred_boot.ts'
+import { devicePerfTier } from './device_perf_tier.ts'
+import { watchPageLifecycle } from './lifecycle.ts'
 import { televisionFlag } from './platform_state.ts'
 import { createAppRouter } from './router/app_router.tsx'
+import { followBrowserHistory } from './router/browser_history.ts'
 import { NavigatorView } from './router/navigator_view.tsx'
+import { startupStatus } from './start/splash_screen.tsx'
 
 export function AppRoot() {
-  const [navigator] = useState(() => createAppRouter())
   const container = useContainer()
+  const [navigator] = useState(() => createAppRouter(container))
   useTheme()
   const language = useWatch(appLanguage)
   useLayoutEffect(() => {
@@ -22,20 +33,49 @@ export function AppRoot() {
     focusTree.unhandledKey = ({ key, phase }) => key === 'back' && phase === 'down' && navigator.back()
     return focusTree.start(document.getElementById('root')!, { alwaysHighlight: container.read(televisionFlag) })
   }, [container, navigator])
-  return <NavigatorView navigator={navigator} />
+  useLayoutEffect(() => followBrowserHistory(navigator), [navigator])
+  // The settings are here, so it is known whether the user is new.
+  useLayoutEffect(() => container.set(startupStatus, 'started'), [container])
+  const [guideChecks] = useState(() => new EpgAutoRefreshTicker(container))
+  useEffect(() => watchPageLifecycle(container, guideChecks), [container, guideChecks])
+  useEffect(() => afterFirstFrame(() => finishBoot(container, guideChecks)), [container, guideChecks])
+  return (
+    <>
+      <NavigatorView navigator={navigator} />
+      <OnScreenKeyboard />
+      <SnackBarHost />
+    </>
+  )
 }
 
 function useTheme() {
   const mode = useWatch(themeModeSetting)
   const accent = useWatch(accentColorSetting)
   const screen = useWatch(layoutScreen)
+  const isLowTier = valueOr(useWatch(devicePerfTier), 'medium') === 'low'
   useLayoutEffect(() => {
     // The browser's font size is the user's wish for larger text.
     const textScale = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / 16
-    applyTheme(document.documentElement, { mode, accent, screen, textScale, isLowTier: false })
+    applyTheme(document.documentElement, { mode, accent, screen, textScale, isLowTier })
     const scale = televisionCanvasScale(screen)
     const { style } = document.getElementById('root')!
     style.zoom = String(scale)
     style.height = `${screen.height / scale}px`
-  }, [mode, accent, screen])
+  }, [mode, accent, screen, isLowTier])
+}
+
+function finishBoot(container: Container, guideChecks: EpgAutoRefreshTicker) {
+  bootTimeline.record(`first frame painted at ${bootTimeline.elapsedMs}ms`)
+  runDeferredBootSteps(deferredBootSteps(container), bootTimeline)
+    .then(() => guideChecks.startPeriodicCheck(false))
+    .catch(reportError)
+}
+
+function afterFirstFrame(action: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const frame = requestAnimationFrame(() => (timer = setTimeout(action)))
+  return () => {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+  }
 }

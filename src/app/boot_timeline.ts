@@ -14,7 +14,7 @@ export class BootTimeline {
   #startedAt: number | null = null
 
   record(label: string, status: BootStepStatus = 'ok') {
-    const ms = this.#elapsedMs()
+    const ms = this.elapsedMs
     this.entries = [...this.entries, { label, ms, status }]
     AppLogger.info(`boot: ${ms}ms — ${label} (${status})`)
   }
@@ -27,12 +27,12 @@ export class BootTimeline {
   complete(label: string) {
     const index = this.entries.findLastIndex((entry) => entry.label === label && entry.status === 'inProgress')
     if (index < 0) return this.record(label)
-    const ms = this.#elapsedMs()
+    const ms = this.elapsedMs
     AppLogger.info(`boot: ${ms}ms — ${label} (done, ${ms - this.entries[index]!.ms}ms)`)
     this.entries = this.entries.with(index, { label, ms, status: 'ok' })
   }
 
-  #elapsedMs() {
+  get elapsedMs(): number {
     this.#startedAt ??= performance.now()
     return Math.round(performance.now() - this.#startedAt)
   }

@@ -1,7 +1,11 @@
-import { provider, state } from '../core/state/container.ts'
+import type { NetworkHealth } from '../core/network/network_health.ts'
+import type { Async } from '../core/state/async.ts'
+import { provider, state, type Ref } from '../core/state/container.ts'
+import { fromPromise } from '../core/state/sources.ts'
 import type { AppDatabase } from '../database/app_database.ts'
+import type { CatalogueServices } from '../host/workers/catalogue.ts'
 import type { RemoteServices } from '../platform/calls/peer.ts'
-import type { Platform } from '../platform/contracts.ts'
+import type { PackageInfo, Platform } from '../platform/contracts.ts'
 
 const notConnected = (name: string) => () => {
   throw new Error(`${name} is used before the start-up has connected it`)
@@ -12,5 +16,25 @@ export const platform = provider<RemoteServices<Platform>>('platform', notConnec
 
 export const appDatabase = provider<AppDatabase>('appDatabase', notConnected('appDatabase'))
 
+/** What the `catalogue` worker does for the page: imports, refreshes, purges. */
+export const catalogue = provider<RemoteServices<CatalogueServices>>('catalogue', notConnected('catalogue'))
+
 /** The device is a television; false until start-up has asked. */
 export const televisionFlag = state('televisionFlag', false)
+
+/** The page is shown in a small window over other programs; whoever plays writes it. */
+export const inPipMode = state('inPipMode', false)
+
+export const packageInfo = provider('packageInfo', (ref: Ref<Async<PackageInfo>>) =>
+  fromPromise(ref, () => ref.read(platform).device.packageInfo()),
+)
+
+export const networkHealth = provider('networkHealth', (ref: Ref<NetworkHealth>): NetworkHealth => {
+  const stopping = new AbortController()
+  ref.onDispose(() => stopping.abort())
+  ref
+    .watch(platform)
+    .networkHealth.listen((health) => ref.set(health), stopping.signal)
+    .catch(() => {}) // ends with the host
+  return 'online'
+})

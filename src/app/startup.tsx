@@ -1,4 +1,5 @@
 import { createRoot, type Root } from 'react-dom/client'
+import type { CrashMechanism } from '../core/errors/crash_event.ts'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
 import { settingsStore } from '../core/settings/setting.ts'
@@ -8,10 +9,12 @@ import { connectToHost, type HostConnection } from '../platform/page/connection.
 import { AppRoot } from './app_root.tsx'
 import { bootTimeline } from './boot_timeline.ts'
 import { coverLostConnection } from './connection_lost.ts'
+import { reportCrash } from './crash_reports.ts'
 import { loadEnvironmentFile } from './environment.ts'
 import { showFatalErrorScreen } from './fatal_error_screen.ts'
-import { appDatabase, platform, televisionFlag } from './platform_state.ts'
+import { appDatabase, catalogue, platform, televisionFlag } from './platform_state.ts'
 
+const container = new Container()
 let root: Root | null = null
 /** From here on every open call fails, which is no fault of whoever made it. */
 let connectionLost = false
@@ -21,10 +24,10 @@ export function main() {
   configureLogger({ threshold: logThreshold(document.documentElement.dataset.log), print: printLine })
   window.addEventListener('error', (event) => {
     // Images that don't load and observers that lag behind report here too, without an error and without harm.
-    if (event.error != null) onUncaughtError(event.error)
+    if (event.error != null) onUncaughtError(event.error, 'onerror')
   })
-  window.addEventListener('unhandledrejection', (event) => onUncaughtError(event.reason))
-  runStartupSequence().catch(onUncaughtError)
+  window.addEventListener('unhandledrejection', ({ reason }) => onUncaughtError(reason, 'onunhandledrejection'))
+  runStartupSequence().catch((error: unknown) => onUncaughtError(error, 'onunhandledrejection'))
 }
 
 const unsentLines: string[] = []
@@ -41,9 +44,10 @@ function sendLines() {
   if (host && unsentLines.length > 0) host.platform.log.print(unsentLines.splice(0)).catch(() => {}) // printed here
 }
 
-function onUncaughtError(error: unknown) {
+function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
   if (connectionLost) return
   AppLogger.error(`uncaught zone error: ${String(error)}`, error)
+  reportCrash(container, error, mechanism, 'fatal')
   bootTimeline.record(`ZONE ERROR: ${String(error)}`, 'error')
   root?.unmount()
   root = null
@@ -62,16 +66,19 @@ async function runStartupSequence() {
   bootTimeline.complete('connect to the host')
   sendLines()
 
-  const container = new Container()
+  container
     .override(platform, () => connected.platform)
     .override(appDatabase, () => connected.database)
-  const settings = loadSettings(container, connected)
+    .override(catalogue, () => connected.catalogue)
+  const settings = loadSettings(connected)
   const environment = loadEnvironment(connected)
-  await resolveDeviceClass(container, connected)
+  await resolveDeviceClass(connected)
   await Promise.all([settings, environment])
 
   bootTimeline.record('runApp scheduled')
-  root = createRoot(document.getElementById('root')!, { onUncaughtError })
+  root = createRoot(document.getElementById('root')!, {
+    onUncaughtError: (error) => onUncaughtError(error, 'react'),
+  })
   root.render(
     <ContainerScope container={container}>
       <AppRoot />
@@ -79,7 +86,7 @@ async function runStartupSequence() {
   )
 }
 
-async function loadSettings(container: Container, { platform }: HostConnection) {
+async function loadSettings({ platform }: HostConnection) {
   bootTimeline.begin('load settings')
   const store = await SettingsStore.load(platform.preferences)
   container.override(settingsStore, () => store)
@@ -97,7 +104,7 @@ async function loadEnvironment({ platform }: HostConnection) {
   }
 }
 
-async function resolveDeviceClass(container: Container, { platform }: HostConnection) {
+async function resolveDeviceClass({ platform }: HostConnection) {
   bootTimeline.begin('resolve device class')
   try {
     container.set(televisionFlag, (await platform.device.isTelevision()) ?? false)

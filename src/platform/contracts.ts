@@ -3,6 +3,7 @@
  * implements them on Node; the page and the workers reach the same calls over a wire (see calls/peer.ts). Moving the
  * program to another machine means writing these again, and nothing else.
  */
+import type { CrashEvent } from '../core/errors/crash_event.ts'
 import type { NetworkFailureKind, NetworkHealth } from '../core/network/network_health.ts'
 import type { ResolvedStreamAddress } from '../core/network/stream_host.ts'
 
@@ -23,10 +24,19 @@ export interface PreferencesService {
   listen(changed: (change: PreferenceChange) => void, signal: AbortSignal): Promise<void>
 }
 
+export interface PackageInfo {
+  version: string
+  buildNumber: string
+}
+
 export interface DeviceService {
   /** None when the platform can't tell. */
   isTelevision(): Promise<boolean | null>
-  packageInfo(): Promise<{ version: string; buildNumber: string }>
+  /** Always the same, in the form "9F:86:D0:81:88:4C". */
+  getDeviceId(): Promise<string>
+  packageInfo(): Promise<PackageInfo>
+  /** Name and version, such as "Linux" and "6.12.1". */
+  operatingSystem(): Promise<{ name: string; version: string }>
 }
 
 /** Files of the program's own folder; other paths are refused. */
@@ -83,6 +93,98 @@ export interface ImagesService {
   clearImageCache(): Promise<void>
 }
 
+/** The way to the error-tracking service that `SENTRY_DSN` in `.env` names. */
+export interface CrashReportsService {
+  /** False without a usable address. */
+  hasAddress(): Promise<boolean>
+  /** Fails when the service didn't take it. */
+  send(event: CrashEvent): Promise<void>
+}
+
+export interface PeriodicWork {
+  /** A new registration takes the place of an older one with this name, and goes on in its time. */
+  uniqueName: string
+  taskName: string
+  frequencySeconds: number
+  /** Waits for one while there is none. */
+  needsNetwork: boolean
+}
+
+/** Runs tasks in a worker of their own, time and again while the program runs, and after a restart too. */
+export interface BackgroundWorkService {
+  registerPeriodicWork(work: PeriodicWork): Promise<void>
+  cancelUniqueWork(uniqueName: string): Promise<void>
+}
+
+export interface MediaRequest {
+  /** Chosen by the player: later calls name the stream by it. */
+  id: string
+  address: string
+  headers: Readonly<Record<string, string>>
+  /** MIME types of codecs that this browser decodes and others don't. */
+  decodes: readonly string[]
+  /** How much of the stream the player wants to have in advance. */
+  bufferSeconds: number
+}
+
+export interface MediaTrack {
+  id: string
+  kind: 'video' | 'audio' | 'subtitle'
+  mime: string
+  title: string | null
+  language: string | null
+  /** Bits per second. */
+  bitrate: number | null
+}
+
+/** Why a stream can't be played, by the words that the player's error kinds are made of. */
+export type MediaFailureKind = 'auth' | 'concurrent' | 'gone' | 'refused' | 'network' | 'codec' | 'decode'
+
+export interface MediaFailure {
+  kind: MediaFailureKind
+  message: string
+  httpStatus: number | null
+}
+
+export type MediaEvent =
+  /** To be played from now on, from `port` of this host. The zero of its clock lies at `startSeconds` of the film. */
+  | {
+      type: 'source'
+      form: 'transportStream' | 'hls' | 'file'
+      port: number
+      path: string
+      startSeconds: number
+      /** None for live streams, and where the player finds out by itself. */
+      durationSeconds: number | null
+      audio: string | null
+      subtitle: string | null
+    }
+  | { type: 'tracks'; tracks: MediaTrack[] }
+  /** This machine can't decode the track; the rest plays. */
+  | { type: 'trackDropped'; kind: 'video' | 'audio'; mime: string }
+  | { type: 'subtitle'; fromSeconds: number; toSeconds: number; text: string }
+  /** The provider has sent everything. */
+  | { type: 'ended' }
+  | { type: 'failed'; failure: MediaFailure }
+
+export interface MediaChange {
+  audio?: string
+  /** None switches them off. */
+  subtitle?: string | null
+  /** A place in a film. A live stream goes on where the player is. */
+  atSeconds: number
+}
+
+/** Fetches streams from providers for the players, and makes playable what the browser can't decode. */
+export interface MediaService {
+  /** Opens a stream and tells about it until the signal aborts. */
+  open(request: MediaRequest, tell: (event: MediaEvent) => void, signal: AbortSignal): Promise<void>
+  /** What is to be played then comes as a new `source`. */
+  change(id: string, change: MediaChange): Promise<void>
+  /** How far a player is in its present source: it gets no more than it needs soon. */
+  reportPlayed(id: string, seconds: number): Promise<void>
+}
+
 export interface Platform {
   preferences: PreferencesService
   device: DeviceService
@@ -93,4 +195,7 @@ export interface Platform {
   networkHealth: NetworkHealthService
   hostLookup: HostLookupService
   images: ImagesService
+  crashReports: CrashReportsService
+  backgroundWork: BackgroundWorkService
+  media: MediaService
 }

@@ -1,11 +1,93 @@
+import type { Container } from '../../core/state/container.ts'
 import { ChannelsPage } from '../../features/live/presentation/channels_page.tsx'
-import { Navigator } from './navigator.ts'
+import { HomePage } from '../plain_pages/home_page.tsx'
+import { PlainPage } from '../plain_pages/plain_page.tsx'
+import { HomeShell } from '../shell/home_shell.tsx'
+import { SplashPage, startupStatus } from '../start/splash_screen.tsx'
+import { StartGate } from '../start/start_gate.tsx'
+import { Navigator, type Route } from './navigator.ts'
+import {
+  guideChannelId,
+  movieDetailRef,
+  playerRouteArgs,
+  searchArgs,
+  seriesDetailRef,
+  settingsSection,
+} from './route_args.ts'
+import { RouteNotFoundScreen } from './route_not_found_screen.tsx'
 
-export function createAppRouter(): Navigator {
+/**
+ * Every location of the program; the first that fits wins. A `PlainPage` stands where a screen is still to be built:
+ * `args` is what that screen gets.
+ */
+export const appRoutes: readonly Route[] = [
+  { path: '/', transition: 'gate', build: () => <StartGate /> },
+  { path: '/onboarding', transition: 'gate', build: () => <StartGate /> },
+  { path: '/splash', transition: 'gate', build: ({ query }) => <SplashPage next={query.get('next')} /> },
+  { path: '/home', transition: 'gate', build: () => <HomePage /> },
+  { path: '/catchup', transition: 'standard', build: () => <PlainPage name="catchup" /> },
+  { path: '/playlists', transition: 'standard', build: () => <PlainPage name="playlists" /> },
+  {
+    path: '/settings',
+    transition: 'standard',
+    build: (match) => <PlainPage name="settings" args={settingsSection(match)} />,
+  },
+  {
+    path: '/settings/hidden-categories',
+    transition: 'standard',
+    build: () => <PlainPage name="hiddenCategories" />,
+  },
+  { path: '/favorites', transition: 'standard', build: () => <PlainPage name="favorites" /> },
+  { path: '/recents', transition: 'standard', build: () => <PlainPage name="recents" /> },
+  { path: '/recordings', transition: 'standard', build: () => <PlainPage name="recordings" /> },
+  { path: '/search', transition: 'standard', build: (match) => <PlainPage name="search" args={searchArgs(match)} /> },
+  // Once these build the player, set `isPlayerBuilt` in start_gate.tsx.
+  ...[
+    '/player/recording/:recordingId(\\d+)',
+    '/player/:playlistId(\\d+)/:channelId(\\d+)',
+    '/player/vod/:playlistId(\\d+)/:movieId(\\d+)',
+    '/player/:playlistId(\\d+)/episode/:episodeId(\\d+)',
+  ].map((path): Route => ({
+    path,
+    transition: 'player',
+    build: (match) => <PlainPage name="player" args={playerRouteArgs(match)} />,
+  })),
+  {
+    path: '/vod/:movieId',
+    transition: 'standard',
+    build: (match) => <PlainPage name="movie" args={{ ...movieDetailRef(match), extra: match.extra }} />,
+  },
+  {
+    path: '/series/:playlistId/:seriesId',
+    transition: 'standard',
+    build: (match) => <PlainPage name="oneSeries" args={seriesDetailRef(match)} />,
+  },
+  {
+    path: '/epg-grid',
+    transition: 'standard',
+    build: (match) => <PlainPage name="guide" args={guideChannelId(match)} />,
+  },
+  { path: '/live', branch: 0, transition: 'standard', build: () => <ChannelsPage /> },
+  { path: '/vod', branch: 1, transition: 'standard', build: () => <PlainPage name="movies" /> },
+  { path: '/series', branch: 2, transition: 'standard', build: () => <PlainPage name="series" /> },
+]
+
+/** Locations outside the start wait on the splash until the program has started. */
+export function redirectForStartup(location: string, isStarted: boolean): string | null {
+  const [path] = location.split('?', 1)
+  if (isStarted || path === '/' || path === '/splash' || path === '/onboarding') return null
+  return `/splash?next=${encodeURIComponent(location)}`
+}
+
+export function createAppRouter(container: Container): Navigator {
   const navigator = new Navigator({
-    routes: [{ path: '/*', build: () => <ChannelsPage />, transition: 'gate' }],
-    buildShell: () => null,
-    notFound: () => null,
+    routes: appRoutes,
+    buildShell: () => <HomeShell />,
+    notFound: () => <RouteNotFoundScreen />,
+    redirect: (location) => redirectForStartup(location, container.read(startupStatus) !== null),
+    home: '/home',
+    // The start gate shows the home hub, too.
+    isHome: (location) => location === '/home' || location === '/',
   })
   navigator.go(location.pathname + location.search)
   return navigator

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 
 /**
  * Where the user is: a stack of pages and popups. Covered pages stay alive. A page that was pushed answers whoever
- * pushed it when it closes. The shell is one page that holds a stack for each of its branches.
+ * pushed it when it closes. The shell is one page that holds a stack for each of its branches; there is only one.
  */
 export type Transition = 'standard' | 'player' | 'gate' | 'none'
 
@@ -11,7 +11,7 @@ export interface Route {
   readonly path: string
   readonly build: (match: RouteMatch) => ReactNode
   readonly transition: Transition
-  /** Its place in the shell. */
+  /** Its place in the shell. The first route of a branch is where the branch starts. */
   readonly branch?: number
 }
 
@@ -36,18 +36,19 @@ export interface Entry {
   readonly answer: (result: unknown) => void
   /** Asked before Back closes the entry, the newest first; true means that it was used for something else. */
   readonly backHandlers: (() => boolean)[]
-  readonly shell: Shell | null
+  /** Only the shell's page has it. Each change replaces the state. */
+  readonly shell: { state: ShellState } | null
 }
 
-export interface Shell {
-  branch: number
-  readonly branches: (Entry[] | null)[]
+export interface ShellState {
+  /** The one that is shown. */
+  readonly branch: number
+  /** Their stacks; empty until the user has been there. */
+  readonly branches: readonly (readonly Entry[])[]
 }
 
 export interface NavigatorState {
   readonly stack: readonly Entry[]
-  /** Raised by each change, also of a branch. */
-  readonly version: number
 }
 
 export interface NavigatorOptions {
@@ -57,10 +58,14 @@ export interface NavigatorOptions {
   notFound: () => ReactNode
   /** May send a location elsewhere, for example while the program still starts. */
   redirect?: (location: string) => string | null
+  /** Where Back leads when there is nothing to go back to. */
+  home?: string
+  /** From here Back leads nowhere. */
+  isHome?: (location: string) => boolean
 }
 
 export class Navigator {
-  state: NavigatorState = { stack: [], version: 0 }
+  state: NavigatorState = { stack: [] }
   readonly #options: NavigatorOptions
   readonly #patterns: { route: Route; pattern: URLPattern }[]
   readonly #listeners = new Set<() => void>()
@@ -78,9 +83,8 @@ export class Navigator {
 
   /** The location of the page in front. */
   get location(): string {
-    const entry = this.state.stack.findLast(({ location }) => location !== null)
-    const branch = entry?.shell?.branches[entry.shell.branch]
-    return branch?.at(-1)?.location ?? entry?.location ?? '/'
+    const page = this.state.stack.findLast(({ location }) => location !== null)
+    return shownBranch(page)?.at(-1)!.location ?? page?.location ?? '/'
   }
 
   get top(): Entry | undefined {
@@ -89,22 +93,39 @@ export class Navigator {
 
   /** Replaces everything by this location; the shell's branches keep their state while the shell stays. */
   go(location: string) {
-    const wanted = this.#options.redirect?.(location) ?? location
-    const { route, match } = this.#match(wanted)
+    const found = this.#find(location)
+    const { branch } = found
     const old = this.state.stack
     const shell = old.find((entry) => entry.shell)
-    if (route?.branch !== undefined && shell) {
-      this.#enterBranch(shell.shell!, route.branch, wanted)
+    if (branch !== undefined && shell) {
+      const root = shell.shell!.state.branches[branch]![0]
+      // The same place again keeps its state.
+      showBranch(shell, branch, [root?.location === found.match.location ? root : this.#page(found)])
       this.#change([shell])
-    } else this.#change([this.#entryFor(wanted, route, match)])
+    } else if (old.length === 1 && old[0]!.location === found.match.location) return
+    else this.#change([this.#pageOrShell(found)])
     for (const entry of old) if (!this.state.stack.includes(entry)) entry.answer(undefined)
   }
 
-  /** Puts a page on top. The promise ends with what the page is popped with, when it closes. */
+  /**
+   * Puts a page on top. The promise ends with what the page is popped with, when it closes. Pages of the shell go onto
+   * their branch: if the shell is covered, it comes to the front again.
+   */
   push<Result = unknown>(location: string, extra?: unknown): Promise<Result | undefined> {
-    const wanted = this.#options.redirect?.(location) ?? location
-    const { route, match } = this.#match(wanted, extra)
-    return this.#push((answer) => this.#entryFor(wanted, route, match, answer))
+    const found = this.#find(location, extra)
+    const { branch } = found
+    const shell = this.state.stack.find((entry) => entry.shell)
+    return new Promise((resolve) => {
+      const answer = resolve as (result: unknown) => void
+      if (branch === undefined || !shell) return this.#change([...this.state.stack, this.#pageOrShell(found, answer)])
+      const above = this.state.stack[this.state.stack.indexOf(shell) + 1]
+      if (above) this.close(above)
+      const pages = shell.shell!.state.branches[branch]!
+      const isThere = pages.at(-1)?.location === found.match.location
+      showBranch(shell, branch, isThere ? pages : [...pages, this.#page(found, answer)])
+      this.#change(this.state.stack)
+      if (isThere) answer(undefined)
+    })
   }
 
   /** The same, for callers that want no answer. */
@@ -115,123 +136,122 @@ export class Navigator {
 
   /** Puts a sheet or dialog on top; the page below stays in view. */
   showPopup<Result>(popup: PopupKind, build: () => ReactNode): Promise<Result | undefined> {
-    return this.#push((answer) => this.#entry({ location: null, transition: 'none', popup, build, answer }))
+    return new Promise((resolve) => {
+      const answer = resolve as (result: unknown) => void
+      this.#change([...this.state.stack, this.#entry({ location: null, transition: 'none', popup, build, answer })])
+    })
   }
 
+  /** Shows another branch of the shell, as the user has left it. */
   switchBranch(branch: number) {
-    const shell = this.state.stack.findLast((entry) => entry.shell)?.shell
-    const root = this.#options.routes.find((route) => route.branch === branch)
-    if (!shell || !root) return
-    if (!shell.branches[branch]) this.#enterBranch(shell, branch, root.path)
-    shell.branch = branch
+    const shell = this.state.stack.findLast((entry) => entry.shell)
+    if (!shell) return
+    const pages = shell.shell!.state.branches[branch]!
+    const start = this.#options.routes.find((route) => route.branch === branch)!
+    showBranch(shell, branch, pages.length > 0 ? pages : [this.#page(this.#find(start.path))])
     this.#change(this.state.stack)
   }
 
   get canPop(): boolean {
-    return this.state.stack.length > 1
+    return this.state.stack.length > 1 || (shownBranch(this.top)?.length ?? 0) > 1
   }
 
   pop(result?: unknown) {
-    const top = this.top
-    if (top && this.canPop) this.#remove(top, result)
+    const pages = shownBranch(this.top)
+    const entry = pages && pages.length > 1 ? pages.at(-1) : this.top
+    if (entry) this.close(entry, result)
   }
 
-  /** Closes this entry, wherever it stands, and what lies on it. */
+  /** Closes this entry, wherever it stands, and what lies on it. The first page stays. */
   close(entry: Entry, result?: unknown) {
-    const at = this.state.stack.indexOf(entry)
+    const { stack } = this.state
+    const shell = stack.find((one) => one.shell?.state.branches.some((pages) => pages.includes(entry)))?.shell
+    const pages = shell ? shell.state.branches.find((one) => one.includes(entry))! : stack
+    const at = pages.indexOf(entry)
     if (at < 1) return
-    for (const above of this.state.stack.slice(at + 1).reverse()) this.#remove(above, undefined)
-    this.#remove(entry, result)
+    const rest = pages.slice(0, at)
+    if (shell) {
+      const { branch, branches } = shell.state
+      shell.state = { branch, branches: branches.map((one) => (one === pages ? rest : one)) }
+    }
+    this.#change(shell ? stack : rest)
+    for (const above of pages.slice(at + 1).reverse()) above.answer(undefined)
+    entry.answer(result)
   }
 
-  /** The remote's Back. False when there is nothing left to go back to. */
+  /** The remote's Back, and the browser's. False when there is nothing left to go back to. */
   back(): boolean {
-    const top = this.top
-    if (top?.backHandlers.findLast((handler) => handler())) return true
-    if (!this.canPop) return false
-    this.pop()
+    // The shell is asked before its pages: an open side rail closes first.
+    for (const entry of [this.top, shownBranch(this.top)?.at(-1)])
+      if (entry?.backHandlers.findLast((handler) => handler())) return true
+    if (!this.canPop && (this.#options.home === undefined || this.#options.isHome?.(this.location))) return false
+    this.popOrGoHome()
     return true
   }
 
   popOrGoHome() {
     if (this.canPop) this.pop()
-    else this.go('/home')
+    else this.go(this.#options.home ?? '/')
   }
 
-  #push<Result>(make: (answer: (result: unknown) => void) => Entry): Promise<Result | undefined> {
-    return new Promise((resolve) => {
-      this.#change([...this.state.stack, make(resolve as (result: unknown) => void)])
+  #find(location: string, extra?: unknown): Found {
+    const wanted = this.#options.redirect?.(location) ?? location
+    const { pathname, searchParams: query } = new URL(`http://page${wanted}`)
+    for (const { route, pattern } of this.#patterns) {
+      const params = pattern.exec({ pathname })?.pathname.groups
+      if (params) return { route, branch: route.branch, match: { location: wanted, params, query, extra } }
+    }
+    return { route: null, branch: undefined, match: { location: wanted, params: {}, query, extra } }
+  }
+
+  #page({ route, match }: Found, answer?: Entry['answer']): Entry {
+    return this.#entry({
+      location: match.location,
+      transition: route?.transition ?? 'standard',
+      popup: null,
+      build: route ? () => route.build(match) : this.#options.notFound,
+      answer,
     })
   }
 
-  #remove(entry: Entry, result: unknown) {
-    this.#change(this.state.stack.filter((other) => other !== entry))
-    entry.answer(result)
-  }
-
-  #enterBranch(shell: Shell, branch: number, location: string) {
-    shell.branch = branch
-    const root = shell.branches[branch]?.[0]
-    // The same place again keeps its state.
-    if (root?.location === location) shell.branches[branch] = [root]
-    else {
-      const { route, match } = this.#match(location)
-      shell.branches[branch] = [
-        this.#entry({ location, transition: 'none', popup: null, build: () => route!.build(match) }),
-      ]
-    }
-  }
-
-  #entryFor(location: string, route: Route | null, match: RouteMatch, answer?: (result: unknown) => void): Entry {
-    if (!route)
-      return this.#entry({ location, transition: 'standard', popup: null, build: this.#options.notFound, answer })
-    if (route.branch === undefined)
-      return this.#entry({
-        location,
-        transition: route.transition,
-        popup: null,
-        build: () => route.build(match),
-        answer,
-      })
-    const shell: Shell = { branch: route.branch, branches: [] }
-    this.#enterBranch(shell, route.branch, location)
+  /** A page of the shell comes with the shell around it. */
+  #pageOrShell(found: Found, answer?: Entry['answer']): Entry {
+    const { branch } = found
+    if (branch === undefined) return this.#page(found, answer)
+    const branches = this.#options.routes.flatMap((route) => (route.branch === undefined ? [] : [route.branch]))
+    const empty = Array.from({ length: Math.max(...branches) + 1 }, () => [])
     return this.#entry({
-      location,
+      location: found.match.location,
       transition: 'gate',
       popup: null,
       build: this.#options.buildShell,
       answer,
-      shell,
+      shell: { state: { branch, branches: empty.with(branch, [this.#page(found)] as never) } },
     })
   }
 
-  #entry(fields: {
-    location: string | null
-    transition: Transition
-    popup: PopupKind | null
-    build: () => ReactNode
-    answer?: (result: unknown) => void
-    shell?: Shell
-  }): Entry {
-    return { id: ++this.#lastId, backHandlers: [], answer: () => {}, shell: null, ...dropUndefined(fields) }
-  }
-
-  #match(location: string, extra?: unknown): { route: Route | null; match: RouteMatch } {
-    const address = new URL(location, 'http://page')
-    for (const { route, pattern } of this.#patterns) {
-      const result = pattern.exec({ pathname: address.pathname })
-      if (result)
-        return { route, match: { location, params: result.pathname.groups, query: address.searchParams, extra } }
-    }
-    return { route: null, match: { location, params: {}, query: address.searchParams, extra } }
+  #entry({
+    answer = () => {},
+    shell = null,
+    ...fields
+  }: Pick<Entry, 'location' | 'transition' | 'popup' | 'build'> & Partial<Pick<Entry, 'answer' | 'shell'>>): Entry {
+    return { id: ++this.#lastId, backHandlers: [], answer, shell, ...fields }
   }
 
   #change(stack: readonly Entry[]) {
-    this.state = { stack, version: this.state.version + 1 }
+    this.state = { stack }
     for (const listener of this.#listeners) listener()
   }
 }
 
-function dropUndefined<T extends object>(fields: T): T {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T
+interface Found {
+  route: Route | null
+  branch: number | undefined
+  match: RouteMatch
+}
+
+const shownBranch = (entry: Entry | undefined) => entry?.shell?.state.branches[entry.shell.state.branch]
+
+function showBranch({ shell }: Entry, branch: number, pages: readonly Entry[]) {
+  shell!.state = { branch, branches: shell!.state.branches.with(branch, pages) }
 }

@@ -1,7 +1,20 @@
-import { Activity, createContext, use, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  Activity,
+  createContext,
+  memo,
+  use,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { FocusScope } from '../../ui/focus/react.tsx'
+import { OnScreenKeyboard } from '../../ui/keyboard/on_screen_keyboard.tsx'
 import { reducedMotion } from '../../ui/motion/motion.ts'
-import type { Entry, Navigator, Transition } from './navigator.ts'
+import { SnackBarHost } from '../../ui/popups/snack_bar.tsx'
+import type { Entry, Navigator, ShellState, Transition } from './navigator.ts'
 import styles from './navigator_view.module.css'
 import { transitionOf } from './transitions.ts'
 
@@ -44,10 +57,37 @@ export function useBackHandler(handler: () => boolean) {
   }, [entry])
 }
 
-/** Draws the stack: the page in front, popups above it, and what is just leaving. */
 export function NavigatorView({ navigator }: { navigator: Navigator }) {
   const { stack } = useSyncExternalStore(navigator.listen, () => navigator.state)
+  return (
+    <NavigatorContext value={navigator}>
+      <PageStack stack={stack} isCurrent isShown />
+      <SnackBarHost />
+      <OnScreenKeyboard />
+    </NavigatorContext>
+  )
+}
+
+/** For the shell: which branch is shown, and the pages of each. */
+export function useShellState(): ShellState {
+  const navigator = useNavigator()
+  const { shell } = usePage().entry
+  return useSyncExternalStore(navigator.listen, () => shell!.state)
+}
+
+/** Draws a stack: the page in front, popups above it, and what is just leaving. */
+export function PageStack({
+  stack,
+  isCurrent,
+  isShown,
+}: {
+  stack: readonly Entry[]
+  /** Nothing lies on top of all of it. */
+  isCurrent: boolean
+  isShown: boolean
+}) {
   const [leaving, setLeaving] = useState<readonly Entry[]>([])
+  const [first] = useState(stack)
   const [shown, setShown] = useState(stack)
   if (shown !== stack) {
     // What was in front leaves with its transition; what lay hidden is simply gone.
@@ -57,23 +97,21 @@ export function NavigatorView({ navigator }: { navigator: Navigator }) {
     setLeaving([...leaving, ...visible])
   }
   const frontPage = stack.findLastIndex((entry) => entry.popup === null)
-  return (
-    <NavigatorContext value={navigator}>
-      {[...stack, ...leaving.filter((entry) => !stack.includes(entry))].map((entry) => {
-        const index = stack.indexOf(entry)
-        return (
-          <EntryView
-            key={entry.id}
-            entry={entry}
-            place={index < 0 ? 'leaving' : index < frontPage ? 'covered' : index === stack.length - 1 ? 'top' : 'below'}
-            coveredBy={stack[frontPage]!.transition}
-            isFirst={index === 0 && stack.length === 1}
-            onLeft={() => setLeaving((entries) => entries.filter((other) => other !== entry))}
-          />
-        )
-      })}
-    </NavigatorContext>
-  )
+  return [...stack, ...leaving.filter((entry) => !stack.includes(entry))].map((entry) => {
+    const index = stack.indexOf(entry)
+    const isTop = index === stack.length - 1
+    return (
+      <EntryView
+        key={entry.id}
+        entry={entry}
+        place={index < 0 ? 'leaving' : index < frontPage ? 'covered' : isTop && isCurrent ? 'top' : 'below'}
+        coveredBy={stack[frontPage]!.transition}
+        isFirst={first.includes(entry)}
+        isShown={isShown}
+        onLeft={() => setLeaving((entries) => entries.filter((other) => other !== entry))}
+      />
+    )
+  })
 }
 
 /** `below`: in view behind a popup. */
@@ -84,12 +122,14 @@ function EntryView({
   place,
   coveredBy,
   isFirst,
+  isShown,
   onLeft,
 }: {
   entry: Entry
   place: Place
   coveredBy: Transition
   isFirst: boolean
+  isShown: boolean
   onLeft: () => void
 }) {
   const element = useRef<HTMLDivElement>(null)
@@ -124,6 +164,9 @@ function EntryView({
   }, [place])
 
   const hidden = place === 'covered' && settledCover
+  const isCurrent = place === 'top'
+  const tickersEnabled = isShown && (isCurrent || place === 'below')
+  const page = useMemo(() => ({ entry, isCurrent, tickersEnabled }), [entry, isCurrent, tickersEnabled])
   return (
     <div
       ref={element}
@@ -132,14 +175,16 @@ function EntryView({
       data-place={place}
     >
       <Activity mode={hidden ? 'hidden' : 'visible'}>
-        <PageContext
-          value={{ entry, isCurrent: place === 'top', tickersEnabled: place === 'top' || place === 'below' }}
-        >
-          <FocusScope label={entry.location ?? 'popup'} active={place === 'top'} className={styles.scope}>
-            {entry.build()}
+        <PageContext value={page}>
+          {/* The shell holds scopes of its own: its branches and its side rail. */}
+          <FocusScope label={entry.location ?? 'popup'} active={isCurrent && !entry.shell} className={styles.scope}>
+            <Content entry={entry} />
           </FocusScope>
         </PageContext>
       </Activity>
     </div>
   )
 }
+
+/** Built once: a page doesn't render again because something happens around it. */
+const Content = memo(({ entry }: { entry: Entry }) => entry.build())

@@ -21,6 +21,8 @@ export type WorkerDatabase = AppDatabase & {
    * for this transaction to end. Never wait for the network inside; everybody else's writes wait meanwhile.
    */
   transaction<T>(action: (db: DatabaseTransaction) => Promise<T> | T): Promise<T>
+  /** For after a bulk write; see `Writer`. */
+  checkpoint(): Promise<void>
   close(): void
 }
 
@@ -31,6 +33,8 @@ export async function openWorkerDatabase(
   changes: Remote<TableChangesService>,
 ): Promise<WorkerDatabase> {
   const writer = new Writer(await openConnection(path, 'write'), place, changes)
+  // Bulk writes change the same pages of an index again and again: by default each batch would bring them all home.
+  writer.connection.exec('PRAGMA wal_autocheckpoint = 4000')
   const reading = await openConnection(path, 'read')
   const writeObjects = new AccessObjects(writer.connection)
   const readObjects = new AccessObjects(reading)
@@ -69,6 +73,8 @@ export async function openWorkerDatabase(
             writer.transaction(() =>
               action(Object.assign(Object.create(writeObjects), { connection: writer.connection })),
             )
+        case 'checkpoint':
+          return () => writer.checkpoint()
         case 'close':
           return () => {
             closing.abort()

@@ -8,18 +8,21 @@ import { httpTransport } from './http_transport.ts'
 import { openWorkerDatabase } from './local_database.ts'
 import { parentWire, portWire } from './port_wire.ts'
 
-/** Starts a worker thread of the program and serves what `makeServices` gives to every page that connects. */
-export function serveWorker(makeServices: (runtime: WorkerRuntime) => Promise<Services> | Services) {
+/** In a worker thread that the host has started: connects it to the host and to the database. */
+export async function startRuntime(): Promise<WorkerRuntime> {
   configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
   const platform = new Peer(parentWire()).services<Platform>()
-  const started = (async () => {
-    const { path } = workerData as { path: string }
-    const [database, settings] = await Promise.all([
-      openWorkerDatabase(path, platform.writePlace, platform.tableChanges),
-      SettingsStore.load(platform.preferences),
-    ])
-    return makeServices({ platform, database, settings, http: httpTransport })
-  })()
+  const { path } = workerData as { path: string }
+  const [database, settings] = await Promise.all([
+    openWorkerDatabase(path, platform.writePlace, platform.tableChanges),
+    SettingsStore.load(platform.preferences),
+  ])
+  return { platform, database, settings, http: httpTransport }
+}
+
+/** Starts a worker thread of the program and serves what `makeServices` gives to every page that connects. */
+export function serveWorker(makeServices: (runtime: WorkerRuntime) => Promise<Services> | Services) {
+  const started = startRuntime().then(makeServices)
   // Calls that come earlier wait in their port.
   parentPort!.on('message', (message: unknown) => {
     if (typeof message === 'string') return

@@ -17,20 +17,33 @@ export class Writer {
   }
 
   /** Runs the action in one transaction. Others wait meanwhile: no network call belongs inside. */
-  async transaction<T>(action: () => Promise<T> | T): Promise<T> {
+  transaction<T>(action: () => Promise<T> | T): Promise<T> {
+    return this.#inTurn(async () => {
+      try {
+        this.connection.begin()
+        const result = await action()
+        this.connection.commit()
+        return result
+      } catch (error) {
+        this.connection.rollback()
+        throw error
+      }
+    })
+  }
+
+  /** Brings the write-ahead log back to nothing: a bulk write makes it long, and it would stay so. */
+  checkpoint(): Promise<void> {
+    return this.#inTurn(() => this.connection.exec('PRAGMA wal_checkpoint(TRUNCATE)'))
+  }
+
+  async #inTurn<T>(action: () => Promise<T> | T): Promise<T> {
     const release = new AbortController()
     const placeGiven = Promise.withResolvers<void>()
     const held = this.#place.hold(placeGiven.resolve, release.signal)
     held.catch(placeGiven.reject)
     await placeGiven.promise
     try {
-      this.connection.begin()
-      const result = await action()
-      this.connection.commit()
-      return result
-    } catch (error) {
-      this.connection.rollback()
-      throw error
+      return await action()
     } finally {
       release.abort()
     }

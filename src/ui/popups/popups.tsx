@@ -1,24 +1,34 @@
-import { useCallback, type ReactNode } from 'react'
-import type { Navigator, PopupKind } from '../../app/router/navigator.ts'
+import { useCallback, useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
+import type { Navigator } from '../../app/router/navigator.ts'
 import { useNavigator, usePage } from '../../app/router/navigator_view.tsx'
+import { isNarrowLandscape, isTvLayout } from '../../core/device/layout.ts'
+import { useWatch } from '../../core/state/react.tsx'
+import { keyboardInset } from '../keyboard/keyboard_state.ts'
+import { useLayout } from '../theme/screen.ts'
+import { useDrag } from './drag.ts'
 import styles from './popups.module.css'
+
+export interface SheetOptions {
+  /** `transparent` for content that brings its own surface. */
+  background?: string
+  fullHeight?: boolean
+  /** Its height as parts of the screen's; a finger drags it between them, and closes it below the least. */
+  height?: { initial: number; min: number; max: number }
+}
+
+/** What most tall sheets use for `height`. */
+export const tallSheet = { initial: 0.85, min: 0.5, max: 0.95 }
 
 /**
  * Opens a sheet from the bottom edge. Ends with what its content gives to `useClosePopup`, or with nothing when the
- * user goes back or taps beside it. The focus returns to where it was.
+ * user goes back, taps beside it or drags it away. The focus returns to where it was.
  */
 export function showAppBottomSheet<Result>(
   navigator: Navigator,
   content: () => ReactNode,
-  { fullHeight = false, background }: { fullHeight?: boolean; background?: string } = {},
+  options: SheetOptions = {},
 ): Promise<Result | undefined> {
-  return navigator.showPopup<Result>('sheet', () => (
-    <Popup kind="sheet">
-      <div className={styles.sheet} data-full-height={fullHeight || undefined} style={{ background }}>
-        {content()}
-      </div>
-    </Popup>
-  ))
+  return navigator.showPopup<Result>('sheet', () => <Sheet {...options}>{content()}</Sheet>)
 }
 
 /** Opens something in the middle of the screen, for questions and short forms. */
@@ -37,12 +47,84 @@ export function useClosePopup<Result>(): (result?: Result) => void {
   return useCallback((result) => navigator.close(entry, result), [navigator, entry])
 }
 
-function Popup({ kind, children }: { kind: PopupKind; children: ReactNode }) {
+/** The popup stays clear of the on-screen keyboard. */
+function Popup({ kind, children }: { kind: 'sheet' | 'dialog'; children: ReactNode }) {
   const close = useClosePopup()
+  const inset = useWatch(keyboardInset)
+  const frame = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const heading = frame.current!.querySelector('h1, h2')
+    frame.current!.ariaLabelledByElements = heading ? [heading] : null
+  }, [])
   return (
-    <div className={styles.frame} data-kind={kind} role="dialog" aria-modal="true">
+    <div
+      ref={frame}
+      className={styles.frame}
+      data-kind={kind}
+      role="dialog"
+      aria-modal="true"
+      style={{ '--keyboard-inset': `${inset}px` } as CSSProperties}
+    >
       <div className={styles.barrier} onClick={() => close()} />
       {children}
     </div>
   )
+}
+
+function Sheet({ background, fullHeight = false, height, children }: SheetOptions & { children: ReactNode }) {
+  const close = useClosePopup()
+  const isTouch = !useLayout(isTvLayout)
+  const isLow = useLayout(isNarrowLandscape)
+  const element = useRef<HTMLDivElement>(null)
+  const startHeight = useRef(0)
+  const fillsScreen = fullHeight || (height !== undefined && isLow)
+  const isResized = height !== undefined && !fillsScreen
+
+  const drag = useDrag({
+    axis: 'y',
+    mayStart(target) {
+      startHeight.current = element.current!.offsetHeight
+      return isTouch && !isInScroller(target, element.current!)
+    },
+    move(way) {
+      const { style } = element.current!
+      style.transition = 'none'
+      if (isResized) style.blockSize = `${startHeight.current - way}px`
+      else style.translate = `0 ${Math.max(0, way)}px`
+    },
+    end(way, speed) {
+      const { style, parentElement } = element.current!
+      style.transition = ''
+      const left = (startHeight.current - way) / parentElement!.offsetHeight
+      if (speed > 0.6 || (isResized ? left < height.min : way > startHeight.current / 3)) return close()
+      if (isResized) style.blockSize = `${Math.min(left, height.max) * 100}%`
+      else style.translate = ''
+    },
+  })
+  return (
+    <Popup kind="sheet">
+      <div
+        ref={element}
+        className={styles.sheet}
+        data-full-height={fillsScreen || undefined}
+        data-bare={background === 'transparent' || undefined}
+        style={
+          {
+            background,
+            ...(isResized && { blockSize: `${height.initial * 100}%`, '--max-height': `${height.max * 100}%` }),
+          } as CSSProperties
+        }
+        {...drag}
+      >
+        {isTouch && background !== 'transparent' && <div className={styles.grip} />}
+        {children}
+      </div>
+    </Popup>
+  )
+}
+
+function isInScroller(target: Element, sheet: Element): boolean {
+  for (let element: Element | null = target; element && element !== sheet; element = element.parentElement)
+    if (element.scrollHeight > element.clientHeight && getComputedStyle(element).overflowY !== 'visible') return true
+  return false
 }

@@ -1,0 +1,65 @@
+import {
+  buildCrashEvent,
+  CrashReportSelfTest,
+  type CrashBuildInfo,
+  type CrashLevel,
+  type CrashMechanism,
+} from '../core/errors/crash_event.ts'
+import { AppLogger } from '../core/log/logger.ts'
+import { crashReportingOptInSetting } from '../core/settings/app_settings.ts'
+import { provider, state, type Container } from '../core/state/container.ts'
+import { platform } from './platform_state.ts'
+
+/** None until reporting has started, which takes a yes that was given before this start. */
+const crashReporter = state<{ readonly build: CrashBuildInfo; eventsSent: number } | null>('crashReporter', null)
+
+/** Reports are being sent. A no in the settings ends that at once. */
+export const crashReportingActive = provider(
+  'crashReportingActive',
+  (ref) => ref.watch(crashReporter) !== null && ref.watch(crashReportingOptInSetting),
+)
+
+const mostEventsPerRun = 20
+
+export async function startCrashReportingIfAllowed(c: Container) {
+  if (!c.read(crashReportingOptInSetting)) return AppLogger.info('crash reports: not allowed — not started')
+  if (!(await c.read(platform).crashReports.hasAddress()))
+    return AppLogger.info('crash reports: this build has no address — not started')
+  c.set(crashReporter, { build: await collectCrashBuildInfo(c), eventsSent: 0 })
+  AppLogger.info('crash reports: started')
+}
+
+/** Sends the error if the user allows it. Nobody waits for it, and it never fails. */
+export function reportCrash(c: Container, error: unknown, mechanism: CrashMechanism, level: CrashLevel) {
+  sendReport(c, error, mechanism, level).catch(() => {}) // a report about a lost report would be lost, too
+}
+
+/** True when a test report has arrived. */
+export async function testCrashReports(c: Container): Promise<boolean> {
+  try {
+    return await sendReport(c, new CrashReportSelfTest(), 'selfTest', 'error')
+  } catch (error) {
+    AppLogger.warn('crash reports: the test report did not arrive', error)
+    return false
+  }
+}
+
+async function sendReport(c: Container, error: unknown, mechanism: CrashMechanism, level: CrashLevel) {
+  const reporter = c.read(crashReporter)
+  if (!reporter || !c.read(crashReportingActive) || reporter.eventsSent >= mostEventsPerRun) return false
+  reporter.eventsSent++
+  await c.read(platform).crashReports.send(buildCrashEvent(error, { mechanism, level, build: reporter.build }))
+  return true
+}
+
+async function collectCrashBuildInfo(c: Container): Promise<CrashBuildInfo> {
+  const { device } = c.read(platform)
+  const [info, os] = await Promise.allSettled([device.packageInfo(), device.operatingSystem()])
+  const name = 'com.qorvane.app'
+  return {
+    ...(info.status === 'fulfilled'
+      ? { release: `${name}@${info.value.version}+${info.value.buildNumber}`, dist: info.value.buildNumber }
+      : { release: name, dist: '0' }),
+    os: os.status === 'fulfilled' ? os.value : null,
+  }
+}

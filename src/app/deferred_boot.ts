@@ -1,0 +1,46 @@
+import { AppLogger } from '../core/log/logger.ts'
+import { epgRefreshIntervalSetting } from '../core/settings/app_settings.ts'
+import type { Container } from '../core/state/container.ts'
+import { applyEpgRefreshInterval } from '../features/epg/application/epg_workmanager.ts'
+import type { BootTimeline } from './boot_timeline.ts'
+import { startCrashReportingIfAllowed } from './crash_reports.ts'
+import { catalogue, platform } from './platform_state.ts'
+
+export interface BootStep {
+  readonly label: string
+  readonly run: () => Promise<unknown>
+}
+
+/** What may be slow or fail, and so waits until the first screen is there. */
+export const deferredBootSteps = (c: Container): readonly BootStep[] => [
+  { label: 'sentry init', run: () => startCrashReportingIfAllowed(c) },
+  {
+    label: 'workmanager init',
+    run: () => applyEpgRefreshInterval(c.read(platform).backgroundWork, c.read(epgRefreshIntervalSetting)),
+  },
+  { label: 'purge soft-deleted playlists', run: () => purgeDeletedPlaylists(c) },
+]
+
+/** Until then the user can have them back. */
+const daysUntilPurge = 7
+
+async function purgeDeletedPlaylists(c: Container) {
+  const cutoff = new Date(Date.now() - daysUntilPurge * 24 * 3_600_000)
+  const count = await c.read(catalogue).playlists.purgeSoftDeleted(cutoff)
+  if (count > 0) AppLogger.info(`purged ${count} soft-deleted playlist(s) older than ${daysUntilPurge} days`)
+}
+
+/** One after another. A step that fails is logged, and the next one runs. */
+export async function runDeferredBootSteps(steps: readonly BootStep[], timeline: BootTimeline) {
+  for (const { label, run } of steps) {
+    timeline.begin(label)
+    try {
+      await run()
+      timeline.complete(label)
+    } catch (error) {
+      AppLogger.warn(`${label} failed: ${String(error)}`, error)
+      timeline.record(`${label} FAILED: ${String(error)}`, 'error')
+    }
+  }
+  timeline.record(`deferred boot finished at ${timeline.elapsedMs}ms`)
+}

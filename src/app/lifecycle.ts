@@ -1,0 +1,55 @@
+import type { Container } from '../core/state/container.ts'
+import type { EpgAutoRefreshTicker } from '../features/epg/application/epg_refresh_state.ts'
+import { adultContentUnlocked } from '../features/parental/application/adult_content.ts'
+import { inPipMode, platform } from './platform_state.ts'
+
+/** What happens when the page leaves the user's sight, and when it comes back. Gives the way to stop. */
+export function watchPageLifecycle(c: Container, guideChecks: EpgAutoRefreshTicker): () => void {
+  const watchdog = new ResumeWatchdog(() => c.set(adultContentUnlocked, false))
+  let hidden: AbortController | null = null
+  const onChange = () => {
+    if (document.visibilityState === 'hidden') {
+      if (!c.read(inPipMode)) watchdog.paused(Date.now())
+      hidden ??= new AbortController()
+      c.read(platform)
+        .networkHealth.suspendProbes(hidden.signal)
+        .catch(() => {}) // ends with the host
+      guideChecks.stop()
+    } else {
+      watchdog.resumed(Date.now())
+      guideChecks.startPeriodicCheck(true)
+      hidden?.abort()
+      hidden = null
+    }
+  }
+  document.addEventListener('visibilitychange', onChange)
+  return () => {
+    document.removeEventListener('visibilitychange', onChange)
+    hidden?.abort()
+    guideChecks.stop()
+  }
+}
+
+const longestAbsenceMs = 300_000
+
+/** Runs its action when the user comes back after a long absence, or when nobody can tell how long it was. */
+export class ResumeWatchdog {
+  readonly #relock: () => void
+  #pausedAt: number | null = null
+
+  constructor(relock: () => void) {
+    this.#relock = relock
+  }
+
+  paused(now: number) {
+    this.#pausedAt ??= now
+  }
+
+  resumed(now: number) {
+    if (this.#pausedAt === null) return
+    const absence = now - this.#pausedAt
+    this.#pausedAt = null
+    // The clock may have been set back meanwhile.
+    if (absence < 0 || absence > longestAbsenceMs) this.#relock()
+  }
+}

@@ -1,0 +1,163 @@
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { patiently, TestProgram } from '../host/test_program.ts'
+import type { PreferencesService } from '../platform/contracts.ts'
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true })
+})
+afterEach(() => program.closePages())
+afterAll(() => program.close())
+
+/** Waits until the focus is there: what has it, by its label or text. */
+const focus = (page: Page, name: string) =>
+  page
+    .locator('[data-focused]')
+    .and(page.getByRole('button', { name, exact: true }).or(page.getByRole('listitem').filter({ hasText: name })))
+    .waitFor()
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+const path = (page: Page) => new URL(page.url()).pathname
+
+test('a new user gets to know the program by remote and reaches home, and starts there from then on', async () => {
+  const preferences = program.host.services.preferences as PreferencesService
+  await preferences.remove('onboarding_completed_v1')
+  const page = await program.open('/')
+  for (const button of ['Get started', 'Continue', 'Next', 'Next', 'Enter the app']) {
+    await focus(page, button)
+    await press(page, 'Enter')
+  }
+  await focus(page, 'Live TV')
+  await page.reload()
+  await focus(page, 'Live TV')
+  expect(path(page)).toBe('/')
+})
+
+test('by remote: the side rail leads between the branches, and each is as it was left', async () => {
+  const page = await program.open('/')
+  await focus(page, 'Live TV')
+  await press(page, 'Enter')
+  await focus(page, 'News 1 HD')
+  await press(page, ...Array<string>(30).fill('ArrowDown'))
+  await focus(page, 'Cinema 31 HD')
+  const list = page.getByRole('list')
+  const scrolledTo = await list.evaluate((element) => element.scrollTop)
+  expect(scrolledTo).toBeGreaterThan(0)
+
+  await press(page, 'ArrowLeft')
+  await focus(page, 'Live')
+  await press(page, 'ArrowUp', 'ArrowUp', 'ArrowDown', 'ArrowDown', 'Enter')
+  await focus(page, 'Back')
+  expect(path(page)).toBe('/vod')
+  await press(page, 'ArrowLeft')
+  await focus(page, 'Movies')
+  await press(page, 'ArrowUp', 'Enter')
+  await focus(page, 'Cinema 31 HD')
+  expect(await list.evaluate((element) => element.scrollTop)).toBe(scrolledTo)
+
+  // Back closes the rail first.
+  await press(page, 'ArrowLeft')
+  await focus(page, 'Live')
+  await press(page, 'Escape')
+  await focus(page, 'Cinema 31 HD')
+  await press(page, 'Escape')
+  await focus(page, 'Live TV')
+  expect(path(page)).toBe('/')
+})
+
+test('a page that covers the shell gives it back as it was', async () => {
+  const page = await program.open('/live')
+  await focus(page, 'News 1 HD')
+  await press(page, 'ArrowDown', 'ArrowLeft')
+  await focus(page, 'Live')
+  await press(page, ...Array<string>(9).fill('ArrowDown'), 'Enter')
+  await page.getByRole('heading', { name: 'Settings' }).waitFor()
+  expect(path(page)).toBe('/settings')
+  await press(page, 'Escape')
+  await focus(page, 'Sport 2 HD')
+  expect(path(page)).toBe('/live')
+})
+
+test.each([
+  ['/player/1/2', 'Player'],
+  ['/series?x=1', 'Series'],
+  ['/nowhere', "This page isn't available"],
+])('a link to %s opens it, and Back leads home, also the browser’s own', async (location, title) => {
+  const page = await program.open(location)
+  await page.getByRole('heading', { name: title }).waitFor()
+  expect(page.url()).toContain(location)
+  await page.reload()
+  await page.getByRole('heading', { name: title }).waitFor()
+  await page.goBack()
+  await focus(page, 'Live TV')
+  expect(path(page)).toBe('/home')
+  await page.goBack()
+  await expect.poll(() => path(page), patiently).toBe('/home')
+})
+
+test('in Arabic the rail comes from the right', async () => {
+  const page = await program.open('/live', { locale: 'ar-EG' })
+  await focus(page, 'News 1 HD')
+  await press(page, 'ArrowLeft')
+  await focus(page, 'News 1 HD')
+  await press(page, 'ArrowRight')
+  await focus(page, 'البث المباشر')
+  const rail = page.getByRole('navigation')
+  await expect
+    .poll(async () => Math.round((await rail.boundingBox())!.x + (await rail.boundingBox())!.width), patiently)
+    .toBe(1280)
+  await press(page, 'ArrowLeft')
+  await focus(page, 'News 1 HD')
+})
+
+const finger = { device: 'phone', hasTouch: true, isMobile: true } as const
+
+test('on a phone: bar and More menu, and the bar makes way for a list', async () => {
+  const page = await program.open('/live', { ...finger, viewport: { width: 412, height: 892 } })
+  await page.getByText('News 1 HD').waitFor()
+  const bar = page.getByRole('navigation')
+  const label = bar.getByText('Movies')
+  const labelHeight = async () => (await label.boundingBox())?.height ?? 0
+  const fullHeight = await labelHeight()
+  await drag(page, { x: 200, y: 600 }, { x: 200, y: 400 })
+  await expect.poll(labelHeight, patiently).toBeLessThan(fullHeight / 2)
+  await drag(page, { x: 200, y: 400 }, { x: 200, y: 500 })
+  await expect.poll(labelHeight, patiently).toBe(fullHeight)
+
+  await bar.getByRole('button', { name: 'Movies' }).tap()
+  await page.getByRole('heading', { name: 'Movies' }).waitFor()
+  await bar.getByRole('button', { name: 'More' }).tap()
+  await page.getByRole('button', { name: 'PLAYLISTS' }).tap()
+  await page.getByRole('heading', { name: 'Playlists' }).waitFor()
+  expect(path(page)).toBe('/playlists')
+  await page.goBack()
+  await expect.poll(() => path(page), patiently).toBe('/vod')
+})
+
+test('on a tablet a finger draws the rail out, and a tap beside it sends it away', async () => {
+  const page = await program.open('/live', { ...finger, viewport: { width: 1024, height: 768 } })
+  await page.getByText('News 1 HD').waitFor()
+  const railEdge = async () => Math.round((await page.getByRole('navigation').boundingBox())!.x)
+  expect(await railEdge()).toBe(-280)
+  await drag(page, { x: 10, y: 300 }, { x: 250, y: 300 })
+  await expect.poll(railEdge, patiently).toBe(0)
+  await page.mouse.click(800, 400)
+  await expect.poll(railEdge, patiently).toBe(-280)
+})
+
+async function drag(page: Page, from: { x: number; y: number }, to: { x: number; y: number }) {
+  const session = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', points: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints: points })
+  await touch('touchStart', [from])
+  for (let i = 1; i <= 10; i++) {
+    const at = (a: number, b: number) => a + ((b - a) * i) / 10
+    await touch('touchMove', [{ x: at(from.x, to.x), y: at(from.y, to.y) }])
+  }
+  await touch('touchEnd', [])
+  await session.detach()
+}

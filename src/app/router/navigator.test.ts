@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { Navigator, type Route } from './navigator.ts'
+
+const branch = (path: string, branch: number): Route => ({ path, branch, transition: 'standard', build: () => path })
+const page = (path: string): Route => ({ path, transition: 'standard', build: () => path })
+
+function startAt(location: string) {
+  const navigator = new Navigator({
+    routes: [
+      page('/home'),
+      page('/favorites'),
+      page('/vod/:movie'),
+      branch('/live', 0),
+      branch('/vod', 1),
+      branch('/vod/genre/:name', 1),
+    ],
+    buildShell: () => 'shell',
+    notFound: () => 'not found',
+    home: '/home',
+    isHome: (current) => current === '/home',
+  })
+  navigator.go(location)
+  return navigator
+}
+
+const back = (navigator: Navigator) => navigator.back()
+
+test.each<[string, string, ((navigator: Navigator) => unknown)[], string[]]>([
+  [
+    'a page that was pushed closes, and then home is reached',
+    '/favorites',
+    [(n) => n.open('/vod/7'), back, back],
+    ['/vod/7', '/favorites', '/home'],
+  ],
+  ['a wrong address leads home, and home nowhere', '/nowhere', [back, back], ['/home', '/home']],
+  [
+    'each branch keeps its stack, and Back stays on the one that is shown',
+    '/vod',
+    [(n) => n.open('/vod/genre/a'), (n) => n.switchBranch(0), (n) => n.switchBranch(1), back, back],
+    ['/vod/genre/a', '/live', '/vod/genre/a', '/vod', '/home'],
+  ],
+  [
+    'a place of the covered shell brings the shell to the front: there is only one',
+    '/live',
+    [(n) => n.open('/favorites'), (n) => n.open('/live'), (n) => n.open('/favorites'), (n) => n.open('/vod'), back],
+    ['/favorites', '/live', '/favorites', '/vod', '/home'],
+  ],
+  [
+    'a popup closes first and has no address',
+    '/live',
+    [(n) => n.showPopup('sheet', () => null), back, back],
+    ['/live', '/live', '/home'],
+  ],
+])('%s', (_, start, steps, locations) => {
+  const navigator = startAt(start)
+  expect(
+    steps.map((step) => {
+      step(navigator)
+      return navigator.location
+    }),
+  ).toEqual(locations)
+})
+
+test('whoever pushed a page gets its answer, or nothing when it is swept away', async () => {
+  const navigator = startAt('/home')
+  const chosen = navigator.push('/favorites')
+  navigator.pop('a channel')
+  const sheet = navigator.showPopup('sheet', () => null)
+  const dialog = navigator.showPopup('dialog', () => null)
+  const isCurrent = () => navigator.state.stack.length
+  navigator.close(navigator.state.stack[1]!, 'below')
+  expect([await chosen, await sheet, await dialog, isCurrent()]).toEqual(['a channel', 'below', undefined, 1])
+  const covered = navigator.push('/favorites')
+  navigator.go('/live')
+  expect(await covered).toBe(undefined)
+})
+
+test('the shell is asked before its page whether it has another use for Back', () => {
+  const navigator = startAt('/live')
+  const asked: string[] = []
+  const { backHandlers, shell } = navigator.top!
+  backHandlers.push(() => asked.push('shell') === 1)
+  shell!.state.branches[0]![0]!.backHandlers.push(() => asked.push('page') === 3)
+  expect([navigator.back(), navigator.back(), navigator.location]).toEqual([true, true, '/live'])
+  expect(asked).toEqual(['shell', 'shell', 'page'])
+})
+
+test('the same place again keeps its page; another place of the branch replaces it', () => {
+  const navigator = startAt('/live')
+  const shown = () => navigator.top!.shell!.state.branches[0]![0]!.id
+  const first = shown()
+  navigator.go('/live')
+  expect(shown()).toBe(first)
+  navigator.go('/live?x=1')
+  expect([shown() === first, navigator.location]).toEqual([false, '/live?x=1'])
+})

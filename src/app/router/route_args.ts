@@ -1,0 +1,103 @@
+import type { RouteMatch } from './navigator.ts'
+
+/** What the player plays. None of the ids from `movieId` on: the channel itself, live. */
+export interface PlayerRouteArgs {
+  readonly playlistId: number
+  /** Of the channel, movie, episode or recording. */
+  readonly itemId: number
+  readonly movieId: number | null
+  readonly episodeId: number | null
+  readonly recordingId: number | null
+  readonly catchupProgrammeId: number | null
+  readonly catchupStart: Date | null
+  readonly providerChannelId: string | null
+  readonly resumeMs: number | null
+}
+
+export function playerRouteArgs({ params, query }: RouteMatch): PlayerRouteArgs {
+  const channelId = wholeNumber(params.channelId)
+  const movieId = wholeNumber(params.movieId)
+  const episodeId = wholeNumber(params.episodeId)
+  const recordingId = wholeNumber(params.recordingId)
+  return {
+    playlistId: wholeNumber(params.playlistId) ?? 0,
+    itemId: channelId ?? movieId ?? episodeId ?? recordingId ?? 0,
+    movieId,
+    episodeId,
+    recordingId,
+    ...(channelId === null
+      ? { catchupProgrammeId: null, catchupStart: null, providerChannelId: null }
+      : {
+          catchupProgrammeId: wholeNumber(query.get('catchup')),
+          catchupStart: instant(query.get('start')),
+          providerChannelId: query.get('pc'),
+        }),
+    resumeMs: movieId === null && episodeId === null ? null : wholeNumber(query.get('resume')),
+  }
+}
+
+/** A movie keeps its ids on the provider's side, since a refresh may give it another of ours. */
+export interface MovieDetailRef {
+  readonly movieId: number
+  readonly playlistId: number | null
+  readonly providerStreamId: string | null
+}
+
+export const movieDetailRef = ({ params, query }: RouteMatch): MovieDetailRef => ({
+  movieId: wholeNumber(params.movieId) ?? 0,
+  playlistId: wholeNumber(query.get('pl')),
+  providerStreamId: query.get('sid') || null,
+})
+
+export interface SeriesDetailRef {
+  readonly seriesId: number
+  readonly playlistId: number
+  readonly providerSeriesId: string | null
+}
+
+export const seriesDetailRef = ({ params, query }: RouteMatch): SeriesDetailRef => ({
+  seriesId: wholeNumber(params.seriesId) ?? 0,
+  playlistId: wholeNumber(params.playlistId) ?? 0,
+  providerSeriesId: query.get('sid') || null,
+})
+
+export const settingsSections = [
+  'appearance',
+  'language',
+  'playlists',
+  'playback',
+  'epg',
+  'parental',
+  'diagnostics',
+  'about',
+] as const
+export type SettingsSection = (typeof settingsSections)[number]
+
+export const settingsLocation = (section: SettingsSection) => `/settings?section=${section}`
+
+export const settingsSection = ({ query }: RouteMatch): SettingsSection | null =>
+  settingsSections.find((section) => section === query.get('section')) ?? null
+
+export const searchScopes = ['all', 'channels', 'movies', 'series'] as const
+export type SearchScope = (typeof searchScopes)[number]
+
+export const searchArgs = ({ query }: RouteMatch) => ({
+  /** The field has the focus when the page opens. */
+  focusesField: query.get('focus') === '1',
+  scope: searchScopes.find((scope) => scope === query.get('scope')) ?? 'all',
+})
+
+/** The channel whose programmes the guide begins with. */
+export const guideChannelId = ({ query }: RouteMatch) => wholeNumber(query.get('channel'))
+
+export const channelPlayerLocation = (playlistId: number, channelId: number) => `/player/${playlistId}/${channelId}`
+
+function wholeNumber(text: string | null | undefined): number | null {
+  return /^-?\d+$/.test(text ?? '') ? Number(text) : null
+}
+
+/** Milliseconds since 1970. A date that no calendar has is none. */
+function instant(text: string | null): Date | null {
+  const date = new Date(wholeNumber(text) ?? Number.NaN)
+  return Number.isNaN(date.getTime()) ? null : date
+}

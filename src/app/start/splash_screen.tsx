@@ -1,0 +1,33 @@
+import { useLayoutEffect } from 'react'
+import { state } from '../../core/state/container.ts'
+import { useWatch } from '../../core/state/react.tsx'
+import { BrandWordmark } from '../../features/home/presentation/onboarding/brand_wordmark.tsx'
+import { TypingDots } from '../../ui/controls/marks.tsx'
+import { useLayoutMetrics } from '../../ui/layout/layout_metrics.tsx'
+import { useNavigator } from '../router/navigator_view.tsx'
+import styles from './splash_screen.module.css'
+
+/** None until the program knows whether the user is new. */
+export const startupStatus = state<'started' | null>('startupStatus', null)
+
+/** Something that the next screen needs is still on its way. */
+export function SplashScreen() {
+  const { wordmarkSize } = useLayoutMetrics()
+  return (
+    <div className={styles.splash}>
+      <BrandWordmark height={wordmarkSize * 2} />
+      <TypingDots />
+    </div>
+  )
+}
+
+/** Holds a link back until the program has started. */
+export function SplashPage({ next }: { next: string | null }) {
+  const navigator = useNavigator()
+  const status = useWatch(startupStatus)
+  useLayoutEffect(() => {
+    // "//host" would be another server's address.
+    if (status !== null) navigator.go(next !== null && /^\/(?!\/)/.test(next) ? next : '/')
+  }, [navigator, status, next])
+  return <SplashScreen />
+}

@@ -1,0 +1,40 @@
+import { useEffect, useState } from 'react'
+import { onboardingCompletedSetting, resumeLastChannelSetting } from '../../core/settings/app_settings.ts'
+import { useWatch } from '../../core/state/react.tsx'
+import { OnboardingScreen } from '../../features/home/presentation/onboarding/onboarding_screen.tsx'
+import { televisionFlag } from '../platform_state.ts'
+import { HomePage } from '../plain_pages/home_page.tsx'
+import { useNavigator } from '../router/navigator_view.tsx'
+import { channelPlayerLocation } from '../router/route_args.ts'
+import { SplashScreen } from './splash_screen.tsx'
+import { decideStartupResume, resumeChannelLookup, type StartupResumeDecision } from './startup_resume.ts'
+
+/**
+ * Until the player is built, everybody starts at home: its location shows a plain page, where a television's user would
+ * land at every start. Setting this to true is all that the resume of the last channel waits for.
+ */
+const isPlayerBuilt: boolean = false
+
+/** What the program opens with: new users get to know it first. */
+export function StartGate() {
+  const isKnown = useWatch(onboardingCompletedSetting)
+  if (!isKnown) return <OnboardingScreen />
+  return isPlayerBuilt ? <ResumeGate /> : <HomePage />
+}
+
+/** On to the channel watched last, or home. Decided once: home doesn't turn into the player when something is watched. */
+function ResumeGate() {
+  const navigator = useNavigator()
+  const isTelevision = useWatch(televisionFlag)
+  const isEnabled = useWatch(resumeLastChannelSetting) ?? isTelevision
+  const channel = useWatch(resumeChannelLookup)
+  const [decision, setDecision] = useState<StartupResumeDecision | null>(null)
+  const current = decision ?? decideStartupResume(isEnabled, channel)
+  if (current !== decision) setDecision(current)
+  useEffect(() => {
+    if (current !== null && current !== 'stayHome') {
+      navigator.go(channelPlayerLocation(current.playlistId, current.channelId))
+    }
+  }, [navigator, current])
+  return current === 'stayHome' ? <HomePage /> : <SplashScreen />
+}

@@ -1,0 +1,58 @@
+import { AppLogger } from '../../core/log/logger.ts'
+import { defaultPlaylistSetting } from '../../core/settings/app_settings.ts'
+import { valueOr, type Async } from '../../core/state/async.ts'
+import { provider, type Ref } from '../../core/state/container.ts'
+import { fromPromise } from '../../core/state/sources.ts'
+import type { AppDatabase } from '../../database/app_database.ts'
+import { excludedCategoryIds } from '../../database/category_filters.ts'
+import type { Channel } from '../../database/records.ts'
+import { compileAdultCategoryPattern } from '../../features/parental/application/adult_content.ts'
+import { choosePlaylist, selectedPlaylistId } from '../../features/playlists/application/playlist_state.ts'
+import { appDatabase } from '../platform_state.ts'
+
+export type StartupResumeDecision = 'stayHome' | { readonly playlistId: number; readonly channelId: number }
+
+/** None while the channel is still looked for. */
+export function decideStartupResume(
+  isEnabled: boolean,
+  channel: Async<Pick<Channel, 'id' | 'playlistId'> | null>,
+): StartupResumeDecision | null {
+  if (!isEnabled) return 'stayHome'
+  if (channel.status === 'loading') return null
+  const found = valueOr(channel, null)
+  return found ? { playlistId: found.playlistId, channelId: found.id } : 'stayHome'
+}
+
+const longestLookupMs = 8000
+
+/** The channel to open at start, if there is one. A start never fails by it. */
+export const resumeChannelLookup = provider('resumeChannelLookup', (ref: Ref<Async<Channel | null>>) =>
+  fromPromise(ref, async () => {
+    const tooLate = Promise.withResolvers<never>()
+    const timer = setTimeout(() => tooLate.reject(new Error(`no answer for ${longestLookupMs} ms`)), longestLookupMs)
+    try {
+      const wanted = [ref.read(selectedPlaylistId), ref.read(defaultPlaylistSetting)]
+      return await Promise.race([findChannelToResume(ref.read(appDatabase), wanted), tooLate.promise])
+    } catch (error) {
+      AppLogger.warn(`startup: resume lookup failed, landing on Home (${String(error)})`)
+      return null
+    } finally {
+      clearTimeout(timer)
+    }
+  }),
+)
+
+/** The last watched of 20 channels that isn't in a hidden or adult category. */
+export async function findChannelToResume(
+  { playlists, categories, channels }: AppDatabase,
+  wantedPlaylists: readonly (number | null)[],
+): Promise<Channel | null> {
+  const playlist = choosePlaylist(await playlists.selectLivePlaylists(), wantedPlaylists)
+  if (!playlist) return null
+  const excluded = excludedCategoryIds(
+    compileAdultCategoryPattern(playlist.adultRegex),
+    await categories.selectCategories(playlist.id, 'live'),
+  )
+  const recent = await channels.watchRecentChannels(playlist.id)
+  return recent.find(({ categoryId }) => categoryId === null || !excluded.has(categoryId)) ?? null
+}

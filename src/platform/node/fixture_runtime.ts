@@ -1,0 +1,35 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { SettingsStore } from '../../core/settings/settings_store.ts'
+import { TableChanges, WritePlace } from '../../host/database/write_place.ts'
+import { PreferencesFile } from '../../host/preferences.ts'
+import type { WorkerRuntime } from '../worker_runtime.ts'
+import { httpTransport } from './http_transport.ts'
+import { openWorkerDatabase } from './local_database.ts'
+
+/** What a worker gets, for tests: a new database, real requests, and the services of a host that isn't there. */
+export async function fixtureRuntime() {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-runtime-'))
+  const preferences = new PreferencesFile(join(folder, 'preferences.json'))
+  const database = await openWorkerDatabase(join(folder, 'test.sqlite'), new WritePlace(), new TableChanges())
+  const platform = {
+    preferences,
+    hostLookup: { resolve: async () => [] },
+    images: { prefetchLogo: async () => {} },
+  }
+  const runtime: WorkerRuntime = {
+    platform: platform as unknown as WorkerRuntime['platform'],
+    database,
+    settings: await SettingsStore.load(preferences),
+    http: httpTransport,
+  }
+  return {
+    ...runtime,
+    folder,
+    async [Symbol.asyncDispose]() {
+      database.close()
+      await rm(folder, { recursive: true })
+    },
+  }
+}

@@ -1,0 +1,23 @@
+import type { ReactNode } from 'react'
+import type { FocusZone } from '../focus/focus_zone.ts'
+import { FocusZoneRegion } from '../focus/react.tsx'
+
+export const choiceKey = (index: number) => `choice.${index}`
+
+/** The choices of a sheet. The focus begins at the present one, or at the first. */
+export function ChoiceSheetZone({
+  zoneId = 'sheet.choices',
+  ...zone
+}: {
+  zoneId?: string
+  itemKeys: readonly string[]
+  preferredKey?: string
+  axis?: 'vertical' | 'horizontal'
+  columns?: number
+  className?: string
+  children: (zone: FocusZone) => ReactNode
+}) {
+  return (
+    <FocusZoneRegion {...zone} zoneId={zoneId} memoryKey={{ scope: 'sheet', section: zoneId }} policy="selectedFirst" />
+  )
+}

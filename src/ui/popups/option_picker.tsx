@@ -1,0 +1,66 @@
+import type { Navigator } from '../../app/router/navigator.ts'
+import { PressableSurface } from '../controls/pressable_surface.tsx'
+import { Icon } from '../icons/icon.tsx'
+import { ChoiceSheetZone } from './choice_sheet_zone.tsx'
+import styles from './option_picker.module.css'
+import { showAppDialog, useClosePopup } from './popups.tsx'
+
+export interface PickerOption<Value> {
+  readonly value: Value
+  readonly label: string
+  readonly description?: string
+}
+
+export interface OptionPicker<Value> {
+  title: string
+  options: readonly PickerOption<Value>[]
+  value: Value
+}
+
+/** Ends with the option that the user took in place of the present one, else with nothing. */
+export async function showOptionPicker<Value>(
+  navigator: Navigator,
+  picker: OptionPicker<Value>,
+): Promise<PickerOption<Value> | undefined> {
+  const chosen = await showAppDialog<PickerOption<Value>>(navigator, () => <Options {...picker} />)
+  return chosen?.value === picker.value ? undefined : chosen
+}
+
+const optionKey = (index: number) => `option.${index}`
+
+function Options<Value>({ title, options, value }: OptionPicker<Value>) {
+  const close = useClosePopup<PickerOption<Value>>()
+  const current = options.findIndex((option) => option.value === value)
+  return (
+    <div className={styles.picker}>
+      <h2 className={styles.title}>{title}</h2>
+      <ChoiceSheetZone
+        zoneId="settings.picker"
+        itemKeys={options.map((_, i) => optionKey(i))}
+        preferredKey={current < 0 ? undefined : optionKey(current)}
+        className={styles.options}
+      >
+        {(zone) =>
+          options.map((option, i) => (
+            <PressableSurface
+              key={optionKey(i)}
+              node={zone.nodeFor(optionKey(i))}
+              label={option.label}
+              selected={i === current}
+              highlight="spotlight"
+              radius={12}
+              className={styles.option}
+              onSelect={() => close(option)}
+            >
+              <div>
+                <div className={styles.label}>{option.label}</div>
+                {option.description && <div className={styles.description}>{option.description}</div>}
+              </div>
+              {i === current && <Icon name="checked" size={22} className={styles.check} />}
+            </PressableSurface>
+          ))
+        }
+      </ChoiceSheetZone>
+    </div>
+  )
+}

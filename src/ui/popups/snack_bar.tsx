@@ -1,0 +1,167 @@
+import { useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useNavigator } from '../../app/router/navigator_view.tsx'
+import { isTvLayout } from '../../core/device/layout.ts'
+import { state, type Container } from '../../core/state/container.ts'
+import { useContainer, useWatch } from '../../core/state/react.tsx'
+import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
+import { FocusNode, focusTree } from '../focus/focus_tree.ts'
+import { keyHandler } from '../focus/keys.ts'
+import { FocusParent } from '../focus/react.tsx'
+import type { IconName } from '../icons/glyphs.ts'
+import { Icon } from '../icons/icon.tsx'
+import { keyboardInset, keyboardTarget } from '../keyboard/keyboard_state.ts'
+import { useLayout } from '../theme/screen.ts'
+import { useDrag } from './drag.ts'
+import styles from './snack_bar.module.css'
+
+export interface SnackBarOptions {
+  durationMs?: number
+  action?: { label: string; run: () => void }
+  icon?: IconName
+  /** Only as wide as its text, with an icon before it. */
+  compact?: boolean
+  /** What the page keeps free at its lower end, such as the phone's bar. */
+  bottomInset?: number
+}
+
+export interface SnackBarHandle {
+  setMessage(message: string): void
+  hide(): void
+}
+
+interface SnackBar extends SnackBarOptions {
+  readonly id: number
+  readonly message: string
+}
+
+const snackBar = state<SnackBar | null>('snackBar', null)
+
+let lastId = 0
+
+/** Tells something in passing, in place of what was being told. Screens and controllers call it alike. */
+export function showAppSnackBar(
+  container: Container,
+  message: string,
+  { durationMs = 3000, ...options }: SnackBarOptions = {},
+): SnackBarHandle {
+  const id = ++lastId
+  const isShown = () => container.read(snackBar)?.id === id
+  const hide = () => {
+    clearTimeout(timer)
+    if (isShown()) hideAppSnackBar(container)
+  }
+  const timer = setTimeout(hide, durationMs)
+  container.set(snackBar, { ...options, id, message })
+  return {
+    setMessage(changed) {
+      if (isShown()) container.set(snackBar, { ...options, id, message: changed })
+    },
+    hide,
+  }
+}
+
+export const hideAppSnackBar = (container: Container) => container.set(snackBar, null)
+
+/** Stands once above all pages. */
+export function SnackBarHost() {
+  const shown = useWatch(snackBar)
+  const inset = useWatch(keyboardInset)
+  // It leaves with what it said.
+  const [last, setLast] = useState(shown)
+  if (shown && shown !== last) setLast(shown)
+  return (
+    <div className={styles.host} role="status" style={{ bottom: inset + (last?.bottomInset ?? 0) }}>
+      {last && <ToastCard key={last.id} {...last} isOpen={shown !== null} />}
+    </div>
+  )
+}
+
+function ToastCard({ message, action, icon, compact = false, isOpen }: SnackBar & { isOpen: boolean }) {
+  const container = useContainer()
+  const isTouch = !useLayout(isTvLayout)
+  const element = useRef<HTMLDivElement>(null)
+  const drag = useDrag({
+    axis: 'x',
+    mayStart: () => isTouch,
+    move: (way) => (element.current!.style.translate = `${way}px`),
+    end(way, speed) {
+      if (Math.abs(way) > 80 || Math.abs(speed) > 0.6) hideAppSnackBar(container)
+      else element.current!.style.translate = ''
+    },
+  })
+  const shownIcon = icon ?? (compact ? 'info' : undefined)
+  return (
+    <div
+      ref={element}
+      className={styles.toast}
+      data-open={isOpen || undefined}
+      data-compact={compact || undefined}
+      {...drag}
+    >
+      {shownIcon && <Icon name={shownIcon} size={20} className={styles.icon} />}
+      <span className={styles.message} dir="auto">
+        {message}
+      </span>
+      {action && <ToastAction action={action} isOpen={isOpen} />}
+    </div>
+  )
+}
+
+/**
+ * On a television the action takes the focus, since no arrow would find it, and gives it back. It belongs to the page
+ * that it appeared on: on any other it is gone.
+ */
+function ToastAction({ action, isOpen }: { action: NonNullable<SnackBar['action']>; isOpen: boolean }) {
+  const container = useContainer()
+  const navigator = useNavigator()
+  const isTelevision = useLayout(isTvLayout)
+  const element = useRef<HTMLDivElement>(null)
+  const place = useSyncExternalStore(navigator.listen, () => `${navigator.top?.id} ${navigator.location}`)
+  const [firstPlace] = useState(place)
+  const isOffered = isOpen && place === firstPlace
+  const [node] = useState(() => new FocusNode('AppToastAction'))
+  const [region] = useState(() => {
+    const around = new FocusNode('AppToast', { canRequestFocus: false, skipTraversal: true })
+    around.onKey = keyHandler([{ key: 'back', run: hideAppSnackBar }], container)
+    return around
+  })
+  useLayoutEffect(() => {
+    if (!isOffered) return
+    region.attach(element.current!, focusTree.front)
+    const before = focusTree.primary
+    // Nobody is interrupted while typing.
+    if (isTelevision && !container.read(keyboardTarget)) node.requestFocus()
+    return () => {
+      if (focusTree.primary === node) giveBack(before)
+      region.detach()
+    }
+  }, [container, node, region, isOffered, isTelevision])
+
+  if (place !== firstPlace) return null
+  return (
+    <div ref={element}>
+      {isOffered ? (
+        <FocusParent node={region}>
+          <FocusSurfaceButton
+            node={node}
+            label={action.label}
+            tone="clear"
+            className={styles.action}
+            onSelect={() => {
+              hideAppSnackBar(container)
+              action.run()
+            }}
+          />
+        </FocusParent>
+      ) : (
+        <div className={styles.action}>{action.label}</div>
+      )}
+    </div>
+  )
+}
+
+/** What had the focus may be gone, such as a deleted row: then its list chooses. */
+function giveBack(before: FocusNode | null) {
+  if (before?.requestFocus()) return
+  for (let node = before?.parent; node; node = node.parent) if (node.isAttached && node.enter) return void node.enter()
+}
