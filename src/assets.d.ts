@@ -9,3 +9,8 @@ declare module '*.svg?raw' {
 }
 
 declare module '*.css' {}
+
+declare module '*?url' {
+  const address: string
+  export default address
+}

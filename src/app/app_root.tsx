@@ -4,10 +4,9 @@ import { valueOr } from '../core/state/async.ts'
 import type { Container } from '../core/state/container.ts'
 import { useContainer, useWatch } from '../core/state/react.tsx'
 import { EpgAutoRefreshTicker } from '../features/epg/application/epg_refresh_state.ts'
+import { ImportProgressStrip, ImportResultSnackListener } from '../features/playlists/presentation/import_notices.tsx'
 import { focusTree } from '../ui/focus/focus_tree.ts'
-import { OnScreenKeyboard } from '../ui/keyboard/on_screen_keyboard.tsx'
 import { appLanguage } from '../ui/language.ts'
-import { SnackBarHost } from '../ui/popups/snack_bar.tsx'
 import { layoutScreen } from '../ui/theme/screen.ts'
 import { applyTheme, televisionCanvasScale } from '../ui/theme/theme.ts'
 import { bootTimeline } from './boot_timeline.ts'
@@ -40,11 +39,10 @@ export function AppRoot() {
   useEffect(() => watchPageLifecycle(container, guideChecks), [container, guideChecks])
   useEffect(() => afterFirstFrame(() => finishBoot(container, guideChecks)), [container, guideChecks])
   return (
-    <>
-      <NavigatorView navigator={navigator} />
-      <OnScreenKeyboard />
-      <SnackBarHost />
-    </>
+    <NavigatorView navigator={navigator}>
+      <ImportProgressStrip />
+      <ImportResultSnackListener />
+    </NavigatorView>
   )
 }
 

@@ -46,9 +46,40 @@ export class ChannelDao {
     )
   }
 
+  /** The same with hidden ones. */
+  watchChannels(playlistId: number): Rows<ListedChannel> {
+    return this.#db.select(
+      listedChannelColumns,
+      'FROM channels WHERE playlist_id = ? ORDER BY is_favorite DESC, sort_order, id',
+      [playlistId],
+    )
+  }
+
+  /** At most two: a second one tells that the address doesn't identify a channel. */
+  findByStreamUrl(streamUrl: string, playlistId: number): Rows<ChannelRow> {
+    return this.#db.select(
+      channels.columns,
+      'FROM channels WHERE playlist_id = ? AND stream_url = ? ORDER BY id LIMIT 2',
+      [playlistId, streamUrl],
+    )
+  }
+
   /** Hidden ones too. */
   countChannels(playlistId: number): number {
     return this.#db.values('SELECT count(*) FROM channels WHERE playlist_id = ?', [playlistId])[0]![0] as number
+  }
+
+  listFavoriteProviderIds(playlistId: number): string[] {
+    return this.#db
+      .values('SELECT provider_stream_id FROM channels WHERE playlist_id = ? AND is_favorite = 1', [playlistId])
+      .flat() as string[]
+  }
+
+  /** Each address once. */
+  listLogoUrls(playlistId: number): string[] {
+    return this.#db
+      .values("SELECT DISTINCT logo_url FROM channels WHERE playlist_id = ? AND logo_url <> ''", [playlistId])
+      .flat() as string[]
   }
 
   /** Up to 50 channels to show the playlist by: those last watched, then favourites, then the rest. */
@@ -82,6 +113,19 @@ export class ChannelDao {
 
   setFavorite(id: number, isFavorite: boolean) {
     this.#db.run('UPDATE channels SET is_favorite = ? WHERE id = ?', [isFavorite, id])
+  }
+
+  markWatched(id: number, at: Date) {
+    this.#db.run('UPDATE channels SET last_watched_at = ? WHERE id = ?', [at, id])
+  }
+
+  /** Clears the user's names, numbers, hidden marks and favourites; answers how many channels there are. */
+  resetCustomisation(playlistId: number): number {
+    return this.#db.run(
+      `UPDATE channels SET custom_name = NULL, custom_number = NULL, is_hidden = 0, is_favorite = 0
+       WHERE playlist_id = ?`,
+      [playlistId],
+    ).changes
   }
 
   /** Gives the channel a number, or none. When another channel of the playlist has it, answers that one instead. */

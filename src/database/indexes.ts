@@ -90,3 +90,9 @@ export function createIndexes(db: Connection, table: Table) {
 export function dropIndexes(db: Connection, table: Table) {
   for (const name of Object.keys(indexes[table.name] ?? {})) db.exec(`DROP INDEX IF EXISTS ${name}`)
 }
+
+/** Whether writing this column means writing indexes too. */
+export function isIndexed(table: Table, key: string): boolean {
+  const { name } = table.columns[key]!
+  return Object.values(indexes[table.name] ?? {}).some((columns) => new RegExp(`\\b${name}\\b`).test(columns))
+}

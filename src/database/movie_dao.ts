@@ -18,6 +18,10 @@ export class MovieDao {
     return this.#db.select(movies.columns, 'FROM movies WHERE id = ?', [id]).first() ?? null
   }
 
+  countMovies(playlistId: number): number {
+    return this.#db.values('SELECT count(*) FROM movies WHERE playlist_id = ?', [playlistId])[0]![0] as number
+  }
+
   /** Movies with a poster or cover, in the provider's order. */
   listMoviesWithArtwork(playlistId: number, limit: number): Rows<MovieArtwork> {
     return this.#db.select(

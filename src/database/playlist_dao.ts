@@ -1,8 +1,35 @@
 import type { Connection } from './connection.ts'
 import { playlistColumns, type StoredPlaylist } from './records.ts'
 import { insertRow, updateRow } from './row_writes.ts'
-import { playlists, type NewPlaylist, type PlaylistRow } from './schema.ts'
+import {
+  categories,
+  channels,
+  epgChannels,
+  epgPrograms,
+  epgSources,
+  episodes,
+  movies,
+  playlists,
+  series,
+  watchProgress,
+  type NewPlaylist,
+  type PlaylistRow,
+} from './schema.ts'
 import type { Rows } from './table.ts'
+
+const purgeBatchSize = 20_000
+/** What refers to others goes first, or one row would take thousands with it. */
+const purgedTables = [
+  watchProgress,
+  epgPrograms,
+  epgChannels,
+  epgSources,
+  episodes,
+  series,
+  movies,
+  channels,
+  categories,
+]
 
 export class PlaylistDao {
   readonly #db: Connection
@@ -58,6 +85,44 @@ export class PlaylistDao {
   /** Hides the playlist until its purge. The operation is what the portal has to be told. */
   softDelete(id: number, at: Date, pendingOp?: string | null) {
     this.updatePlaylist(id, { updatedAt: at, deletedAt: at, ...(pendingOp && { pendingOp, pendingSince: at }) })
+  }
+
+  /**
+   * Marks the playlists deleted before the cutoff for their purge: from here on they can't be restored. One with a running
+   * recording, or of whose deletion the portal has still to be told, waits. Gives all marked ones, older marks included.
+   */
+  claimForPurge(cutoff: Date): number[] {
+    const now = new Date()
+    this.#db.run(
+      `UPDATE playlists SET purge_started_at = ?
+       WHERE deleted_at < ? AND pending_op IS NULL AND purge_started_at IS NULL
+         AND NOT EXISTS (SELECT 1 FROM recordings r WHERE r.playlist_id = playlists.id AND r.status = 'running')`,
+      [now, cutoff],
+    )
+    const claimed = 'SELECT id FROM playlists WHERE purge_started_at IS NOT NULL'
+    this.#db.run(
+      `UPDATE recordings SET status = 'cancelled', finished_at = ? WHERE status = 'pending' AND playlist_id IN (${claimed})`,
+      [now],
+    )
+    return this.#db.values(claimed).flat() as number[]
+  }
+
+  /** Deletes some rows of a claimed playlist, and the playlist behind its last ones. False when that is done. */
+  purgeStep(id: number): boolean {
+    const files = this.#db.values('SELECT id, file_path FROM recordings WHERE playlist_id = ? LIMIT ?', [
+      id,
+      purgeBatchSize,
+    ])
+    const queued = files.filter(([, path]) => path !== null).map(([, relativePath]) => [relativePath, new Date()])
+    this.#db.runMany('INSERT OR IGNORE INTO recording_file_deletions (relative_path, queued_at) VALUES (?, ?)', queued)
+    this.#db.run('DELETE FROM recordings WHERE id IN (SELECT value FROM json_each(?))', [files.map(([own]) => own)])
+    if (files.length > 0) return true
+    for (const { name } of purgedTables) {
+      const some = `SELECT rowid FROM ${name} WHERE playlist_id = ? LIMIT ?`
+      if (this.#db.run(`DELETE FROM ${name} WHERE rowid IN (${some})`, [id, purgeBatchSize]).changes > 0) return true
+    }
+    this.#db.run('DELETE FROM playlists WHERE id = ?', [id])
+    return false
   }
 
   #first(rest: string, value: number) {

@@ -2,6 +2,7 @@ import { foldForSearch } from '../core/text/fold.ts'
 import type { Connection } from './connection.ts'
 import { insertRows } from './row_writes.ts'
 import { episodes, series, type EpisodeRow, type NewEpisode, type NewSeries, type SeriesRow } from './schema.ts'
+import { pick, type Rows } from './table.ts'
 
 export class SeriesDao {
   readonly #db: Connection
@@ -12,6 +13,14 @@ export class SeriesDao {
 
   findSeriesById(id: number): SeriesRow | null {
     return this.#db.select(series.columns, 'FROM series WHERE id = ?', [id]).first() ?? null
+  }
+
+  countSeries(playlistId: number): number {
+    return this.#db.values('SELECT count(*) FROM series WHERE playlist_id = ?', [playlistId])[0]![0] as number
+  }
+
+  selectProviderIds(playlistId: number): Rows<Pick<SeriesRow, 'id' | 'providerSeriesId'>> {
+    return this.#db.select(pick(series, 'id', 'providerSeriesId'), 'FROM series WHERE playlist_id = ?', [playlistId])
   }
 
   insertSeries(rows: readonly Omit<NewSeries, 'nameFolded'>[]) {

@@ -22,7 +22,7 @@ export class ProgramFiles implements FilesService {
 
   async readText(path: string) {
     try {
-      return await readFile(await this.#inside(path), 'utf8')
+      return await readFile(await this.locate(path), 'utf8')
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
       throw error
@@ -30,7 +30,7 @@ export class ProgramFiles implements FilesService {
   }
 
   /** The real path, links followed: a link in the folder must not lead out of it. */
-  async #inside(path: string): Promise<string> {
+  async locate(path: string): Promise<string> {
     const wanted = resolve(this.#folder, path)
     if (path.includes('\0') || !isWithin(this.#folder, wanted)) throw new PathOutsideProgram()
     const root = await realpath(this.#folder)

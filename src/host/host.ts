@@ -2,15 +2,19 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { WebSocket } from 'ws'
-import { logThreshold } from '../core/log/logger.ts'
+import { AppLogger, logThreshold } from '../core/log/logger.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
+import { httpTransport } from '../platform/node/http_transport.ts'
 import { portWire } from '../platform/node/port_wire.ts'
+import { BackgroundWork } from './background_work.ts'
+import { CrashReports } from './crash_reports.ts'
 import type { DatabaseRole } from './database/thread.ts'
 import { TableChanges, WritePlace } from './database/write_place.ts'
 import { Device } from './device.ts'
 import { ProgramFiles } from './files.ts'
 import { imageRoute } from './images.ts'
+import { MediaServer } from './media/media_server.ts'
 import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
 import { PreferencesFile } from './preferences.ts'
@@ -46,13 +50,23 @@ export async function startHost({
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })
   const databasePath = join(home, 'documents', 'qorvane.sqlite')
   const network = await networkServices(home)
+  const files = new ProgramFiles(home)
+  const preferences = new PreferencesFile(join(home, 'preferences.json'))
+  const backgroundWork = new BackgroundWork(preferences, runTask)
+  const media = new MediaServer(
+    { http: httpTransport, lookup: network.hostLookup, locateFile: (path) => files.locate(path) },
+    key,
+  )
   const services: Services = {
-    preferences: new PreferencesFile(join(home, 'preferences.json')),
-    device: new Device(),
-    files: new ProgramFiles(home),
+    preferences,
+    device: new Device(preferences),
+    files,
     log: { print: async (lines: readonly string[]) => void process.stdout.write(`${lines.join('\n')}\n`) },
     writePlace: new WritePlace(),
     tableChanges: new TableChanges(),
+    crashReports: new CrashReports(files, httpTransport),
+    backgroundWork,
+    media,
     ...network,
   }
 
@@ -60,6 +74,15 @@ export async function startHost({
     const worker = new Worker(file, { workerData: { home, path: databasePath, ...data } })
     new Peer(portWire(worker), services)
     return worker
+  }
+
+  async function runTask(taskName: string, signal: AbortSignal) {
+    const worker = startWorker(new URL('./workers/background.ts', import.meta.url), { taskName })
+    worker.on('error', (error) => AppLogger.error(`the background task ${taskName} died`, error))
+    const ended = new Promise((resolve) => worker.once('exit', resolve))
+    const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve))
+    await Promise.race([ended, stopped])
+    await worker.terminate()
   }
 
   const databaseThread = (role: DatabaseRole) =>
@@ -71,6 +94,7 @@ export async function startHost({
 
   let current: WebSocket | null = null
   const server = await servePage({
+    mediaPort: await media.listen(),
     folder: pageFolder,
     attributes: { log: logThreshold(process.env.QORVANE_LOG) },
     port,
@@ -92,12 +116,16 @@ export async function startHost({
     },
   })
 
+  media.admitPage(server.port)
+  backgroundWork.start()
   return {
     port: server.port,
     services,
     startWorker,
     async close() {
+      backgroundWork.stop()
       await server.close()
+      await media.close()
       await Promise.all([...Object.values(database), catalogue].map((thread) => thread.close()))
     },
   }

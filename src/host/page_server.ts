@@ -1,11 +1,10 @@
-import { timingSafeEqual } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { holdsKey, keyCookieName, listenOnLoopback, loopbackHosts, refuse } from './loopback.ts'
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -34,6 +33,7 @@ export async function servePage({
   folder,
   port,
   key,
+  mediaPort,
   routes = {},
   attributes = {},
   onPage,
@@ -41,6 +41,8 @@ export async function servePage({
   folder: string
   port: number
   key: string
+  /** Where else the page may fetch streams from. */
+  mediaPort?: number
   /** Handlers by the first segment of the path. */
   routes?: Record<string, RequestHandler>
   /** `data-` attributes of the page's root: what it must know before it can ask. */
@@ -53,16 +55,18 @@ export async function servePage({
       else refuse(response, 500)
     })
   })
-  await listen(server, port)
-  const ownPort = (server.address() as AddressInfo).port
-  const hosts = new Set([`127.0.0.1:${ownPort}`, `localhost:${ownPort}`])
-  // Cookies don't tell ports apart, so the port stands in the name.
-  const cookieName = `qorvane-${ownPort}`
+  const ownPort = await listenOnLoopback(server, port)
+  const hosts = loopbackHosts(ownPort)
+  const policy = contentPolicy(hosts, mediaPort === undefined ? new Set() : loopbackHosts(mediaPort))
 
-  const isOurs = ({ headers }: IncomingMessage, given: string | null) =>
-    hosts.has(headers.host ?? '') &&
-    (headers.origin === undefined || headers.origin === `http://${headers.host}`) &&
-    sameKey(given ?? cookieOf(headers.cookie, cookieName), key)
+  const isOurs = (request: IncomingMessage, given: string | null) => {
+    const { host, origin } = request.headers
+    return (
+      hosts.has(host ?? '') &&
+      (origin === undefined || origin === `http://${host}`) &&
+      holdsKey(request, ownPort, key, given)
+    )
+  }
 
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const address = new URL(request.url ?? '/', 'http://host')
@@ -72,7 +76,7 @@ export async function servePage({
       // The key leaves the address at once: addresses are shown, copied and kept in a history.
       address.searchParams.delete('key')
       response.writeHead(303, {
-        'Set-Cookie': `${cookieName}=${key}; HttpOnly; SameSite=Strict; Path=/`,
+        'Set-Cookie': `${keyCookieName(ownPort)}=${key}; HttpOnly; SameSite=Strict; Path=/`,
         Location: address.pathname + address.search,
         'Cache-Control': 'no-store',
       })
@@ -81,7 +85,7 @@ export async function servePage({
     const route = address.pathname.split('/')[1]!
     if (Object.hasOwn(routes, route)) return routes[route]!(request, response, address)
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405)
-    await sendFile(response, folder, address.pathname, hosts, attributes)
+    await sendFile(response, folder, address.pathname, policy, attributes)
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
@@ -108,7 +112,7 @@ async function sendFile(
   response: ServerResponse,
   folder: string,
   pathname: string,
-  hosts: ReadonlySet<string>,
+  policy: string,
   attributes: Record<string, string>,
 ) {
   const path = join(folder, normalize(decodeURIComponent(pathname)))
@@ -120,7 +124,7 @@ async function sendFile(
     'Content-Type': isPage ? types['.html'] : (types[extname(path)] ?? 'application/octet-stream'),
     // Built files carry a hash of their content in the name.
     'Cache-Control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
-    'Content-Security-Policy': contentPolicy(hosts),
+    'Content-Security-Policy': policy,
     'X-Content-Type-Options': 'nosniff',
     'Referrer-Policy': 'no-referrer',
     'Cross-Origin-Opener-Policy': 'same-origin',
@@ -132,46 +136,20 @@ async function sendFile(
   response.end(html.replace('<html', `<html${data.join('')}`))
 }
 
-const contentPolicy = (hosts: ReadonlySet<string>) =>
+const contentPolicy = (hosts: ReadonlySet<string>, mediaHosts: ReadonlySet<string>) =>
   [
     "default-src 'none'",
     "script-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
     "font-src 'self'",
-    "media-src 'self' blob:",
+    `media-src 'self' blob: ${addresses('http', mediaHosts)}`,
     "worker-src 'self' blob:",
-    `connect-src 'self' ${[...hosts].map((host) => `ws://${host}`).join(' ')}`,
+    `connect-src 'self' ${addresses('ws', hosts)} ${addresses('http', mediaHosts)}`,
     "base-uri 'none'",
     "form-action 'none'",
     "frame-ancestors 'none'",
   ].join('; ')
 
-function refuse(response: ServerResponse, status: number) {
-  response.writeHead(status, { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' })
-  response.end()
-}
-
-function cookieOf(header: string | undefined, name: string): string | null {
-  for (const pair of header?.split(';') ?? []) {
-    const [key, value] = pair.trim().split('=')
-    if (key === name) return value ?? null
-  }
-  return null
-}
-
-function sameKey(given: string | null, key: string): boolean {
-  const a = Buffer.from(given ?? '')
-  const b = Buffer.from(key)
-  return a.length === b.length && timingSafeEqual(a, b)
-}
-
-function listen(server: Server, port: number): Promise<void> {
-  return new Promise((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(port, '127.0.0.1', () => {
-      server.off('error', reject)
-      resolve()
-    })
-  })
-}
+const addresses = (scheme: string, hosts: ReadonlySet<string>) =>
+  [...hosts].map((host) => `${scheme}://${host}`).join(' ')

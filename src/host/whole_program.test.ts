@@ -1,60 +1,58 @@
-import { mkdir, mkdtemp } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { chromium, type Browser, type BrowserContextOptions } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { seedChannels } from '../../tools/seed.ts'
-import { ensurePage } from '../../tools/setup.mjs'
-import { findChromium } from '../../tools/system_packages.mjs'
+import type { BrowserContextOptions } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { AccessObjects } from '../database/access_objects.ts'
 import { openConnection } from '../platform/node/open_database.ts'
-import { startHost, type Host } from './host.ts'
+import { patiently, TestProgram } from './test_program.ts'
 
-const pageFolder = fileURLToPath(new URL('../../dist', import.meta.url))
-const key = 'test-key'
-let browser: Browser
-let home: string
-let host: Host
-
+let program: TestProgram
 beforeAll(async () => {
-  await ensurePage()
-  home = await mkdtemp(join(tmpdir(), 'qorvane-program-'))
-  await mkdir(join(home, 'documents'))
-  const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
-  seedChannels(connection, 2000)
-  connection.close()
-  host = await startHost({ home, port: 0, key, pageFolder })
-  browser = await chromium.launch({ executablePath: findChromium() })
+  program = await TestProgram.start()
 })
-afterAll(async () => {
-  await browser.close()
-  await host.close()
-})
+afterEach(() => program.closePages())
+afterAll(() => program.close())
 
-async function openPage(options?: BrowserContextOptions) {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 720 }, ...options })
-  await page.goto(`http://127.0.0.1:${host.port}/live?key=${key}`)
-  return page
-}
+const openPage = (options?: BrowserContextOptions) => program.open('/live', options)
 
 test('a channel renamed by a worker shows in the open list by itself', async () => {
   const page = await openPage()
   await page.getByText('FR | Sport 2 HD').waitFor()
-  const worker = host.startWorker(new URL('./rename_channel.fixture.ts', import.meta.url), {
+  const worker = program.host.startWorker(new URL('./rename_channel.fixture.ts', import.meta.url), {
     name: 'Renamed by a worker',
   })
-  await page.getByText('Renamed by a worker').waitFor()
+  await expect.poll(() => page.getByText('Renamed by a worker').count(), patiently).toBe(1)
   await worker.terminate()
+})
+
+test('a start purges what was deleted more than a week ago', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const { playlists } = new AccessObjects(connection)
+  const addDeleted = (daysAgo: number) => {
+    const at = new Date(Date.now() - daysAgo * 24 * 3_600_000)
+    const id = playlists.insertPlaylist({
+      name: 'Old',
+      kind: 'm3u_url',
+      userAgent: 'VLC',
+      createdAt: at,
+      updatedAt: at,
+    })
+    playlists.softDelete(id, at)
+    return id
+  }
+  const [old, recent] = [addDeleted(8), addDeleted(6)]
+  await openPage()
+  await expect.poll(() => playlists.selectPlaylistById(old), patiently).toBe(null)
+  expect(playlists.selectPlaylistById(recent)).not.toBe(null)
+  connection.close()
 })
 
 test('the page comes back after its host has died', async () => {
   const page = await openPage()
   await page.locator('[data-focused]').waitFor()
   await page.evaluate(() => Object.assign(globalThis, { before: true }))
-  const { port } = host
-  await host.close()
+  await program.host.close()
   await page.getByText('One moment').waitFor()
-  host = await startHost({ home, port, key, pageFolder })
+  await program.startHostAgain()
   await page.locator('[data-focused]').waitFor()
   expect(await page.evaluate(() => 'before' in globalThis)).toBe(false)
 })
@@ -67,7 +65,7 @@ test('a second page takes over, and the first one can take back', async () => {
   await first.getByText('open in another window').waitFor()
   await first.keyboard.press('Enter')
   await first.locator('[data-focused]').waitFor()
-  await second.getByText('open in another window').waitFor()
+  await expect.poll(() => second.getByText('open in another window').count(), patiently).toBe(1)
 })
 
 for (const { locale, title } of [
@@ -79,7 +77,12 @@ for (const { locale, title } of [
   test(`an error that nobody caught replaces the page, in ${locale}`, async () => {
     const page = await openPage({ locale })
     await page.locator('[data-focused]').waitFor()
-    await page.evaluate(() => void setTimeout(() => Promise.reject(new Error('nobody catches this'))))
+    await page.evaluate(
+      () =>
+        void setTimeout(() => {
+          throw new Error('nobody catches this')
+        }),
+    )
     await page.getByText(title).waitFor()
     expect(await page.locator('[data-focused]').count()).toBe(0)
   })

@@ -133,8 +133,6 @@ export interface MediaTrack {
   mime: string
   title: string | null
   language: string | null
-  /** Bits per second. */
-  bitrate: number | null
 }
 
 /** Why a stream can't be played, by the words that the player's error kinds are made of. */
@@ -147,18 +145,19 @@ export interface MediaFailure {
 }
 
 export type MediaEvent =
-  /** To be played from now on, from `port` of this host. The zero of its clock lies at `startSeconds` of the film. */
+  /** To be played from now on, at `path` of the media port. */
   | {
       type: 'source'
       form: 'transportStream' | 'hls' | 'file'
-      port: number
       path: string
-      startSeconds: number
       /** None for live streams, and where the player finds out by itself. */
       durationSeconds: number | null
+      /** The tracks that play. */
       audio: string | null
       subtitle: string | null
     }
+  /** Where in the film the transport stream that comes now begins. */
+  | { type: 'start'; seconds: number }
   | { type: 'tracks'; tracks: MediaTrack[] }
   /** This machine can't decode the track; the rest plays. */
   | { type: 'trackDropped'; kind: 'video' | 'audio'; mime: string }
@@ -177,12 +176,17 @@ export interface MediaChange {
 
 /** Fetches streams from providers for the players, and makes playable what the browser can't decode. */
 export interface MediaService {
+  /** The port of this machine that streams come from. */
+  port(): Promise<number>
   /** Opens a stream and tells about it until the signal aborts. */
   open(request: MediaRequest, tell: (event: MediaEvent) => void, signal: AbortSignal): Promise<void>
   /** What is to be played then comes as a new `source`. */
   change(id: string, change: MediaChange): Promise<void>
-  /** How far a player is in its present source: it gets no more than it needs soon. */
-  reportPlayed(id: string, seconds: number): Promise<void>
+  /**
+   * How far a player is in its present source: it gets no more than it needs soon. Gives the tracks' bit rates, as far as
+   * they are known.
+   */
+  reportPlayed(id: string, seconds: number): Promise<Record<string, number>>
 }
 
 export interface Platform {

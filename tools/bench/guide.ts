@@ -1,3 +1,121 @@
+import { createReadStream, createWriteStream } from 'node:fs'
+import { join } from 'node:path'
+import { pipeline, Readable } from 'node:stream'
+import { pipeline as finished } from 'node:stream/promises'
+import { createGunzip, createGzip } from 'node:zlib'
+import { EpgRefreshService } from '../../src/features/epg/application/epg_refresh_service.ts'
+import { readGuideFeed } from '../../src/features/epg/data/guide_reader.ts'
+import { readGuide } from '../../src/host/workers/read_guide.ts'
+import { fixtureRuntime } from '../../src/platform/node/fixture_runtime.ts'
+import { inChunks } from '../provider/answer.ts'
 import type { BenchRow } from './row.ts'
 
-export const guideRows: BenchRow[] = []
+const chunkSize = 256 * 1024
+
+/** A program's database, and a provider whose guide is a packed file of 100 MB. */
+async function prepareGuide() {
+  const runtime = await fixtureRuntime()
+  const file = join(runtime.folder, 'guide.xml.gz')
+  await finished(inChunks(guide()), createGzip(), createWriteStream(file))
+  const http = async ({ url }: { url: string }) => ({
+    status: 200,
+    headers: {},
+    url,
+    body: Readable.toWeb(open()) as ReadableStream<Uint8Array>,
+  })
+  const open = () => createReadStream(file, { highWaterMark: chunkSize })
+  const unpack = (packed: AsyncIterable<Uint8Array>) =>
+    pipeline(Readable.from(packed), createGunzip({ chunkSize }), () => {})
+  return { runtime, open, unpack, service: new EpgRefreshService({ ...runtime, http }, readGuide) }
+}
+
+/** 1,000 channels with 230 programmes each. Its texts differ, so that it is packed like a real one. */
+function* guide(): Generator<string> {
+  let seed = 1
+  const random = (below: number) => (seed = (seed * 48_271) % 0x7fffffff) % below
+  const syllables = 'ka lo mi ra te su né vo pi dar len fos tri gan el or ist und ing ter cha mar bel ton'.split(' ')
+  const some = <T>(count: number, make: () => T) => Array.from({ length: count }, make)
+  const words = some(3000, () => some(1 + random(3), () => syllables[random(syllables.length)]).join(''))
+  const text = (length: number) => some(length, () => words[Math.min(random(3000), random(3000))]).join(' ')
+  const time = (minutes: number) =>
+    `${new Date(Date.UTC(2030, 0, 1, 0, minutes)).toISOString().replace(/\D/g, '').slice(0, 14)} +0100`
+
+  yield '<?xml version="1.0" encoding="UTF-8"?>\n<tv>\n'
+  for (let id = 0; id < 1000; id++) {
+    yield `  <channel id="${id}.tv">\n    <display-name>${text(2)}</display-name>\n  </channel>\n`
+  }
+  for (let id = 0; id < 1000; id++) {
+    for (let minutes = 0; minutes < 230 * 45; minutes += 45) {
+      yield `  <programme start="${time(minutes)}" stop="${time(minutes + 45)}" channel="${id}.tv">
+    <title lang="en">${text(3)}</title>
+    <sub-title lang="en">${text(2)} &amp; ${text(1)}</sub-title>
+    <desc lang="en">${text(28)}</desc>
+    <credits>
+      <director>${text(2)}</director>
+    </credits>
+    <category lang="en">${text(1)}</category>
+  </programme>\n`
+    }
+  }
+  yield '</tv>\n'
+}
+
+async function timed(work: () => Promise<unknown>): Promise<number> {
+  const startedAt = performance.now()
+  await work()
+  return performance.now() - startedAt
+}
+
+export const guideRows: BenchRow[] = [
+  {
+    name: 'xmltv: 100 MB, gzip to programmes / unpack and decode',
+    goal: 5,
+    async prepare() {
+      const { runtime, open, unpack } = await prepareGuide()
+      return {
+        async run() {
+          const decodeMs = await timed(async () => {
+            const decoder = new TextDecoder()
+            for await (const chunk of unpack(open())) decoder.decode(chunk as Buffer, { stream: true })
+          })
+          const readMs = await timed(async () => {
+            for await (const _ of readGuideFeed(open(), 'guide.xml.gz', unpack));
+          })
+          return readMs / decodeMs
+        },
+        close: () => runtime[Symbol.asyncDispose](),
+      }
+    },
+  },
+  {
+    name: 'guide: 230,000 programmes, gzip to the last row / bare inserts',
+    goal: 1.7,
+    async prepare() {
+      const { runtime, service } = await prepareGuide()
+      const { database } = runtime
+      return {
+        async run() {
+          const now = new Date()
+          const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
+          const id = await database.playlists.insertPlaylist({ ...playlist, epgUrl: 'http://host/guide.xml.gz' })
+          const refreshMs = await timed(() => service.refreshPlaylist(id))
+          // The same rows, ready, in one go.
+          const rows = await database.transaction(({ connection }) => {
+            const all = connection.values('SELECT * FROM epg_programs')
+            connection.exec('DELETE FROM epg_programs')
+            return all
+          })
+          const places = rows[0]!.map(() => '?').join()
+          const insertMs = await timed(() =>
+            database.transaction(({ connection }) =>
+              connection.runMany(`INSERT INTO epg_programs VALUES (${places})`, rows),
+            ),
+          )
+          await database.transaction(({ connection }) => connection.exec('DELETE FROM playlists'))
+          return refreshMs / insertMs
+        },
+        close: () => runtime[Symbol.asyncDispose](),
+      }
+    },
+  },
+]

@@ -7,7 +7,6 @@ import { SecondaryPageFrame } from '../../ui/layout/secondary_page_frame.tsx'
 
 const pages = {
   catchup: { section: 'catchup', icon: 'noRecents' },
-  playlists: { section: 'playlists', icon: 'noPlaylists' },
   settings: { section: 'settings', icon: 'notHere' },
   hiddenCategories: { section: 'settings', icon: 'hidden' },
   favorites: { section: 'favorites', icon: 'noFavorites' },
@@ -36,7 +35,6 @@ export function PlainPage({ name }: { name: keyof typeof pages; /** What the scr
 const texts = defineTexts({
   comingSoon: { en: 'Coming soon', fr: 'Bientôt disponible', es: 'Muy pronto', ar: 'قريبًا' },
   catchup: { en: 'Catch-up', fr: 'Replay', es: 'Diferido', ar: 'المشاهدة المؤجلة' },
-  playlists: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
   settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
   hiddenCategories: {
     en: 'Hidden categories',

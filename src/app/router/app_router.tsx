@@ -1,5 +1,6 @@
 import type { Container } from '../../core/state/container.ts'
 import { ChannelsPage } from '../../features/live/presentation/channels_page.tsx'
+import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
 import { HomePage } from '../plain_pages/home_page.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
 import { HomeShell } from '../shell/home_shell.tsx'
@@ -26,7 +27,7 @@ export const appRoutes: readonly Route[] = [
   { path: '/splash', transition: 'gate', build: ({ query }) => <SplashPage next={query.get('next')} /> },
   { path: '/home', transition: 'gate', build: () => <HomePage /> },
   { path: '/catchup', transition: 'standard', build: () => <PlainPage name="catchup" /> },
-  { path: '/playlists', transition: 'standard', build: () => <PlainPage name="playlists" /> },
+  { path: '/playlists', transition: 'standard', build: () => <PlaylistsScreen /> },
   {
     path: '/settings',
     transition: 'standard',

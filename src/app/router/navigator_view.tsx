@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
   useSyncExternalStore,
+  type ReactNode,
 } from 'react'
 import { FocusScope } from '../../ui/focus/react.tsx'
 import { OnScreenKeyboard } from '../../ui/keyboard/on_screen_keyboard.tsx'
@@ -57,11 +58,19 @@ export function useBackHandler(handler: () => boolean) {
   }, [entry])
 }
 
-export function NavigatorView({ navigator }: { navigator: Navigator }) {
+export function NavigatorView({
+  navigator,
+  children,
+}: {
+  navigator: Navigator
+  /** Lies on top of all pages. */
+  children?: ReactNode
+}) {
   const { stack } = useSyncExternalStore(navigator.listen, () => navigator.state)
   return (
     <NavigatorContext value={navigator}>
       <PageStack stack={stack} isCurrent isShown />
+      {children}
       <SnackBarHost />
       <OnScreenKeyboard />
     </NavigatorContext>

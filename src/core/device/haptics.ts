@@ -1,6 +1,12 @@
-/** A short tick under the finger. Only phones and tablets have something that can tick; others ignore it. */
-export function focusHapticTick() {
+/** A short tick under the finger. */
+export const focusHapticTick = () => vibrate(8)
+
+/** What the user asked for has been done. */
+export const playConfirmHaptic = () => vibrate(20)
+
+/** Only phones and tablets have something that can tick; others ignore it. */
+function vibrate(durationMs: number) {
   if (document.documentElement.dataset.layout === 'television') return
   // Before the first touch the browser refuses, and complains in the log.
-  if (navigator.userActivation.hasBeenActive) navigator.vibrate?.(8)
+  if (navigator.userActivation.hasBeenActive) navigator.vibrate?.(durationMs)
 }

@@ -2,8 +2,28 @@
  * The `catalogue` worker: everything that reads providers and fills the lists. It lives as long as the host, so a
  * running import survives a closed dialog and a reloaded page.
  */
+import { EpgFreshnessSweeper } from '../../features/epg/application/epg_freshness.ts'
+import { EpgRefreshService } from '../../features/epg/application/epg_refresh_service.ts'
+import { AddPlaylistController } from '../../features/playlists/application/add_playlist_controller.ts'
+import { PlaylistRefreshes } from '../../features/playlists/application/playlist_refreshes.ts'
+import { PlaylistRepository } from '../../features/playlists/application/playlist_repository.ts'
 import { serveWorker } from '../../platform/node/worker_runtime.ts'
+import { readGuide } from './read_guide.ts'
 
-export interface CatalogueServices {}
+export interface CatalogueServices {
+  playlists: PlaylistRepository
+  playlistImport: AddPlaylistController
+  epgRefresh: EpgRefreshService
+  epgFreshness: EpgFreshnessSweeper
+}
 
-serveWorker(() => ({}) satisfies CatalogueServices)
+serveWorker((runtime) => {
+  const guides = new EpgRefreshService(runtime, readGuide)
+  const refreshes = new PlaylistRefreshes(runtime, guides)
+  return {
+    playlists: new PlaylistRepository(runtime, refreshes),
+    playlistImport: new AddPlaylistController(runtime.database, refreshes, guides),
+    epgRefresh: guides,
+    epgFreshness: new EpgFreshnessSweeper(runtime.database, guides),
+  } satisfies CatalogueServices
+})

@@ -1,6 +1,7 @@
 import {
   useCallback,
   useEffect,
+  useLayoutEffect,
   useRef,
   type CSSProperties,
   type PointerEvent as ReactPointerEvent,
@@ -10,6 +11,8 @@ import { focusHapticTick } from '../../core/device/haptics.ts'
 import { FocusNode, focusTree } from '../focus/focus_tree.ts'
 import { FocusParent, useFocusNode, useFocusRef } from '../focus/react.tsx'
 import type { KeyPress } from '../focus/keys.ts'
+import '../layout/shapes.css'
+import { classNames } from './class_names.ts'
 import styles from './pressable_surface.module.css'
 
 const longPressMs = 500
@@ -36,10 +39,13 @@ export interface PressableProps {
   highlight?: 'plain' | 'spotlight' | 'soft'
   /** Shrinks slightly under the finger. */
   pressIn?: boolean
-  radius?: number
+  /** Of its corners: pixels, or a length such as `var(--card-radius)`. */
+  radius?: number | string
   /** What a screen reader says. */
   label?: string
   role?: string
+  /** One of several that is chosen. */
+  selected?: boolean
   className?: string
   style?: CSSProperties
 }
@@ -64,13 +70,14 @@ export function PressableSurface({
   radius = 0,
   label,
   role = 'button',
+  selected,
   className,
   style,
 }: PressableProps) {
   const node = useFocusNode(label ?? 'pressable', given)
-  const press = usePress({ node, onSelect, onTap, onLongPress, onFocusDwell })
+  const press = usePress({ node, disabled, onSelect, onTap, onLongPress, onFocusDwell })
   const ref = useFocusRef<HTMLDivElement>(node)
-  useEffect(() => {
+  useLayoutEffect(() => {
     node.canRequestFocus = !disabled
   }, [node, disabled])
   useEffect(() => {
@@ -82,17 +89,19 @@ export function PressableSurface({
       role={role}
       aria-label={label}
       aria-disabled={disabled || undefined}
-      className={[styles.surface, pressIn && styles.pressIn, className].filter(Boolean).join(' ')}
-      data-highlight-style={highlight}
+      aria-pressed={role === 'button' ? selected : undefined}
+      aria-selected={role === 'button' ? undefined : selected}
+      data-selected={selected || undefined}
+      className={classNames(styles.surface, styles[highlight], pressIn && styles.pressIn, className)}
       style={
         {
           '--focus-scale': focusScale,
           '--tv-focus-scale': tvFocusScale,
-          borderRadius: radius,
+          '--radius': typeof radius === 'number' ? `${radius}px` : radius,
           ...style,
         } as CSSProperties
       }
-      {...(disabled ? {} : press)}
+      {...press}
     >
       <FocusParent node={node}>{children}</FocusParent>
     </div>
@@ -101,6 +110,7 @@ export function PressableSurface({
 
 interface Press {
   node: FocusNode
+  disabled: boolean
   onSelect?: () => void
   onTap?: () => void
   onLongPress?: () => void
@@ -124,7 +134,9 @@ function usePress(actions: Press) {
       isDown = false
     }
     const onKey = ({ key, phase }: KeyPress): boolean => {
-      const { onLongPress, onSelect } = latest.current
+      const { disabled, onLongPress, onSelect } = latest.current
+      // What was disabled under the focus keeps it, so that the focus doesn't jump, but does nothing.
+      if (disabled) return key === 'ok'
       if (key === 'menu') {
         if (phase !== 'down' || !onLongPress) return false
         onLongPress()
@@ -172,6 +184,7 @@ function usePress(actions: Press) {
     if (touch.current) clearTimeout(touch.current.timer)
   }, [])
   useEffect(() => endTouch, [endTouch])
+  if (actions.disabled) return {}
   return {
     onPointerDown(event: ReactPointerEvent) {
       if (event.button !== 0) return

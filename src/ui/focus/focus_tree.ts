@@ -67,6 +67,14 @@ export class FocusNode {
     return focusTree.focus(this)
   }
 
+  /** Gives it the keys, until the returned function is called. */
+  handleKeys(handler: KeyHandler): () => void {
+    this.onKey = handler
+    return () => {
+      if (this.onKey === handler) this.onKey = null
+    }
+  }
+
   /** Tells when the focus comes to this node or inside it, and when it leaves. */
   listen(listener: (hasFocus: boolean) => void): () => void {
     this.#listeners.add(listener)
@@ -96,6 +104,8 @@ class FocusTree {
   #settling = false
   #repeatedThisFrame = false
   #lastId = 0
+  /** Asked before the focused item: the on-screen keyboard, while it is open. */
+  keyGrab: KeyHandler | null = null
   /** What a key does that nobody in the tree used, such as Back. */
   unhandledKey: KeyHandler | null = null
 
@@ -112,6 +122,8 @@ class FocusTree {
     window.addEventListener('keyup', onKey)
     window.addEventListener('pointerdown', onPointer, { capture: true })
     this.#root = root
+    // A phone that nobody has touched yet has no keys in use either.
+    this.#highlightMode = alwaysHighlight ? 'traditional' : 'touch'
     this.#showMode()
     return () => {
       window.removeEventListener('keydown', onKey)
@@ -120,6 +132,11 @@ class FocusTree {
       this.#root = null
       this.primary = null
     }
+  }
+
+  /** The page or popup that takes the keys. */
+  get front(): FocusNode | null {
+    return this.#front
   }
 
   get highlightMode(): HighlightMode {
@@ -163,6 +180,8 @@ class FocusTree {
   }
 
   nodeDetached(node: FocusNode) {
+    // A part of the page that was in front is gone: the page itself is left.
+    if (this.#front === node && node.scope?.isAttached) this.#front = node.scope
     if (this.primary === node) this.settleLater()
   }
 
@@ -200,8 +219,15 @@ class FocusTree {
     this.focus(first)
   }
 
+  /** Does what the remote's Back does, for the browser's own. */
+  pressBack() {
+    for (const phase of ['down', 'up'] as const) this.#handle({ key: 'back', phase, raw: 'GoBack' })
+  }
+
   #onKey(event: KeyboardEvent) {
     if (event.defaultPrevented || event.isComposing) return
+    // With these a key is the browser's, such as its Back.
+    if (event.altKey || event.ctrlKey || event.metaKey) return
     const press = keyPressOf(event)
     const inTextField = isTextField(event.target as Element)
     if (inTextField && belongsToTextField(event.target as HTMLInputElement, press, event)) return
@@ -216,6 +242,7 @@ class FocusTree {
   }
 
   #handle(press: KeyPress): boolean {
+    if (this.keyGrab?.(press)) return true
     for (let node = this.primary; node; node = node.parent) if (node.onKey?.(press)) return true
     if (this.unhandledKey?.(press)) return true
     return press.phase !== 'up' && this.#moveByArrow(press)
@@ -320,6 +347,8 @@ function belongsToTextField(field: HTMLInputElement | HTMLTextAreaElement, press
       return field instanceof HTMLTextAreaElement
     case 'left':
     case 'right': {
+      // A resting field is only passed by.
+      if (focusTree.keyGrab || field.dataset.resting !== undefined) return false
       const { selectionStart: start, selectionEnd: end, value } = field
       if (start !== end) return true
       const toStart = (press.key === 'left') !== (getComputedStyle(field).direction === 'rtl')

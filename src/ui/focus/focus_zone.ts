@@ -66,6 +66,7 @@ export class FocusZone {
   readonly regionNode: FocusNode
   currentKey: string | null = null
   readonly #nodes = new Map<string, FocusNode>()
+  readonly #askedAt = new WeakMap<FocusNode, number>()
   #keyIndex: { keys: readonly string[]; index: Map<string, number> } | null = null
   /** Raised by each request: one that waited and finds another number gives up. */
   #requestEpoch = 0
@@ -135,7 +136,7 @@ export class FocusZone {
   nodeFor(key: string): FocusNode {
     let node = this.#nodes.get(key)
     if (!node) {
-      if (this.#nodes.size > nodesToKeep) this.#prune((other) => !this.#nodes.get(other)!.isAttached)
+      if (this.#nodes.size > nodesToKeep) this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
       node = new FocusNode(`${this.config.zoneId}:${key}`)
       node.listen((hasFocus) => {
         if (!hasFocus) return
@@ -145,7 +146,13 @@ export class FocusZone {
       })
       this.#nodes.set(key, node)
     }
+    if (!node.isAttached) this.#askedAt.set(node, performance.now())
     return node
+  }
+
+  /** What is just being drawn has its node already, but not yet its element, and must not lose it. */
+  #isForgotten(node: FocusNode): boolean {
+    return !node.isAttached && performance.now() - this.#askedAt.get(node)! > 2000
   }
 
   indexOfKey(key: string): number {

@@ -13,6 +13,7 @@ import {
 import { reducedMotion } from '../motion/motion.ts'
 import { FocusNode, focusTree } from './focus_tree.ts'
 import { FocusZone, isRightToLeft, type FocusDirection, type FocusZoneConfig } from './focus_zone.ts'
+import type { KeyHandler } from './keys.ts'
 
 const FocusParentContext = createContext<FocusNode | null>(null)
 /** A page's offer to take the focus into its header when Up leaves the topmost zone. */
@@ -66,6 +67,18 @@ export function FocusScope({
   }, [node, active])
   return (
     <div ref={ref} className={className}>
+      <FocusParent node={node}>{children}</FocusParent>
+    </div>
+  )
+}
+
+/** Hears the keys that what it contains has left, before they go further up. */
+export function KeyRegion({ onKey, children }: { onKey: KeyHandler; children: ReactNode }) {
+  const [node] = useState(() => new FocusNode('KeyRegion', { canRequestFocus: false, skipTraversal: true }))
+  const ref = useFocusRef<HTMLDivElement>(node)
+  useLayoutEffect(() => node.handleKeys(onKey), [node, onKey])
+  return (
+    <div ref={ref} style={{ display: 'contents' }}>
       <FocusParent node={node}>{children}</FocusParent>
     </div>
   )

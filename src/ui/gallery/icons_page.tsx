@@ -1,5 +1,6 @@
 import { glyphs, type IconName } from '../icons/glyphs.ts'
 import { Icon } from '../icons/icon.tsx'
+import { PaintedIcon, paintedIconNames } from '../icons/painted_icon.tsx'
 
 export function IconsPage() {
   return (
@@ -8,6 +9,12 @@ export function IconsPage() {
         <div key={name} style={{ inlineSize: 120, textAlign: 'center' }}>
           <Icon name={name} size={40} />
           <div className="typeCaption">{name}</div>
+        </div>
+      ))}
+      {paintedIconNames.map((name) => (
+        <div key={name} style={{ inlineSize: 120, textAlign: 'center' }}>
+          <PaintedIcon name={name} size={40} />
+          <div className="typeCaption">{name}, painted</div>
         </div>
       ))}
     </div>

@@ -68,7 +68,7 @@ function Gallery() {
 
 // Settings live in memory here.
 const store = await SettingsStore.load({
-  readAll: async () => ({}),
+  readAll: async () => ({ 'i18n.language': document.documentElement.lang }),
   write: async () => true,
   remove: async () => true,
   listen: () => new Promise(() => {}),

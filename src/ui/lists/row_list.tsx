@@ -17,6 +17,7 @@ export function RowList<T>({
   className,
   style,
   paddingBlock = 0,
+  paddingEnd = paddingBlock,
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
   rows: readonly T[]
@@ -28,6 +29,8 @@ export function RowList<T>({
   style?: CSSProperties
   /** Free space above the first and below the last row. */
   paddingBlock?: number
+  /** Below the last row, where something lies over the list. */
+  paddingEnd?: number
 }) {
   const [pool] = useState(() => new RowPool<T>())
   const itemKeys = useItemKeys(rows, rowKey)
@@ -41,7 +44,15 @@ export function RowList<T>({
       style={style}
     >
       {(zone) => (
-        <Viewport pool={pool} zone={zone} rows={rows} itemKeys={itemKeys} rowHeight={rowHeight} padding={paddingBlock}>
+        <Viewport
+          pool={pool}
+          zone={zone}
+          rows={rows}
+          itemKeys={itemKeys}
+          rowHeight={rowHeight}
+          padding={paddingBlock}
+          paddingEnd={paddingEnd}
+        >
           {children}
         </Viewport>
       )}
@@ -63,6 +74,7 @@ function Viewport<T>({
   itemKeys,
   rowHeight,
   padding,
+  paddingEnd,
   children,
 }: {
   pool: RowPool<T>
@@ -71,14 +83,15 @@ function Viewport<T>({
   itemKeys: readonly string[]
   rowHeight: number
   padding: number
+  paddingEnd: number
   children: (row: T, index: number, node: FocusNode) => ReactNode
 }) {
   const parent = useFocusParent()
   const viewport = useRef<HTMLDivElement>(null)
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {
-    pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, rowHeight, padding })
-  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding])
+    pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd })
+  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd])
   useLayoutEffect(() => {
     const element = viewport.current!
     const observer = new ResizeObserver(([entry]) => pool.resize(entry!.contentRect.height))
@@ -93,7 +106,7 @@ function Viewport<T>({
   }, [pool])
   return (
     <div ref={viewport} className={styles.viewport} role="list">
-      <div style={{ height: rows.length * rowHeight + 2 * padding }} />
+      <div style={{ height: rows.length * rowHeight + padding + paddingEnd }} />
       {slots.map((slot) => (
         <SlotView key={slot.place} slot={slot} height={rowHeight} count={rows.length}>
           {children}
@@ -170,6 +183,7 @@ interface PoolConfig<T> {
   readonly itemKeys: readonly string[]
   readonly rowHeight: number
   readonly padding: number
+  readonly paddingEnd: number
 }
 
 const rowsBeyond = 3
@@ -213,12 +227,12 @@ class RowPool<T> {
   reveal(index: number) {
     const config = this.#config
     if (!config) return
-    const { rowHeight, padding, rows, viewport } = config
+    const { rowHeight, padding, paddingEnd, rows, viewport } = config
     const top = padding + index * rowHeight
     let target = this.#scrollTop
     if (top - padding < target) target = top - padding
-    else if (top + rowHeight + padding > target + this.#height) target = top + rowHeight + padding - this.#height
-    target = Math.max(0, Math.min(target, rows.length * rowHeight + 2 * padding - this.#height))
+    else if (top + rowHeight + paddingEnd > target + this.#height) target = top + rowHeight + paddingEnd - this.#height
+    target = Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
     if (target === this.#scrollTop) return
     this.#scrollTop = target
     viewport.scrollTop = target

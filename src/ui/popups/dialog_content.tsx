@@ -21,7 +21,12 @@ export function DialogContent({
   )
 }
 
-/** The main one does what the dialog is for. */
-export function DialogButton({ isMain = false, ...button }: FocusSurfaceButtonProps & { isMain?: boolean }) {
-  return <FocusSurfaceButton {...button} tone="clear" className={isMain ? styles.main : styles.button} />
+/** The main one does what the dialog is for; a destructive one removes something. */
+export function DialogButton({
+  isMain = false,
+  isDestructive = false,
+  ...button
+}: FocusSurfaceButtonProps & { isMain?: boolean; isDestructive?: boolean }) {
+  const className = isDestructive ? styles.destructive : isMain ? styles.main : styles.button
+  return <FocusSurfaceButton {...button} tone="clear" className={className} />
 }

@@ -32,9 +32,14 @@ export function showAppBottomSheet<Result>(
 }
 
 /** Opens something in the middle of the screen, for questions and short forms. */
-export function showAppDialog<Result>(navigator: Navigator, content: () => ReactNode): Promise<Result | undefined> {
+export function showAppDialog<Result>(
+  navigator: Navigator,
+  content: () => ReactNode,
+  /** A tap beside it doesn't close it. */
+  { staysOpen = false } = {},
+): Promise<Result | undefined> {
   return navigator.showPopup<Result>('dialog', () => (
-    <Popup kind="dialog">
+    <Popup kind="dialog" staysOpen={staysOpen}>
       <div className={styles.dialog}>{content()}</div>
     </Popup>
   ))
@@ -48,7 +53,15 @@ export function useClosePopup<Result>(): (result?: Result) => void {
 }
 
 /** The popup stays clear of the on-screen keyboard. */
-function Popup({ kind, children }: { kind: 'sheet' | 'dialog'; children: ReactNode }) {
+function Popup({
+  kind,
+  staysOpen = false,
+  children,
+}: {
+  kind: 'sheet' | 'dialog'
+  staysOpen?: boolean
+  children: ReactNode
+}) {
   const close = useClosePopup()
   const inset = useWatch(keyboardInset)
   const frame = useRef<HTMLDivElement>(null)
@@ -65,7 +78,7 @@ function Popup({ kind, children }: { kind: 'sheet' | 'dialog'; children: ReactNo
       aria-modal="true"
       style={{ '--keyboard-inset': `${inset}px` } as CSSProperties}
     >
-      <div className={styles.barrier} onClick={() => close()} />
+      <div className={styles.barrier} onClick={staysOpen ? undefined : () => close()} />
       {children}
     </div>
   )

@@ -26,6 +26,7 @@ export function applyTheme(target: HTMLElement, { mode, accent, screen, textScal
   const { style, dataset } = target
   for (const [name, colour] of Object.entries(paletteForMode(mode, accent))) style.setProperty(cssName(name), colour)
   const scale = Math.min(textScale, largestTextScale)
+  style.setProperty('--text-scale', String(scale))
   for (const [name, text] of Object.entries(buildTypeScale({ mode, television }))) {
     const size = text.fontSize * scale
     const line = text.lineHeight * scale

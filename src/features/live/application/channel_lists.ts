@@ -5,7 +5,7 @@ import { fromStream } from '../../../core/state/sources.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
 
-/** The playlist's channels, live: a change by anyone shows by itself. */
+/** The playlist's channels, live: a change by anyone shows by itself. Kept, so that a hidden page keeps its place. */
 export const selectedPlaylistChannels = provider(
   'selectedPlaylistChannels',
   (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
@@ -16,5 +16,4 @@ export const selectedPlaylistChannels = provider(
     const { channels } = ref.watch(appDatabase)
     return fromStream(ref, (emit, fail) => channels.watchVisibleChannels.watch([playlistId], emit, fail))
   },
-  { keepMs: 2000 },
 )

@@ -1,10 +1,12 @@
 import { useWatch } from '../../../core/state/react.tsx'
+import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { selectedPlaylistChannels } from '../application/channel_lists.ts'
 import styles from './channels_page.module.css'
 
-/** All channels of the playlist in one plain list. */
+/** Stands where the live TV browser is still to be built: all channels of the playlist in one plain list. */
 export function ChannelsPage() {
+  const bottomInset = useShellBottomInset()
   const channels = useWatch(selectedPlaylistChannels)
   if (channels.status === 'error') throw channels.error
   return (
@@ -16,6 +18,7 @@ export function ChannelsPage() {
       rowKey={({ id }) => `channel.${id}`}
       rowHeight={64}
       paddingBlock={24}
+      paddingEnd={24 + bottomInset}
       className={styles.list}
     >
       {(channel) => (

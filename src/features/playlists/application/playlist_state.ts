@@ -1,9 +1,15 @@
 import { appDatabase } from '../../../app/platform_state.ts'
 import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
 import { mapData, type Async } from '../../../core/state/async.ts'
-import { provider, state, type Ref } from '../../../core/state/container.ts'
+import { keyed, provider, state, type Ref } from '../../../core/state/container.ts'
 import { fromStream } from '../../../core/state/sources.ts'
-import { playlistFromRow, type Playlist } from '../../../database/records.ts'
+import {
+  categoryFromRow,
+  playlistFromRow,
+  type Category,
+  type CategoryKind,
+  type Playlist,
+} from '../../../database/records.ts'
 
 export const selectedPlaylistId = state<number | null>('selectedPlaylistId', null)
 
@@ -18,8 +24,32 @@ export const playlistList = provider('playlistList', (ref: Ref<Async<Playlist[]>
 /** The selected playlist if it is still there, else the default one, else the first. */
 export const effectivePlaylistId = provider('effectivePlaylistId', (ref): Async<number | null> => {
   const wanted = [ref.watch(selectedPlaylistId), ref.watch(defaultPlaylistSetting)]
-  return mapData(ref.watch(playlistList), (list) => {
-    const ids = list.map(({ id }) => id)
-    return wanted.find((id) => id !== null && ids.includes(id)) ?? ids[0] ?? null
-  })
+  return mapData(ref.watch(playlistList), (list) => choosePlaylist(list, wanted)?.id ?? null)
 })
+
+/** The first of the wanted ones that is in the list, else the list's first. */
+export function choosePlaylist<P extends { id: number }>(
+  list: readonly P[],
+  wanted: readonly (number | null)[],
+): P | undefined {
+  for (const id of wanted) {
+    const found = list.find((playlist) => playlist.id === id)
+    if (found) return found
+  }
+  return list[0]
+}
+
+/** A playlist's categories of a kind, in their order. */
+export const categoriesByKind = keyed(
+  'categoriesByKind',
+  (
+    ref: Ref<Async<Category[]>>,
+    { kind, playlistId }: { kind: CategoryKind; playlistId: number },
+  ): Async<Category[]> => {
+    const { categories } = ref.watch(appDatabase)
+    return fromStream(ref, (emit, fail) =>
+      categories.selectCategories.watch([playlistId, kind], (rows) => emit(rows.map(categoryFromRow)), fail),
+    )
+  },
+  { keepMs: Infinity },
+)

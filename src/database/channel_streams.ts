@@ -1,0 +1,16 @@
+import type { Channel } from './records.ts'
+
+/** The provider's number of the stream: its own column, or for older rows what the address says. */
+export function xtreamStreamIdOrDerived(channel: Pick<Channel, 'xtreamStreamId' | 'streamUrl'>): string | null {
+  return channel.xtreamStreamId || xtreamStreamIdFromUrl(channel.streamUrl)
+}
+
+/** 77 for "http://host/live/user/password/77.ts". */
+export function xtreamStreamIdFromUrl(address: string): string | null {
+  const segments = URL.parse(address)?.pathname.slice(1).split('/') ?? []
+  const live = segments.indexOf('live')
+  if (live < 0 || segments.length !== live + 4) return null
+  const file = segments[live + 3]!
+  const dot = file.lastIndexOf('.')
+  return (dot > 0 ? file.slice(0, dot) : file) || null
+}

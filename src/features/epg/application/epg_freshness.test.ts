@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { catalogue } from '../../../app/platform_state.ts'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { Container } from '../../../core/state/container.ts'
+import type { CatalogueServices } from '../../../host/workers/catalogue.ts'
+import { lazyMembers, Peer, type RemoteServices } from '../../../platform/calls/peer.ts'
+import { wirePair } from '../../../platform/calls/wire.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { EpgFetchException } from '../data/epg_exceptions.ts'
+import { EpgFreshnessSweeper, isEpgRefreshDue } from './epg_freshness.ts'
+import { EpgRefreshService } from './epg_refresh_service.ts'
+import { guideRefreshingPlaylists } from './epg_refresh_state.ts'
+import { epgRefreshTask, epgWorkmanagerCallback } from './epg_workmanager.ts'
+import type { ReadGuide } from './guide_import.ts'
+
+let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
+beforeEach(async () => {
+  configureLogger({ print: () => {} })
+  runtime = await fixtureRuntime()
+})
+afterEach(() => runtime[Symbol.asyncDispose]())
+
+const drain: ReadGuide = async function* (feed) {
+  for await (const _ of feed);
+}
+
+const hour = 3_600_000
+const hoursAgo = (hours: number) => new Date(Date.now() - hours * hour)
+const addPlaylist = (epgLastRefreshedAt: Date | null, epgUrl: string | null = null) => {
+  const now = new Date()
+  const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
+  return runtime.database.playlists.insertPlaylist({ ...playlist, epgLastRefreshedAt, epgUrl })
+}
+
+for (const { limit, own = 24, force = false, age, due } of [
+  { limit: 24, age: 23, due: false },
+  { limit: 24, force: true, age: 7, due: true },
+  { limit: 24, force: true, age: 6, due: false },
+  { limit: 6, age: 6, due: false },
+  { limit: 12, own: 3, age: 4, due: true },
+  { limit: 24, age: null, due: true },
+]) {
+  test(`a guide of ${age} hours, ${limit} allowed, ${own} by its playlist${force ? ', forced' : ''}`, () => {
+    const now = Date.now()
+    const playlist = {
+      epgLastRefreshedAt: age === null ? null : new Date(now - age * hour),
+      epgRefreshInterval: own * hour,
+    }
+    expect(isEpgRefreshDue(playlist, now, limit * hour, force)).toBe(due)
+  })
+}
+
+test('a sweep refreshes what is too old, one after another, whatever fails', async () => {
+  const never = await addPlaylist(null)
+  await addPlaylist(hoursAgo(1))
+  const old = await addPlaylist(hoursAgo(48))
+  const last = await addPlaylist(hoursAgo(25))
+  const refreshed: number[] = []
+  let running = 0
+  const sweeper = new EpgFreshnessSweeper(runtime.database, {
+    async refreshPlaylist(id) {
+      expect(running++).toBe(0)
+      await new Promise((resolve) => setTimeout(resolve))
+      running--
+      refreshed.push(id)
+      if (id === old) throw new EpgFetchException('refused')
+      return { channelsImported: 1, programmesImported: 1, durationMs: 1, errors: [], skipped: false }
+    },
+  })
+  await sweeper.runForInterval('off', { force: true })
+  expect(refreshed).toEqual([])
+  await Promise.all([sweeper.runForInterval('daily'), sweeper.runForInterval('h6')])
+  expect(refreshed).toEqual([never, old, last])
+  await sweeper.runForInterval('daily')
+  expect(refreshed).toHaveLength(6)
+})
+
+test('the periodic task refreshes as often as the user wants', async () => {
+  const id = await addPlaylist(hoursAgo(7), 'http://127.0.0.1:1/guide')
+  const asked: string[] = []
+  const http = async ({ url }: { url: string }) => {
+    asked.push(url)
+    return { status: 404, headers: {}, url, body: new ReadableStream<Uint8Array>() }
+  }
+  const run = () => epgWorkmanagerCallback({ ...runtime, http }, drain, epgRefreshTask)
+  await run()
+  await runtime.settings.set('epg.refreshInterval', 'off')
+  await run()
+  expect(asked).toEqual([])
+  await runtime.settings.set('epg.refreshInterval', 'h6')
+  await run()
+  expect(asked).toEqual(['http://127.0.0.1:1/guide'])
+  expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({ epgRefreshStartedAt: null })
+})
+
+test('the page knows which guides are being refreshed, also behind a worker that died', async () => {
+  const ids = [await addPlaylist(null, 'http://host/guide'), await addPlaylist(null, 'http://host/guide')]
+  /** A worker that refreshes this guide for ever. */
+  const startWorker = (id: number) => {
+    const epgRefresh = new EpgRefreshService({ ...runtime, http: () => new Promise(() => {}) }, drain)
+    epgRefresh.refreshPlaylist(id).catch(() => {})
+    const [worker, page] = wirePair()
+    new Peer(worker, { epgRefresh })
+    return new Peer(page)
+  }
+  let peer = startWorker(ids[0]!)
+  const services = lazyMembers<RemoteServices<CatalogueServices>>((name) =>
+    lazyMembers((method) => (...args: unknown[]) => peer.call(name, method, args)),
+  )
+  const container = new Container().override(catalogue, () => services)
+  const shown = () => [...container.read(guideRefreshingPlaylists)]
+  await vi.waitUntil(() => shown().includes(ids[0]!))
+  const dead = peer
+  peer = startWorker(ids[1]!)
+  dead.close()
+  await vi.waitUntil(() => shown().length === 0)
+  await vi.waitUntil(() => shown().includes(ids[1]!), { timeout: 10_000 })
+  container.dispose()
+  peer.close()
+})

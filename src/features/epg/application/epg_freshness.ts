@@ -1,0 +1,79 @@
+import { AppLogger, logDebug } from '../../../core/log/logger.ts'
+import type { EpgRefreshInterval } from '../../../core/settings/app_settings.ts'
+import { playlistFromRow, type Playlist } from '../../../database/records.ts'
+import type { WorkerDatabase } from '../../../platform/node/local_database.ts'
+import { EpgException } from '../data/epg_exceptions.ts'
+import type { EpgRefreshService } from './epg_refresh_service.ts'
+
+const hourMs = 3_600_000
+
+/** How old a guide may get; null when the user refreshes by hand. */
+export const epgRefreshPeriodsMs: Record<EpgRefreshInterval, number | null> = {
+  off: null,
+  h6: 6 * hourMs,
+  h12: 12 * hourMs,
+  daily: 24 * hourMs,
+}
+
+/** Refreshes the guides that are too old, one after another. */
+export class EpgFreshnessSweeper {
+  readonly #database: WorkerDatabase
+  readonly #service: Pick<EpgRefreshService, 'refreshPlaylist'>
+  #running: Promise<void> | null = null
+
+  constructor(database: WorkerDatabase, service: Pick<EpgRefreshService, 'refreshPlaylist'>) {
+    this.#database = database
+    this.#service = service
+  }
+
+  /** Never fails. Joins a running sweep as it is. `force` also takes guides of more than six hours. */
+  runForInterval(interval: EpgRefreshInterval, { force = false } = {}): Promise<void> {
+    const maxAgeMs = epgRefreshPeriodsMs[interval]
+    if (maxAgeMs === null) return Promise.resolve()
+    this.#running ??= this.#sweep(maxAgeMs, force).finally(() => (this.#running = null))
+    return this.#running
+  }
+
+  async #sweep(maxAgeMs: number, force: boolean) {
+    let playlists: Playlist[]
+    try {
+      playlists = (await this.#database.playlists.selectLivePlaylists()).map(playlistFromRow)
+    } catch (error) {
+      AppLogger.warn(`EPG freshness sweep: failed to list playlists — ${String(error)}`)
+      return
+    }
+    if (playlists.length === 0) return
+    const now = Date.now()
+    let refreshed = 0
+    let fresh = 0
+    for (const playlist of playlists) {
+      if (!isEpgRefreshDue(playlist, now, maxAgeMs, force)) fresh++
+      else if (await this.#refresh(playlist.id)) refreshed++
+    }
+    logDebug(`EPG freshness sweep complete: ${refreshed} refreshed, ${fresh} fresh, ${playlists.length} total`)
+  }
+
+  async #refresh(id: number): Promise<boolean> {
+    const sweep = `EPG freshness sweep: playlist ${id}`
+    try {
+      const { programmesImported, channelsImported } = await this.#service.refreshPlaylist(id)
+      logDebug(`${sweep} refreshed — ${programmesImported} programmes across ${channelsImported} channels`)
+      return true
+    } catch (error) {
+      if (error instanceof EpgException) AppLogger.warn(`${sweep} skipped — ${error.message}`)
+      else AppLogger.warn(`${sweep} failed — ${String(error)}`, error)
+      return false
+    }
+  }
+}
+
+export function isEpgRefreshDue(
+  { epgLastRefreshedAt, epgRefreshInterval }: Pick<Playlist, 'epgLastRefreshedAt' | 'epgRefreshInterval'>,
+  now: number,
+  maxAgeMs: number,
+  force: boolean,
+): boolean {
+  if (!epgLastRefreshedAt) return true
+  const limitMs = Math.min(epgRefreshInterval, maxAgeMs, force ? 6 * hourMs : Infinity)
+  return now - epgLastRefreshedAt.getTime() > limitMs
+}

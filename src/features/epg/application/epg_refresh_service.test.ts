@@ -1,0 +1,296 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { startProvider } from '../../../../tools/provider/provider.ts'
+import { configureLogger } from '../../../core/log/logger.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { readGuide } from '../../../host/workers/read_guide.ts'
+import { serveForTest } from '../../../platform/node/fixture_server.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { EpgFetchException, EpgFormatException } from '../data/epg_exceptions.ts'
+import { ClaimLost, RefreshClaim } from '../data/refresh_claim.ts'
+import { EpgRefreshService } from './epg_refresh_service.ts'
+import type { ReadGuide } from './guide_import.ts'
+
+let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
+let service: EpgRefreshService
+/** What is served at each path; a number is a refusal. */
+let feeds: Record<string, string | number | Uint8Array>
+let origin: string
+
+beforeEach(async () => {
+  configureLogger({ print: () => {} })
+  runtime = await fixtureRuntime()
+  service = new EpgRefreshService(runtime, readGuide)
+  feeds = {}
+  const server = await serveForTest((request, response) => {
+    const feed = feeds[request.url!.slice(1)] ?? 404
+    if (typeof feed === 'number') response.writeHead(feed).end('no')
+    else if (typeof feed === 'string' && feed.endsWith('BREAKS')) {
+      response.write(feed.slice(0, -6), () => response.destroy())
+    }
+    else response.end(feed)
+  })
+  origin = server.origin
+})
+afterEach(() => runtime[Symbol.asyncDispose]())
+
+const now = new Date()
+const addPlaylist = (more: Partial<Playlist> = {}) =>
+  runtime.database.playlists.insertPlaylist({
+    name: 'TV',
+    kind: 'm3u_url',
+    userAgent: '',
+    createdAt: now,
+    updatedAt: now,
+    ...more,
+  })
+const addSources = async (playlistId: number, ...paths: string[]) => {
+  for (const path of paths) await runtime.database.epgSources.addSource(playlistId, `${origin}/${path}`)
+}
+
+/** `20:00 Film`: today at that time, for an hour. */
+const hour = 3_600_000
+const midnight = Math.floor(Date.now() / (24 * hour)) * 24 * hour
+const xmltvTime = (ms: number) => new Date(ms).toISOString().replace(/\D/g, '').slice(0, 14)
+const channel = (id: string) => `<channel id="${id}"><display-name>${id}</display-name></channel>`
+function programmes(channelId: string, ...list: string[]) {
+  return list.map((entry) => {
+    const [, start, title] = /^(\S+) (.*)$/.exec(entry)!
+    const at = midnight + Number(start) * hour
+    return `<programme start="${xmltvTime(at)}" stop="${xmltvTime(at + hour)}" channel="${channelId}"><title>${title}</title></programme>`
+  })
+}
+const guide = (...parts: (string | string[])[]) => `<tv>${parts.flat().join('')}</tv>`
+
+/** The guide as readers see it. */
+function shownGuide(playlistId: number): Promise<string[]> {
+  return runtime.database.transaction(({ connection }) =>
+    connection
+      .values(
+        `SELECT p.provider_channel_id, p.start, p.title FROM epg_programs p JOIN epg_channels c ON c.id = p.epg_channel_id
+         WHERE p.playlist_id = ? AND p.revision = (SELECT active_epg_revision FROM playlists WHERE id = ?)
+           AND c.revision = p.revision AND c.provider_channel_id = p.provider_channel_id
+         ORDER BY 1, 2, 3`,
+        [playlistId, playlistId],
+      )
+      .map(([id, start, title]) => `${id} ${((start as number) * 1000 - midnight) / hour} ${title}`),
+  )
+}
+const storedRows = () =>
+  runtime.database.transaction(({ connection }) => connection.values('SELECT count(*) FROM epg_programs')[0]![0])
+
+test("an account's guide arrives packed, and its channels find their programmes", async () => {
+  const provider = await startProvider({ channels: 20 })
+  const { username, password, address } = provider
+  const id = await addPlaylist({ kind: 'xtream', host: address, username, password })
+  const steps = new Set<string>()
+  const [report, joined] = await Promise.all([
+    service.refreshPlaylist(id, (step) => steps.add(step)),
+    service.refreshPlaylist(id),
+  ])
+  await provider.close()
+  expect(joined).toBe(report)
+  expect([...steps]).toEqual(['preparing_guide_database', 'downloading_epg', 'writing_epg', 'cleaning_up_old_guide'])
+  expect(report).toMatchObject({ errors: [], skipped: false })
+  expect(report.programmesImported).toBeGreaterThan(100)
+  expect(await shownGuide(id)).toHaveLength(report.programmesImported)
+  expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({
+    activeEpgRevision: 1,
+    epgRefreshStartedAt: null,
+    epgLastRefreshedAt: expect.any(Date),
+  })
+})
+
+test('several sources make one guide', async () => {
+  const id = await addPlaylist()
+  await addSources(id, 'first', 'second', 'off')
+  const [, , off] = await runtime.database.epgSources.selectSources(id)
+  await runtime.database.epgSources.setSourceEnabled(off!.id, false)
+  feeds = {
+    // "late" is only defined by the second source, "unknown" by none.
+    first: guide(channel('a'), programmes('a', '20 Film'), programmes('late', '21 Talk'), programmes('unknown', '1 Lost')),
+    second: guide(channel('a'), channel('late'), programmes('a', '20 Other', '21 News'), programmes('late', '22 Sport')),
+    off: guide(channel('b'), programmes('b', '20 Off')),
+  }
+  const report = await service.refreshPlaylist(id)
+  expect(await shownGuide(id)).toEqual(['a 20 Film', 'a 21 News', 'late 21 Talk', 'late 22 Sport'])
+  expect(report).toMatchObject({
+    channelsImported: 2,
+    programmesImported: 4,
+    errors: ['1 duplicate programmes deduped across sources', '1 programmes referenced unknown channels'],
+  })
+  expect(await storedRows()).toBe(4)
+})
+
+test('what only a failed source had stays, and its row says why it failed', async () => {
+  const id = await addPlaylist()
+  await addSources(id, 'good', 'bad?username=me&password=secret')
+  feeds = {
+    good: guide(channel('a'), channel('gone'), programmes('a', '20 Film', '22 Late'), programmes('gone', '20 Old')),
+    'bad?username=me&password=secret': guide(channel('b'), programmes('a', '21 Extra'), programmes('b', '20 News', '21 Sport')),
+  }
+  await service.refreshPlaylist(id)
+  feeds = {
+    good: guide(channel('a'), programmes('a', '20 New film')),
+    'bad?username=me&password=secret': 503,
+  }
+  const { errors } = await service.refreshPlaylist(id)
+  expect(errors).toEqual([expect.stringMatching(/^Source "http:.*<redacted>": HTTP 503 fetching EPG from http:/)])
+  // Nobody can tell whose the rest of the old guide was, so it stays too where the new one has nothing.
+  expect(await shownGuide(id)).toEqual([
+    'a 20 New film',
+    'a 21 Extra',
+    'a 22 Late',
+    'b 20 News',
+    'b 21 Sport',
+    'gone 20 Old',
+  ])
+  const [good, bad] = await runtime.database.epgSources.selectSources(id)
+  expect(good).toMatchObject({ lastError: null, lastRefreshedAt: expect.any(Date) })
+  expect(bad!.lastError).toMatch(/^HTTP 503 fetching EPG/)
+  expect(bad!.lastError).not.toMatch(/secret|127\.0\.0\.1/)
+
+  // All is well again, and what nobody sends goes.
+  feeds['bad?username=me&password=secret'] = guide(channel('b'), programmes('b', '21 Sport'))
+  await service.refreshPlaylist(id)
+  expect(await shownGuide(id)).toEqual(['a 20 New film', 'b 21 Sport'])
+})
+
+for (const { what, feed, fails, error } of [
+  { what: 'refused', feed: 404, error: EpgFetchException, fails: { status: 404, message: /^HTTP 404 fetching EPG/ } },
+  { what: 'empty', feed: '', error: EpgFetchException, fails: { message: 'Empty EPG response body' } },
+  { what: 'a guide without channels', feed: '<tv/>', error: EpgFetchException, fails: { message: /no usable data/ } },
+  { what: 'a web page', feed: '<!doctype html><p>Hi', error: EpgFormatException, fails: { message: /is no XMLTV$/ } },
+  { what: 'no gzip', feed: new Uint8Array([0x1f, 0x8b, 8, 1, 2, 3]), error: EpgFormatException, fails: { message: /^Corrupt gzip/ } },
+  { what: 'endless', feed: `<tv x="${'x'.repeat(2e6)}`, error: EpgFormatException, fails: { message: /never closes$/ } },
+  { what: 'broken off', feed: `${guide(channel('a'))}BREAKS`, error: EpgFetchException, fails: { message: /^Network error/ } },
+]) {
+  test(`a feed that is ${what} leaves the old guide`, async () => {
+    const id = await addPlaylist({ epgUrl: ` ${origin}/guide ` })
+    feeds.guide = guide(channel('a'), programmes('a', '20 Film'))
+    await service.refreshPlaylist(id)
+    feeds.guide = feed
+    const failure: unknown = await service.refreshPlaylist(id).catch((thrown: unknown) => thrown)
+    expect(failure).toBeInstanceOf(error)
+    const { message, ...fields } = fails as { message: string | RegExp }
+    expect(failure).toMatchObject({ message: expect.stringMatching(message), ...fields })
+    expect(await shownGuide(id)).toEqual(['a 20 Film'])
+    expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({ epgRefreshStartedAt: null })
+  })
+}
+
+test('the past of channels that can replay it is kept for seven days', async () => {
+  const id = await addPlaylist({ epgUrl: `${origin}/guide` })
+  const live = { playlistId: id, name: 'A', streamUrl: 'http://host/1' }
+  await runtime.database.channels.insertChannels([
+    { ...live, providerStreamId: 'a', tvArchive: true },
+    { ...live, providerStreamId: 'b', tvArchive: false },
+  ])
+  const past = ['-180 Gone', '-100 Old film', '-99 Old talk']
+  feeds.guide = guide(channel('a'), channel('b'), programmes('a', ...past, '30 Later'), programmes('b', ...past))
+  await service.refreshPlaylist(id)
+  feeds.guide = guide(channel('a'), channel('b'), programmes('a', '-98.5 Corrected', '40 Next'))
+  await service.refreshPlaylist(id)
+  expect(await shownGuide(id)).toEqual(['a -100 Old film', 'a -98.5 Corrected', 'a 40 Next'])
+  expect(await storedRows()).toBe(3)
+})
+
+/** Hands over one programme at a time, and stands still behind the given one until the test goes on. */
+function readerThatStops(behind: number) {
+  const stopped = Promise.withResolvers<void>()
+  const goOn = Promise.withResolvers<void>()
+  const read: ReadGuide = async function* (feed, source) {
+    let count = 0
+    for await (const { channels, programmes } of readGuide(feed, source)) {
+      yield { channels, programmes: [] }
+      for (const programme of programmes) {
+        if (count++ === behind) {
+          stopped.resolve()
+          await goOn.promise
+        }
+        yield { channels: [], programmes: [programme] }
+      }
+    }
+  }
+  return { read, stopped: stopped.promise, goOn: goOn.resolve }
+}
+
+const minutesAgo = (minutes: number) => new Date(Math.floor(Date.now() / 1000) * 1000 - minutes * 60_000)
+
+for (const behind of [0, 1, 2]) {
+  test(`a refresh that dies behind ${behind} programmes leaves the old guide, and the next one cleans up`, async () => {
+    const id = await addPlaylist({ epgUrl: `${origin}/guide` })
+    feeds.guide = guide(channel('a'), programmes('a', '20 Film', '21 News', '22 Late'))
+    await service.refreshPlaylist(id)
+    feeds.guide = guide(channel('b'), programmes('b', '20 New film', '21 Talk', '22 Sport'))
+    const { read, stopped, goOn } = readerThatStops(behind)
+    const dying = new EpgRefreshService(runtime, read).refreshPlaylist(id)
+    await stopped
+    const old = ['a 20 Film', 'a 21 News', 'a 22 Late']
+    expect(await shownGuide(id)).toEqual(old)
+    expect(await service.refreshPlaylist(id)).toMatchObject({ skipped: true, programmesImported: 0 })
+
+    // Its mark is old now, so another worker takes over.
+    await runtime.database.playlists.updatePlaylist(id, { epgRefreshStartedAt: minutesAgo(15) })
+    await service.refreshPlaylist(id)
+    const next = ['b 20 New film', 'b 21 Talk', 'b 22 Sport']
+    expect(await shownGuide(id)).toEqual(next)
+    expect(await storedRows()).toBe(3)
+
+    // It wasn't dead, the machine only slept: it must not write any more.
+    goOn()
+    expect(await dying).toMatchObject({ skipped: true })
+    expect(await shownGuide(id)).toEqual(next)
+    expect(await storedRows()).toBe(3)
+  })
+}
+
+for (const { mark, lastRefresh = null, skipped } of [
+  { mark: 14, skipped: true },
+  { mark: 16, skipped: false },
+  { mark: -60, skipped: false },
+  { mark: 10, lastRefresh: 20, skipped: true },
+  { mark: 10, lastRefresh: 10, skipped: false },
+]) {
+  test(`a refresh marked ${mark} minutes ago, the last one ${lastRefresh}: ${skipped ? 'runs' : 'is over'}`, async () => {
+    const id = await addPlaylist({ epgUrl: `${origin}/guide` })
+    feeds.guide = guide(channel('a'))
+    await runtime.database.playlists.updatePlaylist(id, {
+      epgRefreshStartedAt: minutesAgo(mark),
+      epgLastRefreshedAt: lastRefresh === null ? null : minutesAgo(lastRefresh),
+    })
+    expect(await service.refreshPlaylist(id)).toMatchObject({ skipped })
+  })
+}
+
+test('a claim lasts as long as it is renewed, and then belongs to the next one', async () => {
+  const { database } = runtime
+  const id = await addPlaylist()
+  const mark = async () => (await database.playlists.findPlaylistRow(id))!.epgRefreshStartedAt
+  const start = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const wait = (minutes: number) => vi.setSystemTime(start + minutes * 60_000)
+
+  const claim = (await RefreshClaim.take(database, id))!
+  wait(10)
+  await claim.renew()
+  wait(20)
+  expect(await RefreshClaim.take(database, id)).toBeNull()
+  wait(26)
+  expect(await RefreshClaim.take(database, id)).not.toBeNull()
+  const next = await mark()
+  await expect(claim.renew()).rejects.toThrow(ClaimLost)
+  await claim.release({ epgLastRefreshedAt: now })
+  expect(await mark()).toEqual(next)
+})
+
+test('a playlist that is deleted meanwhile ends its refresh', async () => {
+  const id = await addPlaylist({ epgUrl: `${origin}/guide` })
+  feeds.guide = guide(channel('a'), programmes('a', '20 Film', '21 News'))
+  const { read, stopped, goOn } = readerThatStops(1)
+  const refresh = new EpgRefreshService(runtime, read).refreshPlaylist(id)
+  await stopped
+  await runtime.database.playlists.softDelete(id, now)
+  goOn()
+  await expect(refresh).rejects.toThrow(`Playlist ${id} was deleted during EPG refresh`)
+})

@@ -1,0 +1,79 @@
+import { AppLogger, logDebug } from '../../../core/log/logger.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { ClaimLost, RefreshClaim } from '../data/refresh_claim.ts'
+import { GuideImport, type EpgRefreshReport, type GuideProgress, type ReadGuide } from './guide_import.ts'
+
+/** The one way to refresh a guide. There is one service for each worker that does it. */
+export class EpgRefreshService {
+  readonly #runtime: WorkerRuntime
+  readonly #readGuide: ReadGuide
+  readonly #running = new Map<number, Promise<EpgRefreshReport>>()
+  readonly #watchers = new Set<() => void>()
+
+  constructor(runtime: WorkerRuntime, readGuide: ReadGuide) {
+    this.#runtime = runtime
+    this.#readGuide = readGuide
+  }
+
+  /** Joins a running refresh, without hearing of its progress. Fails with an `EpgException` when there is no guide to be had. */
+  refreshPlaylist(playlistId: number, onProgress: GuideProgress = () => {}): Promise<EpgRefreshReport> {
+    const running = this.#running.get(playlistId)
+    if (running) {
+      logDebug(`EPG refresh for playlist ${playlistId} already in flight — joining`)
+      return running
+    }
+    const started = this.#refresh(playlistId, onProgress).finally(() => {
+      this.#running.delete(playlistId)
+      this.#tellWatchers()
+    })
+    this.#running.set(playlistId, started)
+    this.#tellWatchers()
+    return started
+  }
+
+  /** Tells the ids of the playlists whose guide is being refreshed, now and after each change, until the signal aborts. */
+  async watchRefreshing(emit: (playlistIds: number[]) => void, signal: AbortSignal) {
+    const tell = () => emit([...this.#running.keys()])
+    this.#watchers.add(tell)
+    tell()
+    await new Promise<void>((resolve) => {
+      if (signal.aborted) resolve()
+      else signal.addEventListener('abort', () => resolve(), { once: true })
+    })
+    this.#watchers.delete(tell)
+  }
+
+  #tellWatchers() {
+    for (const tell of this.#watchers) tell()
+  }
+
+  async #refresh(playlistId: number, onProgress: GuideProgress): Promise<EpgRefreshReport> {
+    const { database } = this.#runtime
+    const claim = await RefreshClaim.take(database, playlistId)
+    if (!claim) {
+      logDebug(`EPG refresh for playlist ${playlistId} skipped — another import runs (likely in the background worker)`)
+      return skippedReport
+    }
+    let stamp = {}
+    try {
+      const report = await new GuideImport(this.#runtime, this.#readGuide, playlistId, claim, onProgress).run()
+      const now = new Date()
+      stamp = { epgLastRefreshedAt: now, updatedAt: now }
+      return report
+    } catch (error) {
+      if (!(error instanceof ClaimLost)) throw error
+      AppLogger.warn(`EPG refresh for playlist ${playlistId} stopped — another import has taken over`)
+      return skippedReport
+    } finally {
+      await claim.release(stamp)
+    }
+  }
+}
+
+const skippedReport: EpgRefreshReport = {
+  channelsImported: 0,
+  programmesImported: 0,
+  durationMs: 0,
+  errors: [],
+  skipped: true,
+}

@@ -1,0 +1,73 @@
+import { appDatabase, catalogue } from '../../../app/platform_state.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import { epgRefreshIntervalSetting } from '../../../core/settings/app_settings.ts'
+import type { Async } from '../../../core/state/async.ts'
+import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
+import { fromStream } from '../../../core/state/sources.ts'
+import type { EpgSource } from '../../../database/records.ts'
+
+/** A worker that died is back by then. */
+const restartMs = 1500
+
+/** Refreshes guides, in the `catalogue` worker. */
+export const epgRefreshService = provider('epgRefreshService', (ref) => ref.watch(catalogue).epgRefresh)
+
+export const epgFreshnessSweeper = provider('epgFreshnessSweeper', (ref) => ref.watch(catalogue).epgFreshness)
+
+/** The playlists whose guide is being refreshed. */
+export const guideRefreshingPlaylists = provider(
+  'guideRefreshingPlaylists',
+  (ref: Ref<ReadonlySet<number>>): ReadonlySet<number> => {
+    const service = ref.watch(epgRefreshService)
+    const stopping = new AbortController()
+    ref.onDispose(() => stopping.abort())
+    const follow = () => {
+      service
+        .watchRefreshing((ids) => ref.set(new Set(ids)), stopping.signal)
+        .catch(() => {
+          // The worker has died, and its refreshes with it.
+          if (stopping.signal.aborted) return
+          ref.set(new Set())
+          setTimeout(follow, restartMs)
+        })
+    }
+    follow()
+    return new Set()
+  },
+)
+
+/** A playlist's guide sources in their order. */
+export const playlistEpgSources = keyed('playlistEpgSources', (ref: Ref<Async<EpgSource[]>>, playlistId: number) => {
+  const { epgSources } = ref.watch(appDatabase)
+  return fromStream<EpgSource[]>(ref, (emit, fail) => epgSources.selectSources.watch([playlistId], emit, fail))
+})
+
+const checkPeriodMs = 30 * 60_000
+
+/** Keeps guides fresh while the program is in use. */
+export class EpgAutoRefreshTicker {
+  readonly #container: Container
+  #timer: ReturnType<typeof setInterval> | null = null
+
+  constructor(container: Container) {
+    this.#container = container
+  }
+
+  /** `runNow` also checks at once. */
+  startPeriodicCheck(runNow: boolean) {
+    this.#timer ??= setInterval(() => this.#check(), checkPeriodMs)
+    if (runNow) this.#check()
+  }
+
+  stop() {
+    if (this.#timer !== null) clearInterval(this.#timer)
+    this.#timer = null
+  }
+
+  #check() {
+    this.#container
+      .read(epgFreshnessSweeper)
+      .runForInterval(this.#container.read(epgRefreshIntervalSetting))
+      .catch((error: unknown) => AppLogger.warn(`EPG auto-refresh check failed — ${String(error)}`))
+  }
+}

@@ -1,0 +1,27 @@
+import { sendableError } from '../../../core/errors/error_data.ts'
+import type { DescribedErrors } from '../../../core/errors/user_messages.ts'
+
+type Fields = DescribedErrors['EpgFetchException']
+
+/** A guide that can't be had. The playlist works without; any other failure of a refresh is a fault of ours. */
+export abstract class EpgException extends Error {}
+
+/** The feed can't be reached, or is too long. */
+export class EpgFetchException extends EpgException implements Fields {
+  static {
+    sendableError('EpgFetchException', this)
+  }
+  readonly status: number | null
+
+  constructor(message: string, { status = null, cause }: { status?: number | null; cause?: unknown } = {}) {
+    super(message, { cause })
+    this.status = status
+  }
+}
+
+/** The feed arrives, but can't be read. */
+export class EpgFormatException extends EpgException {
+  static {
+    sendableError('EpgFormatException', this)
+  }
+}

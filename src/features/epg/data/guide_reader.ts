@@ -1,0 +1,68 @@
+import { EpgFetchException, EpgFormatException } from './epg_exceptions.ts'
+import { limitFeed } from './guide_feed.ts'
+import { EndlessXml } from './xml_tokeniser.ts'
+import { XmltvParser, type XmltvChannel, type XmltvProgramme } from './xmltv_parser.ts'
+
+/** A piece of a feed, in its order. */
+export interface GuideBatch {
+  channels: XmltvChannel[]
+  programmes: XmltvProgramme[]
+}
+
+type Bytes = AsyncIterable<Uint8Array>
+
+/** Unpacks a gzip body as it arrives. */
+export type Gunzip = (packed: Bytes) => Bytes
+
+const batchSize = 5000
+
+/** Reads a feed, packed or not. `source` is what messages call it. */
+export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip): AsyncGenerator<GuideBatch> {
+  let batch: GuideBatch = { channels: [], programmes: [] }
+  const parser = new XmltvParser(
+    (channel) => batch.channels.push(channel),
+    (programme) => batch.programmes.push(programme),
+  )
+  const decoder = new TextDecoder()
+  try {
+    for await (const chunk of limitFeed(unpacked(feed, gunzip), source)) {
+      parser.push(decoder.decode(chunk, { stream: true }))
+      if (batch.programmes.length >= batchSize) {
+        yield batch
+        batch = { channels: [], programmes: [] }
+      }
+    }
+  } catch (error) {
+    if (error instanceof EndlessXml) {
+      throw new EpgFormatException(`EPG feed from ${source} has an element that never closes`)
+    }
+    if (String((error as { code?: unknown }).code).startsWith('Z_')) {
+      throw new EpgFormatException(`Corrupt gzip EPG body from ${source}`, { cause: error })
+    }
+    throw error
+  } finally {
+    parser.logSkipped()
+  }
+  // Some providers answer with a web page where their guide should be.
+  if (!parser.isXmltv) throw new EpgFormatException(`EPG feed from ${source} is no XMLTV`)
+  yield batch
+}
+
+async function* unpacked(feed: Bytes, gunzip: Gunzip): AsyncGenerator<Uint8Array> {
+  const chunks = feed[Symbol.asyncIterator]()
+  let head = new Uint8Array()
+  while (head.length < 2) {
+    const { done, value } = await chunks.next()
+    if (done) break
+    const longer = new Uint8Array(head.length + value.length)
+    longer.set(head)
+    longer.set(value, head.length)
+    head = longer
+  }
+  if (head.length === 0) throw new EpgFetchException('Empty EPG response body')
+  const whole = (async function* () {
+    yield head
+    yield* { [Symbol.asyncIterator]: () => chunks }
+  })()
+  yield* head[0] === 0x1f && head[1] === 0x8b ? gunzip(whole) : whole
+}

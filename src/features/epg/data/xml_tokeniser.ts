@@ -1,0 +1,167 @@
+/** Is told of the document's elements, in their order. */
+export interface XmlReceiver {
+  open(name: string): void
+  close(name: string): void
+}
+
+/** A tag or text that is longer never ends: something in the document is broken. */
+const longestPiece = 1024 * 1024
+
+export class EndlessXml extends Error {}
+
+/**
+ * Reads XML as it arrives, and forgives what guides get wrong: a bare "&" or "<" is text, and a missing quotation mark
+ * costs one tag instead of all that follows.
+ */
+export class XmlTokeniser {
+  readonly #receiver: XmlReceiver
+  /** The last chunk, behind what had to wait for it. */
+  #xml = ''
+  /** All before it has been told. */
+  #at = 0
+  #tagEnd = 0
+  #nextReference = 0
+  #text: string | null = null
+
+  constructor(receiver: XmlReceiver) {
+    this.#receiver = receiver
+  }
+
+  /** Collects text from here on, that of inner elements included. */
+  startText() {
+    this.#text = ''
+  }
+
+  takeText(): string {
+    const text = this.#text ?? ''
+    this.#text = null
+    return text
+  }
+
+  /** Tells the attributes of the element that is being opened. */
+  readAttributes(tell: (name: string, value: string) => void) {
+    const xml = this.#xml
+    let at = this.#at
+    for (;;) {
+      const equals = xml.indexOf('=', at)
+      if (equals < 0 || equals > this.#tagEnd) return
+      let open = equals + 1
+      while (xml.charCodeAt(open) <= blank) open++
+      const quote = xml[open]!
+      const close = quote === '"' || quote === "'" ? xml.indexOf(quote, open + 1) : -1
+      if (close < 0 || close > this.#tagEnd) return
+      tell(xml.slice(at, equals).trim(), this.#decoded(open + 1, close))
+      at = close + 1
+    }
+  }
+
+  push(chunk: string) {
+    const xml = this.#xml.slice(this.#at) + chunk
+    this.#xml = xml
+    this.#at = 0
+    this.#nextReference = 0
+    let name = ''
+    let open = xml.indexOf('<')
+    while (open >= 0) {
+      const first = xml.charCodeAt(open + 1)
+      let end: number
+      if (first === slash) {
+        end = open + 2 + name.length
+        // Most elements hold text alone, so the name is the one that was opened last.
+        if (xml.charCodeAt(end) !== greater || !xml.startsWith(name, open + 2)) {
+          end = xml.indexOf('>', open)
+          if (end < 0) break
+          name = xml.slice(open + 2, end).trimEnd()
+        }
+        this.#addText(open)
+        this.#receiver.close(name)
+      } else if (isNameStart(first)) {
+        const nameEnd = endOfName(xml, open + 2)
+        end = endOfTag(xml, nameEnd)
+        if (end < 0) break
+        this.#addText(open)
+        name = xml.slice(open + 1, nameEnd)
+        this.#at = nameEnd
+        this.#tagEnd = end
+        this.#receiver.open(name)
+        if (xml.charCodeAt(end - 1) === slash) this.#receiver.close(name)
+      } else if (first === exclamationMark || first === questionMark) {
+        const [start, stop] = sections.find(([start]) => xml.startsWith(start, open))!
+        const inside = open + start.length
+        end = xml.indexOf(stop, inside)
+        // A few characters more may make another section of it.
+        if (end < 0 || (start === '<!' && xml.length - open < cdata.length)) break
+        this.#addText(open)
+        if (start === cdata && this.#text !== null) this.#text += xml.slice(inside, end)
+        end += stop.length - 1
+      } else {
+        if (open + 1 === xml.length) break
+        open = xml.indexOf('<', open + 1)
+        continue
+      }
+      this.#at = end + 1
+      open = xml.indexOf('<', end)
+    }
+    if (open < 0 && this.#text === null) this.#at = xml.length
+    if (xml.length - this.#at > longestPiece) throw new EndlessXml()
+  }
+
+  #addText(to: number) {
+    if (this.#text !== null && this.#at < to) this.#text += this.#decoded(this.#at, to)
+  }
+
+  #decoded(from: number, to: number): string {
+    const text = this.#xml.slice(from, to)
+    if (this.#nextReference < from) {
+      const next = this.#xml.indexOf('&', from)
+      this.#nextReference = next < 0 ? this.#xml.length : next
+    }
+    return this.#nextReference < to ? text.replace(reference, decodeReference) : text
+  }
+}
+
+const slash = 0x2f
+const greater = 0x3e
+const exclamationMark = 0x21
+const questionMark = 0x3f
+const blank = 0x20
+
+const cdata = '<![CDATA['
+/** How sections begin and end; the first that fits. */
+const sections = [
+  ['<!--', '-->'],
+  [cdata, ']]>'],
+  ['<?', '?>'],
+  ['<!', '>'],
+] as const
+
+function isNameStart(code: number) {
+  return (code >= 0x61 && code <= 0x7a) || (code >= 0x41 && code <= 0x5a) || code === 0x5f || code >= 0x80
+}
+
+function endOfName(xml: string, from: number): number {
+  let at = from
+  let code = xml.charCodeAt(at)
+  while (code > blank && code !== slash && code !== greater) code = xml.charCodeAt(++at)
+  return at
+}
+
+/** A ">" may stand in an attribute's value, a "<" may not. */
+const restOfTag = /(?:[^"'<>]|"[^"<]*"|'[^'<]*')*>/y
+
+/** Where the tag's ">" stands; -1 when it is still to come. */
+function endOfTag(xml: string, from: number): number {
+  if (xml.charCodeAt(from) === greater) return from
+  restOfTag.lastIndex = from
+  if (restOfTag.test(xml)) return restOfTag.lastIndex - 1
+  return xml.includes('<', from) ? xml.indexOf('>', from) : -1
+}
+
+const reference = /&(?:(amp|apos|gt|lt|quot)|#(\d{1,7})|#x([\da-f]{1,6}));/gi
+const entities: Record<string, string> = { amp: '&', apos: "'", gt: '>', lt: '<', quot: '"' }
+
+function decodeReference(whole: string, entity?: string, decimal?: string, hexadecimal?: string): string {
+  if (entity) return entities[entity.toLowerCase()]!
+  const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal!, 16)
+  return code <= 0x10ffff ? String.fromCodePoint(code) : whole
+}

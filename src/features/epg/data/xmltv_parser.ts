@@ -1,0 +1,218 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { XmlTokeniser, type XmlReceiver } from './xml_tokeniser.ts'
+
+export interface XmltvChannel {
+  id: string
+  displayNames: string[]
+  iconUrl: string | null
+}
+
+export interface XmltvProgramme {
+  channelId: string
+  /** Seconds since 1970, as the database keeps them. */
+  start: number
+  stop: number
+  title: string
+  subTitle: string | null
+  description: string | null
+  /** Everybody who is credited, in the feed's order. */
+  cast: string | null
+  rating: string | null
+  categories: string[]
+}
+
+/** Reads those parts of an XMLTV document that the guide keeps. Incomplete entries are skipped and counted. */
+export class XmltvParser implements XmlReceiver {
+  readonly #xml = new XmlTokeniser(this)
+  readonly #onChannel: (channel: XmltvChannel) => void
+  readonly #onProgramme: (programme: XmltvProgramme) => void
+  #channel: XmltvChannel | null = null
+  #programme: ProgrammeDraft | null = null
+  #isUsable = false
+  #context: 'credits' | 'rating' | null = null
+  /** The element whose text is being collected. */
+  #captured: string | null = null
+  #badAttributes = 0
+  #emptyTitles = 0
+  #channelsWithoutId = 0
+  /** Whether the document is a guide at all, be it an empty one. */
+  isXmltv = false
+
+  constructor(onChannel: (channel: XmltvChannel) => void, onProgramme: (programme: XmltvProgramme) => void) {
+    this.#onChannel = onChannel
+    this.#onProgramme = onProgramme
+  }
+
+  push(chunk: string) {
+    this.#xml.push(chunk)
+  }
+
+  /** For when the document has ended, or broken off. */
+  logSkipped() {
+    const programmes = this.#badAttributes + this.#emptyTitles
+    if (programmes === 0 && this.#channelsWithoutId === 0) return
+    AppLogger.warn(
+      `XMLTV: skipped ${programmes} malformed programme(s) (${this.#badAttributes} with bad channel/start/stop attrs, ` +
+        `${this.#emptyTitles} with empty titles) and ${this.#channelsWithoutId} channel(s) with no id in this feed`,
+    )
+  }
+
+  open(name: string) {
+    if (this.#programme) {
+      switch (name) {
+        case 'title':
+        case 'sub-title':
+        case 'desc':
+        case 'category':
+          return this.#capture(name)
+        case 'credits':
+        case 'rating':
+          this.#context = name
+          return
+        case 'value':
+          if (this.#context === 'rating') this.#capture(name)
+          return
+        case 'director':
+        case 'actor':
+        case 'writer':
+        case 'producer':
+        case 'presenter':
+        case 'composer':
+          if (this.#context === 'credits') this.#capture(name)
+      }
+    } else if (this.#channel) {
+      if (name === 'display-name') this.#capture(name)
+      else if (name === 'icon') this.#readIcon(this.#channel)
+    } else if (name === 'tv' || name === 'channel' || name === 'programme') {
+      this.isXmltv = true
+      if (name === 'programme') this.#openProgramme()
+      else if (name === 'channel') this.#openChannel()
+    }
+  }
+
+  close(name: string) {
+    if (name === this.#captured) {
+      const text = this.#endCapture()
+      if (this.#programme) keepText(this.#programme, name, text)
+      else if (text) this.#channel?.displayNames.push(text)
+    } else if (this.#programme) {
+      if (name === 'credits' || name === 'rating') this.#context = null
+      else if (name === 'programme') this.#closeProgramme(this.#programme)
+    } else if (this.#channel && name === 'channel') {
+      this.#closeChannel(this.#channel)
+    }
+  }
+
+  #capture(name: string) {
+    this.#captured = name
+    this.#xml.startText()
+  }
+
+  #endCapture() {
+    this.#captured = null
+    return this.#xml.takeText().trim()
+  }
+
+  #openChannel() {
+    const channel: XmltvChannel = { id: '', displayNames: [], iconUrl: null }
+    this.#xml.readAttributes((name, value) => {
+      if (name === 'id') channel.id = value
+    })
+    this.#channel = channel
+  }
+
+  #readIcon(channel: XmltvChannel) {
+    this.#xml.readAttributes((name, value) => {
+      if (name === 'src') channel.iconUrl = value
+    })
+  }
+
+  #closeChannel(channel: XmltvChannel) {
+    this.#endCapture()
+    this.#channel = null
+    if (channel.id) this.#onChannel({ ...channel, iconUrl: channel.iconUrl || null })
+    else this.#channelsWithoutId++
+  }
+
+  #openProgramme() {
+    let channelId = ''
+    let start: number | null = null
+    let stop: number | null = null
+    this.#xml.readAttributes((name, value) => {
+      if (name === 'start') start = parseXmltvTimeOrNull(value)
+      else if (name === 'stop') stop = parseXmltvTimeOrNull(value)
+      else if (name === 'channel') channelId = value
+    })
+    this.#isUsable = channelId !== '' && start !== null && stop !== null
+    if (!this.#isUsable) this.#badAttributes++
+    this.#programme = {
+      channelId,
+      start: start ?? 0,
+      stop: stop ?? 0,
+      title: null,
+      subTitle: null,
+      description: null,
+      cast: null,
+      rating: null,
+      categories: [],
+    }
+  }
+
+  #closeProgramme(programme: ProgrammeDraft) {
+    this.#endCapture()
+    this.#programme = null
+    this.#context = null
+    if (!this.#isUsable) return
+    if (programme.title) this.#onProgramme(programme as XmltvProgramme)
+    else this.#emptyTitles++
+  }
+}
+
+type ProgrammeDraft = Omit<XmltvProgramme, 'title'> & { title: string | null }
+
+/** Of several titles, descriptions and ratings the first counts. */
+function keepText(programme: ProgrammeDraft, name: string, text: string) {
+  switch (name) {
+    case 'title':
+      programme.title ??= text
+      break
+    case 'sub-title':
+      programme.subTitle ??= text || null
+      break
+    case 'desc':
+      programme.description ??= text || null
+      break
+    case 'value':
+      programme.rating ??= text || null
+      break
+    case 'category':
+      if (text) programme.categories.push(text)
+      break
+    default:
+      if (text) programme.cast = programme.cast ? `${programme.cast}, ${text}` : text
+  }
+}
+
+/** `20260301203000 +0100` in seconds since 1970. Without an offset it is UTC; fields out of range carry over. */
+export function parseXmltvTimeOrNull(text: string | undefined): number | null {
+  const time = text?.trim() ?? ''
+  const field = (at: number) => digitPair(time, at)
+  const local = Date.UTC(field(0) * 100 + field(2), field(4) - 1, field(6), field(8), field(10), field(12)) / 1000
+  const offset = offsetSeconds(time.slice(14).trim())
+  return Number.isNaN(local - offset) ? null : local - offset
+}
+
+function offsetSeconds(text: string): number {
+  if (text === '' || text === 'Z' || text === 'z') return 0
+  const digits = text.slice(1).replaceAll(' ', '')
+  if (digits.length !== 4) return Number.NaN
+  const seconds = (digitPair(digits, 0) * 60 + digitPair(digits, 2)) * 60
+  return text[0] === '+' ? seconds : text[0] === '-' ? -seconds : Number.NaN
+}
+
+/** Not a number when anything but digits stands there. */
+function digitPair(text: string, at: number): number {
+  const tens = text.charCodeAt(at) - 0x30
+  const ones = text.charCodeAt(at + 1) - 0x30
+  return tens >= 0 && tens <= 9 && ones >= 0 && ones <= 9 ? tens * 10 + ones : Number.NaN
+}

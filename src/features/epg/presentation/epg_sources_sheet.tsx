@@ -1,0 +1,277 @@
+import { useRef } from 'react'
+import type { AppDatabase } from '../../../database/app_database.ts'
+import { useNavigator } from '../../../app/router/navigator_view.tsx'
+import { appDatabase } from '../../../app/platform_state.ts'
+import { isTvLayout } from '../../../core/device/layout.ts'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { redactUrlCredentials } from '../../../core/log/redaction.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { EpgSource, Playlist } from '../../../database/records.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { TypingDots } from '../../../ui/controls/marks.tsx'
+import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
+import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
+import { useDrag } from '../../../ui/popups/drag.ts'
+import { showAppDialog } from '../../../ui/popups/popups.tsx'
+import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { playlistEpgSources } from '../application/epg_refresh_state.ts'
+import { AddEpgSourceDialog, type NewEpgSource } from './add_epg_source_dialog.tsx'
+import styles from './epg_sources_sheet.module.css'
+
+const sourcesZone = 'sheet.epgSources'
+const addZone = 'sheet.epgSources.add'
+
+/** Where a playlist's guide comes from. Changes count from its next refresh on. */
+export function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const context = useWatch(messageContext)
+  const sources = useWatch(playlistEpgSources(playlist.id))
+
+  /** The list follows the database; only a failure has to be told. */
+  const change = (action: (sources: AppDatabase['epgSources']) => Promise<unknown>, failed = '') => {
+    action(c.read(appDatabase).epgSources).catch((error: unknown) =>
+      showAppSnackBar(c, failed + userMessageForError(error, c.read(messageContext))),
+    )
+  }
+  const addSource = (source: NewEpgSource | undefined) => {
+    if (source?.url === '') showAppSnackBar(c, text.urlRequired)
+    else if (source) change((dao) => dao.addSource(playlist.id, source.url, source.displayName), text.addFailed)
+  }
+  const add = () => {
+    showAppDialog<NewEpgSource>(navigator, () => <AddEpgSourceDialog />)
+      .then(addSource)
+      .catch(reportError)
+  }
+  return (
+    <SheetFrame
+      title={text.title}
+      subtitle={playlist.name}
+      footer={
+        <FocusZoneRegion
+          zoneId={addZone}
+          memoryKey={{ scope: 'sheet', section: 'epgSourcesAdd' }}
+          itemKeys={['add']}
+          neighbours={{ above: sourcesZone }}
+          className={styles.add}
+        >
+          {(zone) => (
+            <FocusSurfaceButton
+              node={zone.nodeFor('add')}
+              label={text.add}
+              icon="add"
+              tone="accent"
+              radius="var(--pill-radius)"
+              autofocus
+              onSelect={add}
+            />
+          )}
+        </FocusZoneRegion>
+      }
+    >
+      {sources.status === 'loading' && (
+        <div className={styles.loading}>
+          <TypingDots />
+        </div>
+      )}
+      {sources.status === 'error' && (
+        <p className={styles.failed}>{text.loadFailed + userMessageForError(sources.error, context)}</p>
+      )}
+      {sources.status === 'data' && sources.value.length === 0 && (
+        <StatusPanel icon="noGuide" title={text.noSources} message={text.noSourcesMessage} />
+      )}
+      {sources.status === 'data' && sources.value.length > 0 && (
+        <EpgSourceList
+          sources={sources.value}
+          reorder={(ids) => change((dao) => dao.reorderSources(playlist.id, ids))}
+          setEnabled={(id, isEnabled) => change((dao) => dao.setSourceEnabled(id, isEnabled))}
+          remove={(id) => change((dao) => dao.deleteSource(id))}
+        />
+      )}
+    </SheetFrame>
+  )
+}
+
+interface SourceActions {
+  reorder: (ids: number[]) => void
+  setEnabled: (id: number, isEnabled: boolean) => void
+  remove: (id: number) => void
+}
+
+function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgSource[] } & SourceActions) {
+  const ids = sources.map(({ id }) => id)
+  const moveTo = (id: number, index: number) =>
+    reorder(ids.filter((other) => other !== id).toSpliced(Math.max(0, index), 0, id))
+  const moveUp = (zone: FocusZone, id: number) => {
+    moveTo(id, ids.indexOf(id) - 1)
+    // The first one has no way up: the focus stays with the source all the same.
+    if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
+  }
+  return (
+    <FocusZoneRegion
+      zoneId={sourcesZone}
+      memoryKey={{ scope: 'sheet', section: 'epgSources' }}
+      itemKeys={ids.flatMap((id) => [`source.${id}.up`, `source.${id}.enabled`, `source.${id}.delete`])}
+      columns={3}
+      neighbours={{ below: addZone }}
+      className={styles.sources}
+    >
+      {(zone) =>
+        sources.map((source, index) => (
+          <EpgSourceRow
+            key={source.id}
+            source={source}
+            zone={zone}
+            moveUp={index === 0 ? null : () => moveUp(zone, source.id)}
+            moveBy={(places) => moveTo(source.id, index + places)}
+            setEnabled={(isEnabled) => setEnabled(source.id, isEnabled)}
+            remove={() => remove(source.id)}
+          />
+        ))
+      }
+    </FocusZoneRegion>
+  )
+}
+
+function EpgSourceRow({
+  source: { id, url, displayName, isEnabled, lastError },
+  zone,
+  moveUp,
+  moveBy,
+  setEnabled,
+  remove,
+}: {
+  source: EpgSource
+  zone: FocusZone
+  /** None for the first one. */
+  moveUp: (() => void) | null
+  moveBy: (places: number) => void
+  setEnabled: (isEnabled: boolean) => void
+  remove: () => void
+}) {
+  const text = texts(useLanguage())
+  const isTouch = !useLayout(isTvLayout)
+  const row = useRef<HTMLDivElement>(null)
+  const address = redactUrlCredentials(url)
+  const title = displayName?.trim() || URL.parse(url)?.host || address
+  const drag = useDrag({
+    axis: 'y',
+    mayStart: () => isTouch,
+    move(way) {
+      row.current!.dataset.moving = ''
+      row.current!.style.translate = `0 ${way}px`
+    },
+    end(way) {
+      const { dataset, style, offsetHeight } = row.current!
+      delete dataset.moving
+      style.translate = ''
+      const places = Math.round(way / offsetHeight)
+      if (places !== 0) moveBy(places)
+    },
+  })
+  return (
+    <div ref={row} className={styles.source}>
+      <div className={styles.handle} data-touch={isTouch || undefined} {...drag}>
+        <Icon name={isTouch ? 'drag' : 'guideSources'} size={20} />
+      </div>
+      <div className={styles.texts}>
+        <div className={styles.title} dir="auto">
+          {title}
+        </div>
+        <div className={styles.detail} data-failed={lastError !== null || undefined} dir="ltr">
+          {lastError ?? address}
+        </div>
+      </div>
+      <FocusSurfaceButton
+        node={zone.nodeFor(`source.${id}.up`)}
+        label={text.moveUp(title)}
+        tone="clear"
+        className={styles.button}
+        disabled={moveUp === null}
+        onSelect={() => moveUp?.()}
+      >
+        <Icon name="moveUp" size={20} />
+      </FocusSurfaceButton>
+      <FocusSurfaceButton
+        node={zone.nodeFor(`source.${id}.enabled`)}
+        label={text.useSource(title)}
+        tone="clear"
+        className={styles.button}
+        selected={isEnabled}
+        onSelect={() => setEnabled(!isEnabled)}
+      >
+        <span className={styles.switch} />
+      </FocusSurfaceButton>
+      <FocusSurfaceButton
+        node={zone.nodeFor(`source.${id}.delete`)}
+        label={text.delete(title)}
+        tone="clear"
+        className={styles.button}
+        onSelect={remove}
+      >
+        <Icon name="delete" size={20} />
+      </FocusSurfaceButton>
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  title: { en: 'EPG sources', fr: 'Sources EPG', es: 'Fuentes EPG', ar: 'مصادر EPG' },
+  add: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },
+  noSources: {
+    en: 'No EPG sources yet',
+    fr: 'Aucune source EPG pour le moment',
+    es: 'Aún no hay fuentes EPG',
+    ar: 'لا توجد مصادر EPG بعد',
+  },
+  noSourcesMessage: {
+    en: 'Add an XMLTV URL below to start pulling now/next, descriptions, and the grid.',
+    fr: 'Ajoute une URL XMLTV ci-dessous pour obtenir les programmes en cours et à venir, les descriptions et la grille.',
+    es: 'Añade una URL XMLTV abajo para obtener lo que se emite ahora y después, las descripciones y la parrilla.',
+    ar: 'أضف رابط XMLTV أدناه لجلب البرامج الحالية والتالية والأوصاف وجدول البرامج.',
+  },
+  moveUp: {
+    en: (title: string) => `Move ${title} up`,
+    fr: (title) => `Monter ${title}`,
+    es: (title) => `Subir ${title}`,
+    ar: (title) => `نقل ${title} لأعلى`,
+  },
+  useSource: {
+    en: (title: string) => `Use ${title}`,
+    fr: (title) => `Utiliser ${title}`,
+    es: (title) => `Usar ${title}`,
+    ar: (title) => `استخدام ${title}`,
+  },
+  delete: {
+    en: (title: string) => `Delete ${title}`,
+    fr: (title) => `Supprimer ${title}`,
+    es: (title) => `Eliminar ${title}`,
+    ar: (title) => `حذف ${title}`,
+  },
+  urlRequired: {
+    en: 'A URL is required.',
+    fr: 'Une URL est nécessaire.',
+    es: 'Se necesita una URL.',
+    ar: 'الرابط مطلوب.',
+  },
+  addFailed: {
+    en: "Couldn't add EPG source: ",
+    fr: "Impossible d'ajouter la source EPG : ",
+    es: 'No se pudo añadir la fuente EPG: ',
+    ar: 'تعذر إضافة مصدر EPG: ',
+  },
+  loadFailed: {
+    en: "Couldn't load EPG sources: ",
+    fr: 'Impossible de charger les sources EPG : ',
+    es: 'No se pudieron cargar las fuentes EPG: ',
+    ar: 'تعذر تحميل مصادر EPG: ',
+  },
+})

@@ -1,0 +1,20 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { crashReportingOptInSetting, onboardingCompletedSetting } from '../../../core/settings/app_settings.ts'
+import { settingsStore, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
+import { confirmSettingPersisted } from '../../../core/settings/settings_store.ts'
+import type { Container } from '../../../core/state/container.ts'
+
+/** Lets the user into the program, now and at every later start. */
+export function finishOnboarding(c: Container) {
+  const { key } = onboardingCompletedSetting
+  // Reads give true from here on. When it can't be stored, the user only sees the tour again at the next start.
+  confirmSettingPersisted(key, c.read(settingsStore).set(key, true)).catch((error) => {
+    AppLogger.warn(`prefs: "${key}" could not be saved (${String(error)})`)
+  })
+}
+
+/** A first yes to crash reports. Whoever has said no before, and sees this again, has to change the switch. */
+export async function allowCrashReportsUnlessRefused(c: Container) {
+  const stored = c.read(settingsStore).get(crashReportingOptInSetting.key)
+  if (stored === undefined) await writeSettingWithReadBack(c, crashReportingOptInSetting, true)
+}

@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { openGalleryBrowser, type GalleryBrowser } from '../../../../ui/gallery/browser.ts'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+})
+afterAll(() => gallery.close())
+
+const focusedLabel = (page: Page) => page.locator('[data-focused]').last().getAttribute('aria-label')
+const completed = 'Onboarding completed, crash reports on'
+
+test('OK alone leads a new user through the onboarding, and is a yes to crash reports', async () => {
+  const page = await gallery.open('onboarding')
+  for (const [button, title] of [
+    ['Get started', 'TV, the way it should feel'],
+    ['Continue', 'A note on privacy'],
+    ['Next', 'Zap channels with up and down'],
+    ['Next', 'Search anything, fast'],
+    ['Enter the app', 'Find your settings'],
+  ] as const) {
+    await page.getByRole('heading', { name: title }).waitFor()
+    await expect.poll(() => focusedLabel(page)).toBe(button)
+    await page.keyboard.press('Enter')
+  }
+  await expect.poll(() => focusedLabel(page)).toBe(completed)
+})
+
+test('fingers go the same way, in Arabic too, and may swipe', async () => {
+  const page = await gallery.open('onboarding', { device: 'phone', dir: 'rtl' })
+  const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap()
+  await tap('ابدأ الآن')
+  await page.getByRole('heading', { name: 'ملاحظة بشأن الخصوصية' }).waitFor()
+  // Forwards is towards the right here.
+  await swipe(page, 100, 300)
+  await page.getByRole('heading', { name: 'غيّر القناة بتمريرة' }).waitFor()
+  await swipe(page, 300, 100)
+  await tap('متابعة')
+  await tap('التالي')
+  await tap('التالي')
+  await tap('ادخل إلى التطبيق')
+  await expect.poll(() => focusedLabel(page)).toBe(completed)
+})
+
+test('Back goes slide by slide, then page by page, and never out', async () => {
+  const page = await gallery.open('onboarding')
+  await expect.poll(() => focusedLabel(page)).toBe('Get started')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => focusedLabel(page)).toBe('Get started')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focusedLabel(page)).toBe('Continue')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focusedLabel(page)).toBe('Next')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('2 of 3').waitFor()
+  for (const title of ['Zap channels with up and down', 'A note on privacy', 'TV, the way it should feel']) {
+    await page.keyboard.press('Escape')
+    await page.getByRole('heading', { name: title }).waitFor()
+  }
+  await expect.poll(() => focusedLabel(page)).toBe('Get started')
+})
+
+test('the tour can be skipped, by its button above', async () => {
+  const page = await gallery.open('onboarding')
+  for (const button of ['Get started', 'Continue']) {
+    await expect.poll(() => focusedLabel(page)).toBe(button)
+    await page.keyboard.press('Enter')
+  }
+  await expect.poll(() => focusedLabel(page)).toBe('Next')
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => focusedLabel(page)).toBe('Skip this step')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focusedLabel(page)).toBe(completed)
+})
+
+async function swipe(page: Page, from: number, to: number) {
+  const touch = await page.context().newCDPSession(page)
+  const at = (x: number) => [{ x, y: 500 }]
+  await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(from) })
+  await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(to) })
+  await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+}

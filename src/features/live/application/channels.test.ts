@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest'
+import { appDatabase } from '../../../app/platform_state.ts'
+import { settingsStore } from '../../../core/settings/setting.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import { Container } from '../../../core/state/container.ts'
+import { xtreamStreamIdFromUrl } from '../../../database/channel_streams.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
+import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { lockedCategoryIds, unsuitableCategoryIds } from './category_exclusion.ts'
+import { parseChannelNameTags } from './channel_name_tags.ts'
+import { channelHttpHeaders, resolveChannelPlayback } from './channel_playback.ts'
+import { selectPlaylist } from './playlist_selection.ts'
+
+test.each([
+  ['FR - CNN', 'CNN', null, null],
+  ['UK | SD: News 24', 'News 24', null, 'SD'],
+  ['Movie [4K] (2021)', 'Movie', 2021, '4K'],
+  ['Show HD HEVC', 'Show', null, 'HD'],
+  ['Show SD (fhd) HD', 'Show', null, 'FHD'],
+  ['CSI: Miami', 'Miami', null, null],
+  ['1080p Movie', 'Movie', null, '1080P'],
+  ['[HD]', '[HD]', null, 'HD'],
+])('%s is %s', (name, displayName, year, quality) => {
+  expect(parseChannelNameTags(name)).toEqual({ displayName, year, quality })
+})
+
+test.each([
+  ['http://host/live/user/password/77.m3u8', '77'],
+  ['http://host/live/user/password/77', '77'],
+  ['http://host/live/user/password/.ts', '.ts'],
+  ['http://host/live/user/password/more/77.ts', null],
+  ['http://host/movie/user/password/77.ts', null],
+  ['rtp:77', null],
+])('%s is stream %s', (address, id) => {
+  expect(xtreamStreamIdFromUrl(address)).toBe(id)
+})
+
+test('what tells a channel from others, whatever its row', () => {
+  const channel = { playlistId: 1, xtreamStreamId: '', streamUrl: 'http://host/live/u/p/77.ts' }
+  expect(resolveChannelPlayback({ id: 1, kind: 'xtream' }, channel)).toEqual({ kind: 'xtream', key: '77' })
+  expect(resolveChannelPlayback({ id: 1, kind: 'm3u_url' }, channel)).toEqual({ kind: 'm3u', key: channel.streamUrl })
+  expect(resolveChannelPlayback({ id: 2, kind: 'm3u_url' }, channel)).toBeNull()
+  expect(resolveChannelPlayback({ id: 1, kind: 'xtream' }, { ...channel, streamUrl: 'http://host/77' })).toBeNull()
+})
+
+test("a channel's headers win over its playlist's", () => {
+  const playlist = { userAgent: 'Player/1', customHeaders: { Referer: 'http://playlist', 'X-Kept': 'yes' } }
+  expect(channelHttpHeaders(playlist, null)).toEqual({ ...playlist.customHeaders, 'User-Agent': 'Player/1' })
+  const customHeaders = { referer: 'http://channel', 'user-agent': 'Own/2', 'X-Kept': 'a\nb', 'no token': 'x' }
+  expect(channelHttpHeaders(playlist, { customHeaders })).toEqual({
+    referer: 'http://channel',
+    'User-Agent': 'Own/2',
+    'X-Kept': 'yes',
+  })
+})
+
+test('categories that the selected playlist leaves out', async () => {
+  await using runtime = await fixtureRuntime()
+  const { database, settings } = runtime
+  const now = new Date()
+  const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
+  await database.playlists.insertPlaylist(playlist)
+  const playlistId = await database.playlists.insertPlaylist({ ...playlist, adultRegex: 'late' })
+  await database.transaction(({ connection }) =>
+    connection.exec(`INSERT INTO categories (id, playlist_id, provider_category_id, name, kind, is_hidden) VALUES
+      (1, 2, '1', 'News', 'live', 0), (2, 2, '2', 'Late night', 'live', 0), (3, 2, '3', 'Dull', 'live', 1), (4, 2, '4', 'Late', 'vod', 0)`),
+  )
+  await settings.set('parental.lock_enabled_v1', true)
+  const c = new Container().override(appDatabase, () => database).override(settingsStore, () => settings)
+  selectPlaylist(c, playlistId)
+  const key = { kind: 'live', playlistId } as const
+  const idsOf = (state: typeof lockedCategoryIds) => [...valueOr(c.read(state(key)), [])]
+  await vi.waitUntil(() => c.read(effectivePlaylistId).status === 'data' && idsOf(lockedCategoryIds).length > 0)
+  expect(idsOf(lockedCategoryIds)).toEqual([2, 3])
+  c.set(adultContentUnlocked, true)
+  expect(idsOf(lockedCategoryIds)).toEqual([3])
+  expect(idsOf(unsuitableCategoryIds)).toEqual([2, 3])
+  await vi.waitUntil(async () => (await database.playlists.findPlaylistRow(playlistId))?.lastUsedAt)
+  c.dispose()
+})

@@ -1,0 +1,13 @@
+import { appDatabase } from '../../../app/platform_state.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+
+/** All catalogue screens show this playlist from now on. */
+export function selectPlaylist(c: Container, id: number) {
+  if (c.read(selectedPlaylistId) === id) return
+  c.set(selectedPlaylistId, id)
+  c.read(appDatabase)
+    .playlists.updatePlaylist(id, { lastUsedAt: new Date() })
+    .catch((error: unknown) => AppLogger.warn(`the last use of playlist ${id} was not stored`, error))
+}

@@ -1,0 +1,123 @@
+import { Emitter } from '../engine/emitter.ts'
+import {
+  engineErrorOf,
+  noTracks,
+  type EngineError,
+  type PlaybackStats,
+  type PlayerEngine,
+  type TrackList,
+} from '../engine/player_engine.ts'
+
+/** For tests: an engine that does what the test tells it, and remembers what it was asked for. */
+export class FakeEngine implements PlayerEngine {
+  readonly opened: string[] = []
+  readonly headers: Readonly<Record<string, string>>[] = []
+  readonly seeks: number[] = []
+  readonly chosenTracks: string[] = []
+  isMuted = false
+  isLowest = false
+  isDisposed = false
+  /** What the next opens and seeks fail with. */
+  refusal: Error | null = null
+  canResizeBuffer = false
+
+  playing = false
+  buffering = false
+  positionMs = 0
+  durationMs = 0
+  tracks: TrackList = noTracks
+  readonly selection = { audio: null, subtitle: null, video: null }
+
+  readonly errors = new Emitter<EngineError>()
+  readonly positionChanges = new Emitter<number>()
+  readonly durationChanges = new Emitter<number>()
+  readonly playingChanges = new Emitter<boolean>()
+  readonly completions = new Emitter<void>()
+  readonly trackChanges = new Emitter<TrackList>()
+  readonly stats = new Emitter<PlaybackStats>()
+
+  /** The picture is there. */
+  start(durationMs = 0) {
+    this.playing = true
+    this.buffering = false
+    if (durationMs > 0) this.durationChanges.emit((this.durationMs = durationMs))
+    this.playingChanges.emit(true)
+  }
+
+  moveTo(positionMs: number) {
+    this.positionMs = positionMs
+    this.positionChanges.emit(positionMs)
+  }
+
+  fail(message: string, more: Partial<EngineError> = {}) {
+    this.errors.emit({ ...engineErrorOf(message), ...more })
+  }
+
+  showFrames(renderedFrames: number | null, renderedAudioFrames: number | null, more: Partial<PlaybackStats> = {}) {
+    this.stats.emit({ ...noStats, renderedFrames, renderedAudioFrames, ...more })
+  }
+
+  async open(address: string, headers: Readonly<Record<string, string>>) {
+    this.opened.push(address)
+    this.headers.push(headers)
+    this.playing = false
+    this.positionMs = this.durationMs = 0
+    if (this.refusal) throw this.refusal
+  }
+  async seek(positionMs: number) {
+    this.seeks.push(positionMs)
+    if (this.refusal) throw this.refusal
+    this.moveTo(positionMs)
+  }
+  async play() {
+    this.playing = true
+  }
+  async pause() {
+    this.playing = false
+  }
+  async setMuted(isMuted: boolean) {
+    this.isMuted = isMuted
+  }
+  async setLowestRendition(isLowest: boolean) {
+    this.isLowest = isLowest
+  }
+  async setAudioTrack(id: string) {
+    this.chosenTracks.push(`audio ${id}`)
+  }
+  async setSubtitleTrack(id: string) {
+    this.chosenTracks.push(`subtitle ${id}`)
+  }
+  async setBufferBytes() {
+    return this.canResizeBuffer
+  }
+  async applyLiveOpenTuning() {
+    return false
+  }
+  async restoreDefaultOpenTuning() {
+    return false
+  }
+  async captureFrame() {
+    return null
+  }
+  async dispose() {
+    this.isDisposed = true
+    this.playing = false
+  }
+  setStatsEnabled() {}
+  showIn() {}
+  setFit() {}
+}
+
+const noStats: PlaybackStats = {
+  width: null,
+  height: null,
+  videoCodec: null,
+  audioCodec: null,
+  videoBitrateKbps: null,
+  audioBitrateKbps: null,
+  droppedFrames: null,
+  framesPerSecond: null,
+  decoder: null,
+  renderedFrames: null,
+  renderedAudioFrames: null,
+}

@@ -1,0 +1,392 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { bufferSizeSetting, hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
+import { engineHandoff } from './engine_handoff.ts'
+import { mainEngineFactory } from './engines.ts'
+import { FakeEngine } from './fake_engine.ts'
+import { fixturePlayer } from './fixture_player.ts'
+import { PlayerController } from './player_controller.ts'
+import type { PlayerState } from './player_state.ts'
+
+let tv: Awaited<ReturnType<typeof fixturePlayer>>
+let player: PlayerController
+let states: PlayerState[]
+
+beforeEach(async () => {
+  configureLogger({ print: () => {} })
+  tv = await fixturePlayer()
+  vi.useFakeTimers()
+  player = new PlayerController(tv.c)
+  states = []
+  player.stateChanges.listen((state) => states.push(state))
+})
+afterEach(async () => {
+  await player.dispose()
+  vi.useRealTimers()
+  await tv[Symbol.asyncDispose]()
+})
+
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000)
+const phases = () => states.map(({ phase }) => phase)
+
+async function watch(source: keyof typeof tv.sources, durationMs = 0) {
+  await player.open(tv.sources[source])
+  tv.engine.start(durationMs)
+}
+
+/** The picture moves for so long. */
+async function playFor(count: number) {
+  for (let i = 0; i < count; i++) {
+    tv.engine.moveTo(tv.engine.positionMs + 1000)
+    await seconds(1)
+  }
+}
+
+const storedProgress = () =>
+  tv.db.transaction(({ connection }) =>
+    connection.values('SELECT kind, content_id, provider_id, position_ms, duration_ms FROM watch_progress'),
+  )
+
+test('a channel opens with its own headers, plays, pauses, plays on and stops', async () => {
+  await watch('sport')
+  expect(tv.engine.opened).toEqual(['http://tv.test/sport.ts'])
+  expect(tv.engine.headers[0]).toMatchObject({
+    Referer: 'http://sport.test',
+    'User-Agent': expect.stringMatching('Kodi'),
+  })
+  await playFor(2)
+  await player.pause()
+  expect(tv.engine.playing).toBe(false)
+  await seconds(60)
+  await player.resume()
+  await player.stop()
+  expect(phases()).toEqual(['opening', 'playing', 'playing', 'playing', 'paused', 'playing', 'idle'])
+  expect(tv.engine.isDisposed).toBe(true)
+})
+
+test('a lost channel is tried again after 1, 2, 4, 8 and 16 s, then every 30 s for ever', async () => {
+  await watch('news')
+  tv.network.answers = false
+  tv.engine.refusal = new Error('Connection refused')
+  await seconds(4)
+  tv.engine.fail('Connection reset')
+  const waits = []
+  for (let i = 0; i < 8; i++) {
+    const state = player.state
+    if (state.phase !== 'retrying') throw new Error(state.phase)
+    const waitMs = state.dueAt.getTime() - Date.now()
+    waits.push([state.attempt, waitMs / 1000, state.slow])
+    const opened = tv.engine.opened.length
+    await vi.advanceTimersByTimeAsync(waitMs - 1)
+    expect(tv.engine.opened.length).toBe(opened)
+    await vi.advanceTimersByTimeAsync(1)
+    expect(tv.engine.opened.length).toBe(opened + 1)
+  }
+  expect(waits).toEqual([
+    [1, 1, false],
+    [2, 2, false],
+    [3, 4, false],
+    [4, 8, false],
+    [5, 16, false],
+    [5, 30, true],
+    [5, 30, true],
+    [5, 30, true],
+  ])
+  expect(tv.troubles.filter((trouble) => trouble === 'reconnect_exhausted')).toHaveLength(1)
+  expect(player.state).toMatchObject({ error: { kind: 'connectionFailure', reachability: 'unreachable' } })
+  expect(states.findLast(({ phase }) => phase === 'opening')).toMatchObject({ slowRetry: true })
+
+  // Back for good: after 30 s the next failure begins with a short wait again.
+  tv.engine.refusal = null
+  await seconds(30)
+  tv.engine.start()
+  await playFor(31)
+  await seconds(4)
+  tv.engine.fail('Connection reset')
+  expect(player.state).toMatchObject({ phase: 'retrying', attempt: 1 })
+})
+
+test('several messages about one failure count as one', async () => {
+  await player.open(tv.sources.news)
+  tv.engine.fail('Connection refused')
+  tv.engine.fail('Failed to open http://tv.test/403.ts')
+  expect(player.state).toMatchObject({ phase: 'retrying', attempt: 1 })
+})
+
+test('a channel that stands still is stalled after 5 s and opened again after 20', async () => {
+  await watch('news')
+  await playFor(3)
+  tv.engine.buffering = true
+  await seconds(5)
+  expect(player.state.phase).toBe('stalled')
+  tv.engine.moveTo(3500)
+  expect(player.state.phase).toBe('playing')
+  await seconds(20)
+  expect(player.state).toMatchObject({ phase: 'retrying', error: { kind: 'streamStall', reachability: 'reachable' } })
+  await seconds(1)
+  expect(tv.engine.opened).toHaveLength(2)
+})
+
+test('a channel that never starts is opened again after 12 s', async () => {
+  await player.open(tv.sources.news)
+  await seconds(13)
+  await seconds(12)
+  expect(player.state).toMatchObject({ phase: 'retrying', attempt: 2 })
+  expect(tv.troubles).toEqual(['open_timed_out'])
+})
+
+test('an error while the picture moves is only acted on when the picture stops', async () => {
+  await watch('news')
+  await playFor(2)
+  tv.engine.fail('error while decoding')
+  await playFor(7)
+  expect(player.state.phase).toBe('playing')
+  tv.engine.fail('error while decoding')
+  await seconds(6)
+  expect(player.state.phase).toBe('retrying')
+})
+
+test('a live stream that is said to end goes on while it plays', async () => {
+  await watch('news')
+  await playFor(2)
+  tv.engine.completions.emit()
+  await playFor(2)
+  expect(player.state.phase).toBe('playing')
+  tv.engine.playing = false
+  tv.engine.completions.emit()
+  expect(player.state).toMatchObject({ phase: 'retrying', attempt: 1 })
+})
+
+test('a frozen picture is opened again once, quietly, then given up', async () => {
+  let frames = 0
+  let sounds = 0
+  const show = async (count: number, movesPicture: boolean) => {
+    for (let i = 0; i < count; i++) {
+      tv.engine.showFrames((frames += movesPicture ? 25 : 0), (sounds += 47))
+      await seconds(1)
+    }
+  }
+  await watch('news')
+  await show(17, true)
+  await show(13, false)
+  expect(tv.engine.opened).toHaveLength(1)
+  await show(2, false)
+  expect(tv.engine.opened).toHaveLength(2)
+  tv.engine.start()
+  // This time it never moves.
+  frames = 1
+  await show(17, false)
+  expect(player.state).toMatchObject({ phase: 'failed', error: { kind: 'pictureFrozen' } })
+  expect(tv.engine.playing).toBe(false)
+  expect(tv.troubles).toEqual(['picture_frozen', 'picture_frozen'])
+})
+
+test('a refused opening is tried once more after a second', async () => {
+  await player.open(tv.sources.news)
+  tv.engine.fail('refused', { kind: 'refused' })
+  tv.engine.fail('refused', { kind: 'refused' })
+  await seconds(1)
+  expect(tv.engine.opened).toHaveLength(2)
+  expect(player.state.phase).toBe('opening')
+  tv.engine.fail('refused', { kind: 'refused' })
+  expect(player.state).toMatchObject({ phase: 'failed', error: { kind: 'refused' } })
+  // The user's own try gets a new chance, and a new engine.
+  await player.reopen()
+  tv.engine.fail('refused', { kind: 'refused' })
+  await seconds(1)
+  expect(tv.engines.map(({ opened }) => opened.length)).toEqual([2, 2])
+})
+
+test.each<[string, Parameters<FakeEngine['fail']>, object]>([
+  ['login', ['HTTP error 401'], { phase: 'failed', error: { kind: 'authFailure' } }],
+  ['connections', ['x', { kind: 'concurrentLimit' }], { phase: 'failed', error: { kind: 'concurrentLimit' } }],
+  ['codec', ['no', { kind: 'codecUnsupported' }], { phase: 'failed', error: { kind: 'codecUnsupported' } }],
+  ['gone', ['HTTP 404', { gone: true }], { phase: 'missing', reason: 'providerGone' }],
+])('what no retry can mend ends at once: %s', async (_, failure, state) => {
+  await player.open(tv.sources.news)
+  tv.engine.fail(...failure)
+  expect(player.state).toMatchObject(state)
+  await seconds(60)
+  expect(tv.engine.opened).toHaveLength(1)
+})
+
+test('sound that the device lacks is told once for each channel, and the picture plays on', async () => {
+  const notices: string[] = []
+  player.notices.listen((kind) => notices.push(kind))
+  const dropSound = () => tv.engine.fail('no', { kind: 'audioUnsupported', fromDroppedTrack: true })
+  await watch('news')
+  dropSound()
+  dropSound()
+  await player.reopen()
+  dropSound()
+  tv.engine.start()
+  expect(player.state.phase).toBe('playing')
+  await watch('sport')
+  dropSound()
+  expect(notices).toEqual(['audioUnsupported', 'audioUnsupported'])
+})
+
+test('of two quick openings only the second one counts', async () => {
+  const first = player.open(tv.sources.news)
+  await Promise.all([first, player.open(tv.sources.sport)])
+  expect(tv.engines).toHaveLength(1)
+  expect(tv.engine.opened).toEqual(['http://tv.test/sport.ts'])
+  // What the engine still tells of the channel before isn't about the new one.
+  const third = player.open(tv.sources.news)
+  tv.engine.fail('HTTP error 403')
+  await third
+  tv.engine.start()
+  expect(player.state).toMatchObject({ phase: 'playing', contentId: 1 })
+})
+
+test('the preview hands its engine over: no second connection', async () => {
+  const preview = new FakeEngine()
+  Object.assign(preview, { playing: true, isMuted: true, isLowest: true })
+  const place = { playlistId: 1, hardwareDecoding: true }
+  tv.c.read(engineHandoff).park({ ...place, engine: preview, channelId: 1 })
+  await player.open(tv.sources.news)
+  expect(phases()).toEqual(['playing'])
+  expect(preview).toMatchObject({ opened: [], isMuted: false, isLowest: false })
+  preview.playing = false
+  preview.completions.emit()
+  expect(player.state.phase).toBe('retrying')
+
+  // Its buffer is too short for another channel, and one that has ended is no help.
+  const ended = new FakeEngine()
+  tv.c.read(engineHandoff).park({ ...place, engine: ended, channelId: 2 })
+  await player.open(tv.sources.sport)
+  expect([preview.isDisposed, ended.isDisposed, tv.engine.opened]).toEqual([true, true, ['http://tv.test/sport.ts']])
+})
+
+test('a film goes on where it was left, also after a failure', async () => {
+  await player.open({ ...tv.sources.film, resumeAtMs: 600_000 })
+  tv.engine.start(3_600_000)
+  expect(tv.engine.seeks).toEqual([600_000])
+  await playFor(5)
+  tv.engine.fail('Connection reset')
+  await seconds(10)
+  expect(tv.engine.opened).toHaveLength(2)
+  tv.engine.start(3_600_000)
+  expect(tv.engine.seeks.at(-1)).toBe(605_000)
+  await playFor(2)
+  await seconds(20)
+  expect(player.state).toMatchObject({ phase: 'failed', error: { kind: 'streamStall' } })
+  await player.reopen()
+  tv.engine.start(3_600_000)
+  expect([tv.engines.length, tv.engine.seeks]).toEqual([2, [607_000]])
+})
+
+test.each(['pastNews', 'recording'] as const)('%s goes on at its last position too', async (source) => {
+  await watch(source, 3_600_000)
+  await playFor(5)
+  tv.engine.fail('no', { kind: 'codecUnsupported' })
+  await player.reopen()
+  tv.engine.start(3_600_000)
+  expect(tv.engine.seeks).toEqual([5000])
+  expect(await storedProgress()).toEqual([])
+})
+
+test('a film that fails five times in a row is given up', async () => {
+  await player.open(tv.sources.film)
+  tv.engine.refusal = new Error('Connection refused')
+  tv.engine.fail('Connection refused')
+  await seconds(1 + 2 + 4 + 8 + 16)
+  expect(player.state).toMatchObject({
+    phase: 'failed',
+    error: { kind: 'connectionFailure', reachability: 'reachable' },
+  })
+})
+
+test('how far a film was watched is stored every 30 s, and when it is left', async () => {
+  await watch('film', 3_600_000)
+  await playFor(29)
+  expect(await storedProgress()).toEqual([])
+  await playFor(1)
+  expect(await storedProgress()).toEqual([['movie', 1, '77', 30_000, 3_600_000]])
+  await playFor(4)
+  player.saveProgress()
+  expect(await storedProgress()).toMatchObject([{ 3: 34_000 }])
+  await playFor(4)
+  await player.open(tv.sources.news)
+  expect(await storedProgress()).toMatchObject([{ 3: 38_000 }])
+})
+
+test('a channel counts as watched once its picture moves', async () => {
+  const watchedAt = async () => (await tv.db.channels.findById(1))!.lastWatchedAt
+  await watch('news')
+  tv.engine.moveTo(50_000)
+  expect(await watchedAt()).toBeNull()
+  tv.engine.moveTo(50_500)
+  await vi.waitFor(async () => expect(await watchedAt()).not.toBeNull())
+})
+
+test('in the background nothing plays; back again it goes on, unless the user had paused it', async () => {
+  await watch('news')
+  await player.onAppPaused()
+  expect(tv.engine.playing).toBe(false)
+  await player.onAppResumed()
+  expect([tv.engine.playing, player.state.phase]).toEqual([true, 'playing'])
+  await player.pause()
+  await player.onAppPaused()
+  await player.onAppResumed()
+  expect(player.state.phase).toBe('paused')
+})
+
+test('a film that was just opening is opened again after the background', async () => {
+  await player.open({ ...tv.sources.film, resumeAtMs: 600_000 })
+  await player.onAppPaused()
+  expect([player.state.phase, tv.engine.isDisposed]).toEqual(['idle', true])
+  await player.onAppResumed()
+  tv.engine.start(3_600_000)
+  expect([tv.engines.length, tv.engine.seeks]).toEqual([2, [600_000]])
+})
+
+test('a stream that is lost in a pause waits for the end of the pause', async () => {
+  await watch('news')
+  await player.pause()
+  tv.engine.fail('Connection reset')
+  await seconds(60)
+  expect([player.state.phase, tv.engine.opened.length]).toEqual(['paused', 1])
+  await player.resume()
+  expect([player.state.phase, tv.engine.opened.length]).toEqual(['opening', 2])
+})
+
+test('the aspect is the one that was chosen for the playlist, for films too', async () => {
+  await tv.settings.set('player_aspect_v1:1', '16x9')
+  await player.open(tv.sources.film)
+  expect(player.state).toMatchObject({ aspect: '16x9' })
+  await player.open(tv.sources.recording)
+  expect(player.state).toMatchObject({ aspect: 'fit' })
+})
+
+test('another buffer length or decoder counts from the next opening on', async () => {
+  await watch('news')
+  await player.open(tv.sources.sport)
+  expect(tv.engines).toHaveLength(1)
+  tv.c.set(bufferSizeSetting, 12)
+  expect(tv.engine.isDisposed).toBe(false)
+  await player.open(tv.sources.news)
+  tv.c.set(hardwareDecodeSetting, false)
+  await player.open(tv.sources.news)
+  expect(tv.engines.map(({ isDisposed }) => isDisposed)).toEqual([true, true, false])
+})
+
+test('without an address or an engine the state says so, and nothing sounds on', async () => {
+  await watch('news')
+  const { playlist, channel, programme } = tv.sources.pastNews
+  await player.open({ kind: 'catchup', playlist, programme, channel: { ...channel, catchupSource: null } })
+  expect(player.state).toMatchObject({ phase: 'unavailable', kind: 'other', contentId: 1 })
+  expect(tv.engine.playing).toBe(false)
+  const film = { ...tv.sources.film, movie: { ...tv.sources.film.movie, streamUrl: 'file:///etc/passwd' } }
+  await player.open(film)
+  expect(player.state).toMatchObject({ message: 'Only http(s) stream addresses can be played' })
+
+  const build = () => Promise.reject(new Error('no libmpv'))
+  tv.c.override(mainEngineFactory, () => ({ bufferSeconds: 8, hardwareDecoding: true, build }))
+  tv.c.invalidate(mainEngineFactory)
+  await player.open(tv.sources.news)
+  expect(player.state).toMatchObject({
+    phase: 'failed',
+    error: { kind: 'generic', message: 'Playback engine failed to start: Error: no libmpv' },
+  })
+})

@@ -1,0 +1,83 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { setting } from '../../../core/settings/setting.ts'
+import type { Container } from '../../../core/state/container.ts'
+import type { PlayerEngine, Track, TrackList } from '../engine/player_engine.ts'
+
+/** Which track the viewer wants wherever there is one like it. */
+export interface TrackPreference {
+  readonly language?: string
+  readonly title?: string
+  /** No subtitles at all. */
+  readonly disabled?: true
+}
+
+export const preferredAudioTrack = trackPreferenceSetting('player_pref_audio_v2')
+export const preferredSubtitleTrack = trackPreferenceSetting('player_pref_subtitle_v2')
+
+/** As a track's id: subtitles off. */
+export const noSubtitles = 'no'
+
+/** Chooses the preferred tracks of a new stream, once each: what the viewer picks later stays. */
+export class TrackRestore {
+  readonly #container: Container
+  #isAudioDone = false
+  #areSubtitlesDone = false
+
+  constructor(container: Container) {
+    this.#container = container
+  }
+
+  startOver() {
+    this.#isAudioDone = this.#areSubtitlesDone = false
+  }
+
+  /** Live streams often name their subtitles later than their sound. */
+  apply(engine: PlayerEngine, { audio, subtitle }: TrackList) {
+    if (!this.#isAudioDone && audio.length > 0) {
+      this.#isAudioDone = true
+      const track = matchTrack(this.#container.read(preferredAudioTrack), audio)
+      if (track) engine.setAudioTrack(track.id).catch(warn('audio track restore failed'))
+    }
+    if (!this.#areSubtitlesDone && subtitle.length > 0) {
+      this.#areSubtitlesDone = true
+      const preference = this.#container.read(preferredSubtitleTrack)
+      const id = preference?.disabled ? noSubtitles : matchTrack(preference, subtitle)?.id
+      if (id !== undefined) engine.setSubtitleTrack(id).catch(warn('subtitle track restore failed'))
+    }
+  }
+}
+
+/** The language decides, the title only among tracks of one language. */
+export function matchTrack<T extends Track>(preference: TrackPreference | null, tracks: readonly T[]): T | undefined {
+  if (!preference) return undefined
+  const language = normalised(preference.language)
+  const title = normalised(preference.title)
+  const hasTitle = (track: T) => normalised(track.title) === title
+  if (!language) return title ? tracks.find(hasTitle) : tracks.length === 1 ? tracks[0] : undefined
+  const candidates = tracks.filter((track) => normalised(track.language) === language)
+  return (title && candidates.find(hasTitle)) || candidates[0]
+}
+
+const normalised = (text: string | null | undefined) => text?.trim().toLowerCase()
+
+const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)
+
+function trackPreferenceSetting(key: string) {
+  return setting<string, TrackPreference | null>(key, 'string', readPreference, {
+    write: (preference) => (preference ? JSON.stringify(preference) : undefined),
+  })
+}
+
+function readPreference(stored: string | undefined): TrackPreference | null {
+  if (!stored) return null
+  try {
+    const { language, title, disabled } = JSON.parse(stored) as Record<string, unknown>
+    return {
+      ...(typeof language === 'string' && { language }),
+      ...(typeof title === 'string' && { title }),
+      ...(disabled === true && { disabled }),
+    }
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,71 @@
+import { appDatabase, catalogue } from '../../../app/platform_state.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { watchProgressKey, type PlaybackSource } from './playback_source.ts'
+
+const everyMs = 30_000
+
+/** Remembers what has been watched: which channels, and how far each film and episode. */
+export class ViewingRecord {
+  readonly #container: Container
+  /** None while there is no picture. */
+  readonly #positionMs: () => number | null
+  #source: PlaybackSource | null = null
+  #durationMs = 0
+  #isChannelMarked = false
+  #timer: ReturnType<typeof setInterval> | undefined
+
+  constructor(container: Container, positionMs: () => number | null) {
+    this.#container = container
+    this.#positionMs = positionMs
+  }
+
+  /** How long the source is, as far as known; else 0. */
+  get durationMs() {
+    return this.#durationMs
+  }
+
+  /** The position of the source before is stored once more. */
+  start(source: PlaybackSource | null, durationMs: number) {
+    this.flush()
+    this.#source = source
+    this.#durationMs = durationMs
+    this.#isChannelMarked = false
+  }
+
+  noteDuration(durationMs: number) {
+    if (durationMs > 0) this.#durationMs = durationMs
+  }
+
+  /** The picture is there. */
+  notePlaying() {
+    clearInterval(this.#timer)
+    this.#timer = setInterval(() => this.save(), everyMs)
+  }
+
+  /** The picture moves on. Only then does the channel count as watched, not when somebody zaps past it. */
+  noteProgress() {
+    if (this.#isChannelMarked || this.#source?.kind !== 'live') return
+    this.#isChannelMarked = true
+    this.#container
+      .read(catalogue)
+      .playlists.markChannelWatched(this.#source.channel.id)
+      .catch((error: unknown) => AppLogger.warn('markChannelWatched failed', error))
+  }
+
+  flush() {
+    clearInterval(this.#timer)
+    this.save()
+  }
+
+  save() {
+    const key = this.#source && watchProgressKey(this.#source)
+    const positionMs = Math.trunc(this.#positionMs() ?? 0)
+    const durationMs = Math.trunc(this.#durationMs)
+    if (!key || positionMs <= 0 || durationMs <= 0) return
+    this.#container
+      .read(appDatabase)
+      .watchProgress.saveProgress({ ...key, positionMs, durationMs })
+      .catch((error: unknown) => AppLogger.warn('watch progress write failed', error))
+  }
+}

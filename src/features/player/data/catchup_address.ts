@@ -1,0 +1,81 @@
+import { xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
+import type { Channel, EpgProgram, Playlist } from '../../../database/records.ts'
+
+/** There is no address that could be played. */
+export class CatchupUrlError extends Error {
+  readonly kind: 'missingXtreamStreamId' | 'other'
+
+  constructor(message: string, kind: CatchupUrlError['kind'] = 'other') {
+    super(message)
+    this.kind = kind
+  }
+}
+
+type Programme = Pick<EpgProgram, 'start' | 'stop'>
+
+/** Where a past programme of the channel can be played. */
+export function buildCatchupUrl(playlist: Playlist, channel: Channel, programme: Programme): string {
+  const address = buildXtreamTimeshiftUrl(playlist, channel, programme) ?? expandCatchupTemplate(channel, programme)
+  if (address !== null) return address
+  const isXtream = playlist.kind === 'xtream'
+  throw new CatchupUrlError(
+    `Catch-up URL could not be built for channel ${channel.id} ` +
+      `(tvArchive=${channel.tvArchive}, kind=PlaylistKind.${isXtream ? 'xtream' : 'm3uUrl'})`,
+    isXtream && !xtreamStreamIdOrDerived(channel) ? 'missingXtreamStreamId' : 'other',
+  )
+}
+
+function buildXtreamTimeshiftUrl(playlist: Playlist, channel: Channel, { start, stop }: Programme): string | null {
+  const { host, username, password } = playlist
+  const streamId = xtreamStreamIdOrDerived(channel)
+  const minutes = wholeMinutes(seconds(stop) - seconds(start))
+  if (playlist.kind !== 'xtream' || !channel.tvArchive || !host || !username || !password) return null
+  if (!streamId || minutes <= 0) return null
+  // These servers expect local time.
+  const day = `${start.getFullYear()}-${twoDigits(start.getMonth() + 1)}-${twoDigits(start.getDate())}`
+  const time = `${twoDigits(start.getHours())}-${twoDigits(start.getMinutes())}`
+  const login = `${encodeURIComponent(username)}/${encodeURIComponent(password)}`
+  return `${normaliseProviderHost(host)}/timeshift/${login}/${minutes}/${day}:${time}/${encodeURIComponent(streamId)}.ts`
+}
+
+function normaliseProviderHost(host: string): string {
+  const trimmed = host.trim().replace(/(?<!\/)\/+$/, '')
+  return /^https?:\/\//.test(trimmed) ? trimmed : `http://${trimmed}`
+}
+
+/** Fills in the channel's own template, such as "http://host/archive-{utc}-{duration}.m3u8" or "?utc=${start}". */
+function expandCatchupTemplate(channel: Channel, { start, stop }: Programme): string | null {
+  if (!channel.catchupSource) return null
+  const duration = seconds(stop) - seconds(start)
+  const values = new Map<string, string | number>([
+    ...['start', 'utc', 'timestamp'].map((key) => [key, seconds(start)] as const),
+    ...['end', 'utcend'].map((key) => [key, seconds(stop)] as const),
+    ['duration', duration],
+    ['duration_min', wholeMinutes(duration)],
+    ...utcParts('start', start),
+    ...utcParts('end', stop),
+    ['name', encodeURIComponent(channel.name)],
+    ['tvg_id', channel.providerStreamId],
+  ])
+  const filled = channel.catchupSource.replace(/\$?\{(\w+)\}/g, (text, key: string) => String(values.get(key) ?? text))
+  if (/^[a-z][a-z0-9+.-]*:\/\//i.test(filled)) return filled
+  // Only what the archive needs besides the channel's address.
+  const { streamUrl } = channel
+  return streamUrl + (streamUrl.includes('?') ? filled.replace(/^\?/, '&') : filled)
+}
+
+function utcParts(prefix: 'start' | 'end', time: Date): [string, string | number][] {
+  return [
+    [`${prefix}_year_full`, time.getUTCFullYear()],
+    [`${prefix}_year`, time.getUTCFullYear()],
+    [`${prefix}_mon`, twoDigits(time.getUTCMonth() + 1)],
+    [`${prefix}_day`, twoDigits(time.getUTCDate())],
+    [`${prefix}_hour`, twoDigits(time.getUTCHours())],
+    [`${prefix}_min`, twoDigits(time.getUTCMinutes())],
+    [`${prefix}_sec`, twoDigits(time.getUTCSeconds())],
+  ]
+}
+
+const seconds = (time: Date) => Math.floor(time.getTime() / 1000)
+const wholeMinutes = (duration: number) => Math.floor((duration + 30) / 60)
+const twoDigits = (number: number) => String(number).padStart(2, '0')

@@ -1,0 +1,51 @@
+import { platform } from '../../../app/platform_state.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { playerBackends, type EngineProfile, type PlayerBackend, type PlayerEngine } from './player_engine.ts'
+
+export interface EngineOptions {
+  /** By default the one of this build. The probe always uses libmpv. */
+  backend?: PlayerBackend
+  bufferSeconds?: number
+  hardwareDecoding?: boolean
+}
+
+/** Builds an engine; its owner disposes it. Fails when the backend can't start. */
+export async function createPlayerEngine(
+  c: Container,
+  profile: EngineProfile,
+  {
+    backend = choosePlayerBackend(true),
+    bufferSeconds = defaultBufferSeconds,
+    hardwareDecoding = true,
+  }: EngineOptions = {},
+): Promise<PlayerEngine> {
+  const chosen = profile === 'probe' ? 'libmpv' : backend
+  if (chosen === 'platformPlayer') throw new Error('the platform player is for debugging and not part of this build')
+  AppLogger.info(`qorvane.engine backend=${chosen} profile=${profile}`)
+  if (chosen === 'libmpv') {
+    // The place of the libmpv engine: `bufferBytesForSeconds(bufferSeconds)` and `hardwareDecoding` are its options.
+    throw new Error('the libmpv engine is not part of this build')
+  }
+  const { Media3Engine } = await import('./media3_engine.ts')
+  return new Media3Engine(
+    c.read(platform).media,
+    profile === 'lean' ? { bufferSeconds: 4, hardwareDecoding: true } : { bufferSeconds, hardwareDecoding },
+  )
+}
+
+/** The engine that this build starts from: `VITE_PLAYER_BACKEND` at build time, else the media engine. */
+export function choosePlayerBackend(allowsMediaEngine: boolean): PlayerBackend {
+  const chosen = playerBackends.find((name) => name === buildSettings?.VITE_PLAYER_BACKEND) ?? 'media3'
+  return chosen === 'media3' && !allowsMediaEngine ? 'libmpv' : chosen
+}
+
+/** What libmpv may keep of a stream for a buffer of this length. */
+export function bufferBytesForSeconds(seconds: number): number {
+  return Math.min(Math.max(seconds, 4), 20) * 1_966_080
+}
+
+const defaultBufferSeconds = 8
+
+/** Put in place by the build; tests in Node have none. */
+const buildSettings = (import.meta as { env?: Readonly<Record<string, unknown>> }).env

@@ -1,0 +1,80 @@
+import Hls, { type ErrorData, type MediaPlaylist } from 'hls.js'
+import workerPath from 'hls.js/dist/hls.worker.js?url'
+import { isFailureKind, mediaError } from './media_types.ts'
+import type { EngineError, Track, TrackList, TrackSelection } from './player_engine.ts'
+
+interface HlsOptions {
+  bufferSeconds: number
+  startSeconds: number
+  failed: (error: EngineError) => void
+  tracksChanged: () => void
+}
+
+/** Plays a playlist of the host, with the sound tracks and subtitles that the playlist itself names. */
+export class HlsPlayback {
+  readonly #hls: Hls
+
+  constructor(video: HTMLVideoElement, url: string, options: HlsOptions) {
+    const hls = new Hls({
+      workerPath,
+      maxBufferLength: options.bufferSeconds,
+      backBufferLength: 30,
+      liveDurationInfinity: true,
+      maxLiveSyncPlaybackRate: 1.02,
+      startPosition: options.startSeconds || -1,
+      xhrSetup: (request) => void (request.withCredentials = true),
+    })
+    this.#hls = hls
+    hls.on(Hls.Events.ERROR, (_, error) => error.fatal && options.failed(errorOf(error)))
+    for (const event of [Hls.Events.AUDIO_TRACKS_UPDATED, Hls.Events.SUBTITLE_TRACKS_UPDATED] as const) {
+      hls.on(event, options.tracksChanged)
+    }
+    hls.loadSource(url)
+    hls.attachMedia(video)
+  }
+
+  /** Where the playlist names none, the segments hold them. */
+  get tracks(): Pick<TrackList, 'audio' | 'subtitle'> {
+    return {
+      audio: this.#hls.audioTracks.map((track) => ({ ...trackOf(track), bitrate: track.bitrate || null })),
+      subtitle: this.#hls.subtitleTracks.map(trackOf),
+    }
+  }
+
+  get selection(): Pick<TrackSelection, 'audio' | 'subtitle'> {
+    const { audioTrack, subtitleTrack } = this.#hls
+    return { audio: idOf(audioTrack), subtitle: idOf(subtitleTrack) }
+  }
+
+  selectAudio(id: string) {
+    this.#hls.audioTrack = this.#hls.audioTracks.findIndex((track) => idOf(track.id) === id)
+  }
+
+  selectSubtitle(id: string | null) {
+    this.#hls.subtitleTrack = this.#hls.subtitleTracks.findIndex((track) => idOf(track.id) === id)
+  }
+
+  setLowestRendition(lowest: boolean) {
+    // They are sorted by bit rate.
+    this.#hls.autoLevelCapping = lowest ? 0 : -1
+  }
+
+  stop() {
+    this.#hls.destroy()
+  }
+}
+
+const idOf = (place: number) => (place < 0 ? null : `rendition:${place}`)
+
+function trackOf({ id, name, lang, audioCodec, textCodec }: MediaPlaylist): Track {
+  return { id: idOf(id)!, title: name, language: lang ?? null, codec: audioCodec ?? textCodec ?? null }
+}
+
+function errorOf({ type, details, response }: ErrorData): EngineError {
+  const status = response?.code ? { httpStatus: response.code } : {}
+  // The host writes the reason behind the status.
+  if (response && isFailureKind(response.text)) return mediaError(response.text, details, status)
+  if (type === Hls.ErrorTypes.NETWORK_ERROR) return mediaError('network', details, status)
+  if (type === Hls.ErrorTypes.KEY_SYSTEM_ERROR) return mediaError('codec', details, { formatSupport: 'drm' })
+  return mediaError(/codec/i.test(details) ? 'codec' : 'decode', details)
+}

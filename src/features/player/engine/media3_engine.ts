@@ -1,0 +1,477 @@
+import { NewestRun } from '../../../core/state/newest_run.ts'
+import type { Remote } from '../../../platform/calls/peer.ts'
+import type { MediaChange, MediaEvent, MediaService, MediaTrack } from '../../../platform/contracts.ts'
+import { Emitter } from './emitter.ts'
+import type { HlsPlayback } from './hls_playback.ts'
+import { codecLabelFromMime, extraCodecs, mediaError } from './media_types.ts'
+import { Picture } from './picture.ts'
+import { PlaybackMeter } from './playback_meter.ts'
+import {
+  engineErrorOf,
+  noTracks,
+  type EngineError,
+  type PictureFit,
+  type PlaybackStats,
+  type PlayerEngine,
+  type TrackList,
+  type TrackSelection,
+} from './player_engine.ts'
+import { SubtitleDisplay } from './subtitle_display.ts'
+import { loadMpegts, playTransportStream } from './transport_stream_playback.ts'
+
+type Source = Extract<MediaEvent, { type: 'source' }>
+
+/** One `open`, and what the host has told about it. */
+interface OpenStream {
+  readonly id: string
+  readonly stopping: AbortController
+  /** None while the host prepares the first one, or another. */
+  source: Source | null
+  tracks: readonly MediaTrack[]
+  bitrates: Readonly<Record<string, number>>
+  /** The position at the zero of the `<video>`'s clock. */
+  zeroSeconds: number
+  /** What the stream's own clock shows there; only known of what went through ffmpeg. */
+  clockSeconds: number | null
+  /** The picture waits until it can begin here. */
+  aimSeconds: number | null
+  isOver: boolean
+  /** What came before it plays first. */
+  failure: EngineError | null
+}
+
+/** A live picture that has fallen behind comes back to where it was, slower than anybody hears. */
+const catchUpRate = 1.02
+const toleratedLagSeconds = 1.5
+
+/** Plays in a `<video>` what the host fetches and prepares. */
+export class Media3Engine implements PlayerEngine {
+  readonly errors = new Emitter<EngineError>()
+  readonly positionChanges = new Emitter<number>()
+  readonly durationChanges = new Emitter<number>()
+  readonly playingChanges = new Emitter<boolean>()
+  readonly completions = new Emitter<void>()
+  readonly trackChanges = new Emitter<TrackList>()
+  readonly stats = new Emitter<PlaybackStats>()
+
+  playing = false
+  buffering = false
+  positionMs = 0
+  durationMs = 0
+
+  readonly #media: Remote<MediaService>
+  readonly #bufferSeconds: number
+  readonly #decodes: string[]
+  readonly #port: Promise<number>
+  readonly #mpegts = loadMpegts()
+  readonly #picture = new Picture()
+  readonly #video = this.#picture.video
+  readonly #meter = new PlaybackMeter(this.#video)
+  readonly #subtitles = new SubtitleDisplay(this.#video)
+  readonly #starts = new NewestRun()
+  #stream: OpenStream | null = null
+  #hls: HlsPlayback | null = null
+  #stopPlayback = () => {}
+  #timer: ReturnType<typeof setInterval> | undefined
+  #wantsToPlay = false
+  #wantsLowestRendition = false
+  /** How much of a live stream was here in advance when it began. Without bound once the user has paused it. */
+  #liveReserveSeconds: number | null = null
+
+  constructor(
+    media: Remote<MediaService>,
+    { bufferSeconds, hardwareDecoding }: { bufferSeconds: number; hardwareDecoding: boolean },
+  ) {
+    this.#media = media
+    this.#bufferSeconds = bufferSeconds
+    // Chromium leaves these to the machine's own decoders; without them they go through ffmpeg.
+    this.#decodes = hardwareDecoding ? extraCodecs() : []
+    this.#port = media.port()
+    this.#listenToVideo()
+  }
+
+  async open(address: string, headers: Readonly<Record<string, string>>) {
+    this.#close()
+    const stream: OpenStream = {
+      id: crypto.randomUUID(),
+      stopping: new AbortController(),
+      source: null,
+      tracks: [],
+      bitrates: {},
+      zeroSeconds: 0,
+      clockSeconds: null,
+      aimSeconds: null,
+      isOver: false,
+      failure: null,
+    }
+    this.#stream = stream
+    this.#wantsToPlay = true
+    this.#liveReserveSeconds = null
+    this.buffering = true
+    this.positionMs = this.durationMs = 0
+    this.#timer = setInterval(() => this.#beat(stream), 1000)
+    const { signal } = stream.stopping
+    const request = { id: stream.id, address, headers, decodes: this.#decodes, bufferSeconds: this.#bufferSeconds }
+    const hear = (event: MediaEvent) => {
+      if (!signal.aborted) this.#hear(stream, event)
+    }
+    this.#media.open(request, hear, signal).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+  }
+
+  async play() {
+    this.#wantsToPlay = true
+    this.#startPicture()
+  }
+
+  async pause() {
+    this.#wantsToPlay = false
+    this.#liveReserveSeconds = Infinity
+    this.#video.pause()
+  }
+
+  async seek(positionMs: number) {
+    const stream = this.#stream
+    if (!stream?.source) return
+    const { form, durationSeconds } = stream.source
+    const seconds = positionMs / 1000
+    if (form !== 'transportStream' || isBuffered(this.#video, seconds - stream.zeroSeconds)) {
+      this.#video.currentTime = seconds - stream.zeroSeconds
+      this.#startPicture()
+    } else if (durationSeconds !== null) await this.#change(stream, { atSeconds: seconds })
+  }
+
+  async setMuted(muted: boolean) {
+    this.#video.muted = muted
+  }
+
+  async setAudioTrack(trackId: string) {
+    if (trackId === this.selection.audio || !this.#stream) return
+    if (this.#hls?.tracks.audio.some(({ id }) => id === trackId)) this.#hls.selectAudio(trackId)
+    else await this.#change(this.#stream, { audio: trackId, atSeconds: this.positionMs / 1000 })
+  }
+
+  /** "no" switches them off. */
+  async setSubtitleTrack(trackId: string) {
+    const subtitle = trackId === 'no' ? null : trackId
+    if (subtitle === this.selection.subtitle || !this.#stream) return
+    if (this.#hls?.tracks.subtitle.length) this.#hls.selectSubtitle(subtitle)
+    else await this.#change(this.#stream, { subtitle, atSeconds: this.positionMs / 1000 })
+  }
+
+  async setLowestRendition(lowest: boolean) {
+    this.#wantsLowestRendition = lowest
+    this.#hls?.setLowestRendition(lowest)
+  }
+
+  /** They cost nothing here. */
+  setStatsEnabled() {}
+
+  async setBufferBytes() {
+    return false
+  }
+  async applyLiveOpenTuning() {
+    return false
+  }
+  async restoreDefaultOpenTuning() {
+    return false
+  }
+
+  captureFrame() {
+    return this.#picture.capture()
+  }
+
+  showIn(parent: HTMLElement | null) {
+    this.#picture.showIn(parent)
+  }
+
+  setFit(fit: PictureFit) {
+    this.#picture.setFit(fit)
+  }
+
+  async dispose() {
+    this.#close()
+    this.#video.remove()
+    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges]) emitter.close()
+    for (const emitter of [this.completions, this.trackChanges, this.stats]) emitter.close()
+  }
+
+  get tracks(): TrackList {
+    if (!this.#stream) return noTracks
+    const { tracks, bitrates } = this.#stream
+    const ofKind = (wanted: MediaTrack['kind']) =>
+      tracks
+        .filter(({ kind }) => kind === wanted)
+        .map(({ id, title, language, mime }) => ({ id, title, language, codec: codecLabelFromMime(mime) }))
+    const named = this.#hls?.tracks
+    return {
+      audio: named?.audio.length
+        ? named.audio
+        : ofKind('audio').map((track) => ({ ...track, bitrate: bitrates[track.id] ?? null })),
+      subtitle: named?.subtitle.length ? named.subtitle : ofKind('subtitle'),
+      video: ofKind('video'),
+    }
+  }
+
+  get selection(): TrackSelection {
+    const { source, tracks = [] } = this.#stream ?? {}
+    const named = this.#hls?.selection
+    const firstOf = (wanted: MediaTrack['kind']) => tracks.find(({ kind }) => kind === wanted)?.id ?? null
+    return {
+      audio: named?.audio ?? source?.audio ?? firstOf('audio'),
+      subtitle: named?.subtitle ?? source?.subtitle ?? null,
+      video: firstOf('video'),
+    }
+  }
+
+  #hear(stream: OpenStream, event: MediaEvent) {
+    switch (event.type) {
+      case 'source':
+        stream.source = event
+        if (event.durationSeconds !== null) this.#setDuration(event.durationSeconds)
+        this.#start(stream, event).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+        return
+      case 'tracks':
+        stream.tracks = event.tracks
+        this.trackChanges.emit(this.tracks)
+        return
+      case 'trackDropped': {
+        const isVideo = event.kind === 'video'
+        this.errors.emit({
+          ...engineErrorOf(`No playable ${event.kind} track`),
+          kind: isVideo ? 'codecUnsupported' : 'audioUnsupported',
+          formatMime: event.mime,
+          formatSupport: 'unsupportedSubtype',
+          fromDroppedTrack: true,
+        })
+        return
+      }
+      case 'start':
+        stream.clockSeconds = event.seconds
+        if (stream.source?.durationSeconds !== null) stream.zeroSeconds = event.seconds
+        return
+      case 'subtitle': {
+        const start = stream.clockSeconds ?? 0
+        this.#subtitles.add(event.fromSeconds - start, event.toSeconds - start, event.text)
+        return
+      }
+      case 'ended':
+        stream.isOver = true
+        if (this.#video.ended) this.#complete()
+        return
+      case 'failed': {
+        const { kind, message, httpStatus } = event.failure
+        stream.failure = mediaError(kind, message, { httpStatus })
+        // A file's player tries again by itself, and tells when it gives up.
+        const isDry = this.#video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+        if (stream.source?.form !== 'file' && isDry) this.#fail(stream, stream.failure)
+      }
+    }
+  }
+
+  async #start(stream: OpenStream, { form, path }: Source) {
+    const isNewest = this.#starts.start()
+    const failed = (error: EngineError) => this.#fail(stream, error)
+    const url = `http://${location.hostname}:${await this.#port}${path}`
+    const mpegts = form === 'transportStream' ? await this.#mpegts : null
+    const hls = form === 'hls' ? await import('./hls_playback.ts') : null
+    if (!isNewest()) return
+    this.#stopPlayback()
+    this.#subtitles.clear()
+    if (mpegts) {
+      this.#stopPlayback = playTransportStream(mpegts, this.#video, url, failed)
+      this.#settle(stream, isNewest)
+    } else if (hls) {
+      const playback = new hls.HlsPlayback(this.#video, url, {
+        bufferSeconds: this.#bufferSeconds,
+        startSeconds: stream.aimSeconds ?? 0,
+        failed,
+        tracksChanged: () => this.trackChanges.emit(this.tracks),
+      })
+      playback.setLowestRendition(this.#wantsLowestRendition)
+      this.#hls = playback
+      this.#stopPlayback = () => {
+        this.#hls = null
+        playback.stop()
+      }
+    } else {
+      this.#video.crossOrigin = 'use-credentials'
+      this.#video.src = url
+      this.#video.currentTime = stream.aimSeconds ?? 0
+      this.#stopPlayback = () => {
+        this.#video.removeAttribute('src')
+        this.#video.load()
+      }
+    }
+    if (!mpegts) {
+      stream.aimSeconds = null
+      stream.zeroSeconds = 0
+    }
+    this.#startPicture()
+  }
+
+  /** A stream begins somewhat after zero, and one from the middle of a film up to some seconds early. */
+  #settle(stream: OpenStream, isNewest: () => boolean) {
+    if (!isNewest()) return
+    const { buffered, currentTime } = this.#video
+    const { aimSeconds, clockSeconds } = stream
+    const isFound = buffered.length > 0 && (aimSeconds === null || clockSeconds !== null)
+    const lastSeconds = isFound && stream.isOver ? buffered.end(buffered.length - 1) - 0.1 : Infinity
+    const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - stream.zeroSeconds, lastSeconds)
+    if (!isFound || buffered.end(0) <= wanted) {
+      requestAnimationFrame(() => this.#settle(stream, isNewest))
+      return
+    }
+    const start = Math.max(wanted, buffered.start(0))
+    if (currentTime < start) this.#video.currentTime = start
+    stream.aimSeconds = null
+    this.#startPicture()
+  }
+
+  #startPicture() {
+    if (!this.#wantsToPlay || !this.#stream?.source || this.#stream.aimSeconds !== null) return
+    const stream = this.#stream
+    this.#video.play().catch((error: DOMException) => {
+      // All others come as events too, or mean that another source has taken this one's place.
+      if (error.name === 'NotAllowedError') this.#fail(stream, engineErrorOf(error))
+    })
+  }
+
+  async #change(stream: OpenStream, change: MediaChange) {
+    if (!stream.source) return
+    await this.#reportPlayed(stream)
+    stream.source = null
+    stream.isOver = false
+    stream.aimSeconds = this.durationMs > 0 ? change.atSeconds : null
+    stream.zeroSeconds = change.atSeconds
+    stream.clockSeconds = null
+    this.buffering = true
+    this.#setPlaying(false)
+    this.#setPosition(change.atSeconds)
+    await this.#media.change(stream.id, change)
+  }
+
+  #listenToVideo() {
+    const video = this.#video
+    const on = (type: keyof HTMLMediaElementEventMap, handle: (stream: OpenStream) => void) =>
+      video.addEventListener(type, () => {
+        if (this.#stream?.source) handle(this.#stream)
+      })
+    on('playing', () => {
+      this.buffering = false
+      this.#setPlaying(true)
+    })
+    on('pause', () => this.#setPlaying(false))
+    on('waiting', (stream) => {
+      this.buffering = true
+      this.#setPlaying(false)
+      if (stream.failure && stream.source!.form !== 'file') this.#fail(stream, stream.failure)
+    })
+    on('timeupdate', (stream) => {
+      if (stream.aimSeconds === null) this.#setPosition(stream.zeroSeconds + video.currentTime)
+    })
+    on('durationchange', (stream) => {
+      if (stream.source!.form !== 'transportStream' && Number.isFinite(video.duration)) this.#setDuration(video.duration)
+    })
+    on('ended', (stream) => {
+      if (stream.failure) this.#fail(stream, stream.failure)
+      else if (stream.source!.form !== 'transportStream' || stream.isOver) this.#complete()
+      else {
+        // The codecs have changed: what follows needs a player of its own.
+        stream.zeroSeconds += video.currentTime
+        this.#start(stream, stream.source!).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+      }
+    })
+    on('error', (stream) => {
+      if (!video.error) return
+      const { code, message } = video.error
+      const isNetwork = code === MediaError.MEDIA_ERR_NETWORK
+      const isUnknown = code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
+      const error = mediaError(isNetwork ? 'network' : isUnknown ? 'codec' : 'decode', message)
+      this.#fail(stream, (code !== MediaError.MEDIA_ERR_DECODE && stream.failure) || error)
+    })
+  }
+
+  /** Each second while a stream is open. */
+  #beat(stream: OpenStream) {
+    if (!stream.source) return
+    this.#reportPlayed(stream).catch(() => {}) // the page notices by itself that the host is gone
+    if (stream.source.form === 'transportStream' && stream.source.durationSeconds === null) this.#catchUp()
+    const { audio, video } = this.selection
+    const codecOf = (id: string | null) => codecLabelFromMime(stream.tracks.find((track) => track.id === id)?.mime)
+    const kilobitsOf = (id: string | null) => (id !== null && stream.bitrates[id] ? stream.bitrates[id] / 1000 : null)
+    this.stats.emit({
+      ...this.#meter.read(),
+      videoCodec: codecOf(video),
+      audioCodec: codecOf(audio),
+      videoBitrateKbps: kilobitsOf(video),
+      audioBitrateKbps: kilobitsOf(audio),
+      decoder: stream.clockSeconds === null ? 'Chromium' : 'ffmpeg, Chromium',
+    })
+  }
+
+  async #reportPlayed(stream: OpenStream) {
+    const aimed = stream.aimSeconds === null ? 0 : stream.aimSeconds - stream.zeroSeconds
+    stream.bitrates = await this.#media.reportPlayed(stream.id, Math.max(this.#video.currentTime, aimed))
+  }
+
+  #catchUp() {
+    const { buffered, currentTime } = this.#video
+    if (!this.playing || buffered.length === 0) return
+    const reserve = buffered.end(buffered.length - 1) - currentTime
+    this.#liveReserveSeconds ??= reserve
+    const lag = reserve - this.#liveReserveSeconds
+    if (lag > toleratedLagSeconds) this.#video.playbackRate = catchUpRate
+    else if (lag <= 0) this.#video.playbackRate = 1
+  }
+
+  #setPlaying(playing: boolean) {
+    if (playing === this.playing) return
+    this.playing = playing
+    this.playingChanges.emit(playing)
+  }
+
+  #setPosition(seconds: number) {
+    this.positionMs = Math.round(seconds * 1000)
+    this.positionChanges.emit(this.positionMs)
+  }
+
+  #setDuration(seconds: number) {
+    const durationMs = Math.round(seconds * 1000)
+    if (durationMs === this.durationMs) return
+    this.durationMs = durationMs
+    this.durationChanges.emit(durationMs)
+  }
+
+  #complete() {
+    this.buffering = false
+    this.#setPlaying(false)
+    this.completions.emit()
+  }
+
+  /** The last picture stays until the next `open`; the provider is left at once. */
+  #fail(stream: OpenStream, error: EngineError) {
+    if (stream.stopping.signal.aborted) return
+    this.#leave(stream)
+    this.errors.emit(error)
+  }
+
+  #leave(stream: OpenStream) {
+    stream.stopping.abort()
+    this.#starts.cancel()
+    clearInterval(this.#timer)
+    this.buffering = false
+    this.#setPlaying(false)
+  }
+
+  #close() {
+    if (this.#stream) this.#leave(this.#stream)
+    this.#stream = null
+    this.#stopPlayback()
+    this.#stopPlayback = () => {}
+    this.#subtitles.clear()
+  }
+}
+
+function isBuffered({ buffered }: HTMLVideoElement, seconds: number): boolean {
+  return Array.from({ length: buffered.length }).some((_, i) => buffered.start(i) <= seconds && seconds < buffered.end(i))
+}

@@ -1,0 +1,29 @@
+/** Counts what a `<video>` has shown and played. */
+export class PlaybackMeter {
+  readonly #video: HTMLVideoElement
+  /** Where the present run of even playing began. */
+  #start: { frames: number; seconds: number } | null = null
+
+  constructor(video: HTMLVideoElement) {
+    this.#video = video
+    for (const event of ['seeking', 'waiting', 'pause', 'emptied', 'ratechange']) {
+      video.addEventListener(event, () => (this.#start = null))
+    }
+  }
+
+  read() {
+    const { videoWidth, videoHeight, currentTime: seconds } = this.#video
+    const { totalVideoFrames: frames, droppedVideoFrames: dropped } = this.#video.getVideoPlaybackQuality()
+    this.#start ??= { frames, seconds }
+    const played = seconds - this.#start.seconds
+    return {
+      width: videoWidth || null,
+      height: videoHeight || null,
+      droppedFrames: dropped,
+      renderedFrames: frames - dropped,
+      // Chromium counts the sound in bytes. It only matters that they grow.
+      renderedAudioFrames: (this.#video as { webkitAudioDecodedByteCount?: number }).webkitAudioDecodedByteCount ?? null,
+      framesPerSecond: played < 1 ? null : Math.round(((frames - this.#start.frames) / played) * 100) / 100,
+    }
+  }
+}

@@ -1,0 +1,56 @@
+import { errorFromData, errorToData, sendableError, type ErrorData } from '../../../core/errors/error_data.ts'
+import type { Async } from '../../../core/state/async.ts'
+import type { RefreshReport } from './playlist_refreshes.ts'
+
+/** The newest import of a new playlist, as the user sees it. */
+export interface PlaylistImport {
+  /** None before the first one. */
+  result: Async<AddPlaylistResult> | null
+  progress: ImportProgress
+}
+
+export interface AddPlaylistResult {
+  report: RefreshReport
+  /** What failed behind the channels, when those are there. */
+  warnings: unknown[]
+}
+
+export const importPhases = ['channels', 'movies', 'series', 'epg'] as const
+export type ImportPhase = (typeof importPhases)[number]
+export type ImportProgress = Readonly<Record<ImportPhase, PhaseProgress>>
+
+export interface PhaseProgress {
+  status: 'pending' | 'running' | 'complete' | 'failed'
+  /** The step that runs now, and its items as far as they are counted. */
+  phaseKey?: string
+  done?: number
+  total?: number
+  /** What the whole phase has brought. */
+  count: number
+  /** Why it failed: `ImportCancelled` where the user stopped it. */
+  error?: unknown
+}
+
+const pending: PhaseProgress = { status: 'pending', count: 0 }
+export const noProgress: ImportProgress = { channels: pending, movies: pending, series: pending, epg: pending }
+
+/** The user stopped the import, and its playlist is removed. */
+export class ImportCancelled extends Error {
+  static {
+    sendableError('ImportCancelled', this)
+  }
+  constructor() {
+    super('the import was cancelled')
+  }
+}
+
+/** As text, since errors inside of data don't cross borders by themselves. */
+export function packImport(shown: PlaylistImport): string {
+  return JSON.stringify(shown, (_, value: unknown) => (value instanceof Error ? { $error: errorToData(value) } : value))
+}
+
+export function unpackImport(packed: string): PlaylistImport {
+  return JSON.parse(packed, (_, value: { $error?: ErrorData } | null) =>
+    value?.$error ? errorFromData(value.$error) : value,
+  ) as PlaylistImport
+}

@@ -1,0 +1,52 @@
+import { catalogue } from '../../../app/platform_state.ts'
+import { failed, loading } from '../../../core/state/async.ts'
+import { provider, state, type Container, type Ref } from '../../../core/state/container.ts'
+import { noProgress, unpackImport, type PlaylistImport } from './playlist_import.ts'
+import type { PlaylistDraft } from './playlist_repository.ts'
+
+/** A worker that died is back by then. */
+const restartMs = 1500
+
+/** The import runs in the `catalogue` worker. This is the page's view of it, which a reloaded page gets again. */
+const shownImport = state('shownImport', (ref: Ref<PlaylistImport>): PlaylistImport => {
+  const { playlistImport } = ref.watch(catalogue)
+  const stopping = new AbortController()
+  ref.onDispose(() => stopping.abort())
+  const show = (packed: string) => {
+    const next = unpackImport(packed)
+    // A new worker knows nothing of the import that its predecessor took with it.
+    if (next.result || !ref.current()?.result) ref.set(next)
+  }
+  const follow = () => {
+    playlistImport.watch(show, stopping.signal).catch((error: unknown) => {
+      if (stopping.signal.aborted) return
+      if (ref.current()?.result?.status === 'loading') ref.set({ result: failed(error), progress: noProgress })
+      setTimeout(follow, restartMs)
+    })
+  }
+  follow()
+  return { result: null, progress: noProgress }
+})
+
+/** How the newest import of a new playlist goes or went; null before the first one. */
+export const playlistImportState = provider('playlistImportState', (ref) => ref.watch(shownImport).result)
+
+export const importProgressState = provider('importProgressState', (ref) => ref.watch(shownImport).progress)
+
+/** Adds the playlist and imports it. Ends when the import does; how it went stands in `playlistImportState`. */
+export async function submitPlaylistImport(c: Container, draft: PlaylistDraft) {
+  // At once, or a dialog that opens now would show how the last import went.
+  c.set(shownImport, { result: loading, progress: noProgress })
+  try {
+    await c.read(catalogue).playlistImport.submit(draft)
+  } catch (error) {
+    c.update(shownImport, (shown) =>
+      shown.result?.status === 'loading' ? { result: failed(error), progress: noProgress } : shown,
+    )
+  }
+}
+
+/** Stops the newest import when its running phase ends, and removes the playlist. */
+export async function requestImportCancel(c: Container) {
+  await c.read(catalogue).playlistImport.requestCancel()
+}

@@ -1,0 +1,179 @@
+import { createHttpClient } from '../../../core/network/provider_client.ts'
+import { defaultUserAgent } from '../../../core/network/request_headers.ts'
+import { playlistFromRow, type Playlist, type XtreamCredentials } from '../../../database/records.ts'
+import { yieldToEventLoop } from '../../../database/replace_rows.ts'
+import { insertRow } from '../../../database/row_writes.ts'
+import { epgSources, type PlaylistRow } from '../../../database/schema.ts'
+import type { DatabaseTransaction, WorkerDatabase } from '../../../platform/node/local_database.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import type { ImportProgressCallback } from '../data/import_contract.ts'
+import type { XtreamUserInfo } from '../data/xtream_answers.ts'
+import { parseXtreamGetPhpUrl } from '../data/xtream_address.ts'
+import { playlistXtreamClient, XtreamClient } from '../data/xtream_client.ts'
+import type { PlaylistRefreshes, RefreshReport } from './playlist_refreshes.ts'
+import {
+  maxPlaylists,
+  PlaylistLimitReached,
+  PlaylistLocked,
+  PlaylistNotFound,
+  type LockedVerb,
+} from './playlist_refusals.ts'
+
+/** A playlist as the user types it in. */
+export type PlaylistDraft = Pick<
+  Playlist,
+  'name' | 'kind' | 'host' | 'username' | 'password' | 'm3uUrl' | 'userAgent' | 'epgUrl'
+>
+
+/** What the user does with playlists. Runs in the `catalogue` worker; lists and lookups go to the database directly. */
+export class PlaylistRepository {
+  readonly #runtime: WorkerRuntime
+  readonly #refreshes: PlaylistRefreshes
+
+  constructor(runtime: WorkerRuntime, refreshes: PlaylistRefreshes) {
+    this.#runtime = runtime
+    this.#refreshes = refreshes
+  }
+
+  /** Ends when the channels are there; films, series and guide follow in the background. */
+  async refreshPlaylist(id: number, onProgress?: ImportProgressCallback): Promise<RefreshReport> {
+    return this.#refreshes.refresh(await this.#load(id), true, onProgress)
+  }
+
+  /** Ends when nothing of the playlist is being refreshed any more. Doesn't fail with what it waits for. */
+  untilIdle(id: number): Promise<void> {
+    return this.#refreshes.untilIdle(id)
+  }
+
+  async renamePlaylist(id: number, name: string) {
+    await this.#change(id, 'renamed', { name })
+  }
+
+  /** Counts from the next request on. */
+  async updateNetworkSettings(id: number, customHeaders: Record<string, string>, userAgent: string) {
+    await this.#change(id, 'edited', { customHeaders, userAgent })
+  }
+
+  /** Hides the playlist; its rows stay for seven days. */
+  async softDeletePlaylist(id: number) {
+    await this.#runtime.database.transaction((db) => {
+      refuseLocked(db, id, 'deleted')
+      db.playlists.softDelete(id, new Date())
+    })
+  }
+
+  /** False when there is nothing left to restore. */
+  restorePlaylist(id: number): Promise<boolean> {
+    return this.#runtime.database.transaction((db) => {
+      const row = db.playlists.selectPlaylistById(id)
+      if (!row?.deletedAt || row.purgeStartedAt) return false
+      db.playlists.updatePlaylist(id, { deletedAt: null })
+      return true
+    })
+  }
+
+  /** The channel is now the first of those last watched. */
+  async markChannelWatched(channelId: number) {
+    await this.#runtime.database.channels.markWatched(channelId, new Date())
+  }
+
+  /** Clears the user's names, numbers, hidden marks and favourites; answers how many channels there are. */
+  resetCustomisation(id: number): Promise<number> {
+    return this.#runtime.database.channels.resetCustomisation(id)
+  }
+
+  /**
+   * Changes where the playlist comes from and refreshes it. Logins are tried first, and a refused one changes nothing. A
+   * plain address can only prove itself by the refresh: when that fails, the old address is put back.
+   */
+  async updateConnection(
+    id: number,
+    connection: XtreamCredentials | { m3uUrl: string },
+  ): Promise<XtreamUserInfo | null> {
+    const playlist = await this.#load(id)
+    if (playlist.remoteLocked) throw new PlaylistLocked(id, 'edited')
+    let changes: XtreamCredentials | { m3uUrl: string }
+    let login: XtreamCredentials | null
+    if ('m3uUrl' in connection) {
+      changes = { m3uUrl: connection.m3uUrl.trim() }
+      if (changes.m3uUrl === '') throw new Error('Playlist URL is required')
+      login = parseXtreamGetPhpUrl(changes.m3uUrl)
+    } else {
+      const { host, username, password } = connection
+      changes = login = { host: host.trim(), username: username.trim(), password: password.trim() }
+      if (Object.values(login).includes('')) throw new Error('Host, username, and password are required')
+    }
+    const account = login && (await playlistXtreamClient(this.#runtime, { ...playlist, ...login }).getUserInfo())
+    await this.#change(id, 'edited', changes)
+    try {
+      await this.refreshPlaylist(id)
+    } catch (error) {
+      if (!account) await this.#putBack(playlist, changes)
+      throw error
+    }
+    return account
+  }
+
+  /** Tries a login and stores nothing. */
+  testXtreamCredentials(credentials: XtreamCredentials): Promise<XtreamUserInfo> {
+    return new XtreamClient(credentials, createHttpClient(this.#runtime)).getUserInfo()
+  }
+
+  /** Deletes for good what was deleted before the cutoff; answers how many playlists that were. */
+  async purgeSoftDeleted(cutoff: Date): Promise<number> {
+    const { playlists } = this.#runtime.database
+    const claimed = await playlists.claimForPurge(cutoff)
+    // In small steps, each a transaction of its own: others write in between.
+    for (const id of claimed) while (await playlists.purgeStep(id)) await yieldToEventLoop()
+    return claimed.length
+  }
+
+  async #load(id: number): Promise<Playlist> {
+    const row = await this.#runtime.database.playlists.findPlaylistRow(id)
+    if (!row) throw new PlaylistNotFound(id)
+    return playlistFromRow(row)
+  }
+
+  async #change(id: number, verb: LockedVerb, changes: Partial<PlaylistRow>) {
+    await this.#runtime.database.transaction((db) => {
+      refuseLocked(db, id, verb)
+      db.playlists.updatePlaylist(id, { ...changes, updatedAt: new Date() })
+    })
+  }
+
+  /** Unless the address has been edited again meanwhile. */
+  async #putBack({ id, m3uUrl }: Playlist, failed: Partial<PlaylistRow>) {
+    await this.#runtime.database.transaction((db) => {
+      if (db.playlists.findPlaylistRow(id)?.m3uUrl !== failed.m3uUrl) return
+      db.playlists.updatePlaylist(id, { m3uUrl, updatedAt: new Date() })
+    })
+  }
+}
+
+/** Stores a new playlist, with its guide address as the first guide source, and answers its id. */
+export function addPlaylist(database: WorkerDatabase, draft: PlaylistDraft): Promise<number> {
+  return database.transaction((db) => {
+    if (db.playlists.selectLivePlaylists().length >= maxPlaylists) throw new PlaylistLimitReached()
+    const now = new Date()
+    const { name, kind, host, username, password, m3uUrl, userAgent, epgUrl } = draft
+    const id = db.playlists.insertPlaylist({
+      name,
+      kind,
+      host,
+      username,
+      password,
+      m3uUrl,
+      epgUrl,
+      userAgent: userAgent || defaultUserAgent,
+      createdAt: now,
+      updatedAt: now,
+    })
+    const url = epgUrl?.trim()
+    if (url) insertRow(db.connection, epgSources, { playlistId: id, url, createdAt: now })
+    return id
+  })
+}
+
+function refuseLocked(db: DatabaseTransaction, id: number, verb: LockedVerb) {
+  if (db.playlists.findPlaylistRow(id)?.remoteLocked) throw new PlaylistLocked(id, verb)
+}

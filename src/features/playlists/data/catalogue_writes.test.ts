@@ -1,0 +1,255 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { playlistFromRow, type Playlist } from '../../../database/records.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import type { ImportRuntime } from './import_contract.ts'
+import { importM3u } from './m3u_import.ts'
+import { importXtreamLive, importXtreamMovies, importXtreamSeries } from './xtream_import.ts'
+
+let database: ImportRuntime['database']
+let runtime: ImportRuntime
+let close: () => Promise<void>
+/** What the provider answers, by the end of the address. */
+let answers: Record<string, unknown> = {}
+
+beforeEach(async () => {
+  configureLogger({ print: () => {} })
+  const fixture = await fixtureRuntime()
+  close = () => fixture[Symbol.asyncDispose]()
+  database = fixture.database
+  runtime = {
+    ...fixture,
+    http: async ({ url }) => {
+      const answer = answers[/(\w+)$/.exec(url)![1]!]
+      const text = typeof answer === 'string' ? answer : JSON.stringify(answer)
+      return { status: 200, headers: {}, url, body: new Blob([text]).stream() }
+    },
+  }
+})
+afterEach(() => close())
+
+async function addPlaylist(kind: Playlist['kind']): Promise<Playlist> {
+  const login = { host: 'http://host', username: 'u/1', password: 'p%' }
+  const now = new Date()
+  const playlist = {
+    name: 'TV',
+    kind,
+    m3uUrl: 'http://host/list',
+    userAgent: '',
+    createdAt: now,
+    updatedAt: now,
+    ...login,
+  }
+  const id = await database.playlists.insertPlaylist(playlist)
+  return playlistFromRow((await database.playlists.findPlaylistRow(id))!)
+}
+
+/** All rows of a table by a column, or those columns of them. */
+function rows(table: string, by: string, columns = '*'): Promise<Record<string, unknown>> {
+  return database.transaction(({ connection }) => {
+    const names = connection.values(`SELECT name FROM pragma_table_info(?)`, [table]).flat() as string[]
+    const picked = columns === '*' ? names : columns.split(' ')
+    const found = connection.values(`SELECT ${by}, ${picked.join()} FROM ${table} ORDER BY rowid`)
+    return Object.fromEntries(
+      found.map(([key, ...values]) => [key, Object.fromEntries(values.map((value, i) => [picked[i], value]))]),
+    )
+  })
+}
+const write = (sql: string) => database.transaction(({ connection }) => connection.exec(sql))
+
+const m3u = (...entries: [attributes: string, name: string, address: string][]) =>
+  entries.reduce(
+    (text, [attributes, name, address]) => `${text}#EXTINF:-1 ${attributes},${name}\n${address}\n`,
+    '#EXTM3U\n',
+  )
+
+const marks = `is_favorite = 1, is_hidden = 1, custom_name = 'Mine', custom_number = 7, sort_order = 50, last_watched_at = 99,
+  custom_headers = '{"Referer":"x"}', catchup_source = 'template'`
+const marked = {
+  is_favorite: 1,
+  is_hidden: 1,
+  custom_name: 'Mine',
+  custom_number: 7,
+  sort_order: 50,
+  last_watched_at: 99,
+  custom_headers: '{"Referer":"x"}',
+  catchup_source: 'template',
+}
+
+test('a refresh keeps what the user did, and every row that comes back', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  answers.list = m3u(
+    ['tvg-id="one" group-title="News"', 'One', 'http://host/1.ts'],
+    ['tvg-id="two" group-title="News"', 'Two SD', 'http://host/2sd.ts'],
+    ['tvg-id="two" group-title="Sport"', 'Two HD', 'http://host/2hd.ts'],
+    ['group-title="Sport"', 'Three', 'http://host/3.ts'],
+    ['group-title="Films"', 'Film', 'http://host/movie/1.mp4'],
+    ['tvg-id="0" group-title="Films"', 'Film 2', 'http://host/movie/2.mp4'],
+    ['tvg-id="0" group-title="Films"', 'Film 3', 'http://host/movie/3.mp4'],
+    ['group-title="Shows"', 'Show S01E01', 'http://host/series/1.mp4'],
+    ['group-title="Shows"', 'Show S01E02', 'http://host/series/2.mp4'],
+    ['', 'Old show S01E01', 'http://host/series/3.mp4'],
+  )
+  expect(await importM3u(runtime, playlist)).toMatchObject({ newCategories: 5, newChannels: 4 })
+  await write(`
+    UPDATE channels SET ${marks} WHERE name IN ('One', 'Two SD', 'Three');
+    UPDATE categories SET is_hidden = 1 WHERE name IN ('Sport', 'Films');
+    UPDATE movies SET is_favorite = 1 WHERE title IN ('Film', 'Film 2');
+    UPDATE series SET is_favorite = 1 WHERE name = 'Show'`)
+  const before = {
+    channels: await rows('channels', 'name', 'id'),
+    categories: await rows('categories', 'name', 'id is_hidden'),
+    movies: await rows('movies', 'title', 'id is_favorite'),
+    series: await rows('series', 'name', 'id is_favorite'),
+    episodes: await rows('episodes', 'title', 'id series_id'),
+  }
+
+  answers.list = m3u(
+    ['group-title="New"', 'Four', 'http://host/4.ts'],
+    ['tvg-id="two" group-title="Sport"', 'Two HD', 'http://host/2hd.ts'],
+    ['tvg-id="two" group-title="Sport"', 'Two SD', 'http://host/2sd.ts'],
+    ['tvg-id="one" group-title="New"', 'One', 'http://other/1.ts'],
+    ['tvg-id="0" group-title="Films"', 'Film 3', 'http://host/movie/3.mp4'],
+    ['tvg-id="0" group-title="Films"', 'Film 2', 'http://host/movie/2.mp4'],
+    ['group-title="Films"', 'Film', 'http://host/movie/1.mp4'],
+    ['tvg-type="movie" group-title="Films"', 'Three', 'http://host/3.ts'],
+    ['group-title="Shows"', 'Show S01E02', 'http://host/series/2.mp4'],
+    ['group-title="Shows"', 'Show S01E03', 'http://host/series/4.mp4'],
+  )
+  expect(await importM3u(runtime, playlist)).toMatchObject({ newCategories: 1, newChannels: 1, favoritesDropped: 1 })
+
+  const channels = await rows('channels', 'name')
+  expect(Object.keys(channels)).toEqual(['One', 'Two SD', 'Two HD', 'Four'])
+  const categories = await rows('categories', 'name', 'id is_hidden')
+  expect(channels).toMatchObject({
+    One: { ...before.channels.One!, ...marked, stream_url: 'http://other/1.ts' },
+    'Two SD': { ...before.channels['Two SD']!, ...marked },
+    'Two HD': { ...before.channels['Two HD']!, is_hidden: 0, is_favorite: 0, custom_name: null, sort_order: 2 },
+    Four: { is_hidden: 0, sort_order: 0 },
+  })
+  const categoryOf = (name: string) => (channels[name] as { category_id: number }).category_id
+  expect([categoryOf('One'), categoryOf('Two SD')]).toEqual([
+    (categories.New as { id: number }).id,
+    (before.categories.Sport as { id: number }).id,
+  ])
+  expect(categories).toEqual({
+    Sport: before.categories.Sport,
+    Films: before.categories.Films,
+    Shows: before.categories.Shows,
+    New: { id: expect.any(Number), is_hidden: 0 },
+  })
+  expect(await rows('movies', 'title', 'id is_favorite')).toEqual({
+    ...before.movies,
+    Three: { id: expect.any(Number), is_favorite: 0 },
+  })
+  expect(await rows('series', 'name', 'id is_favorite')).toEqual({ Show: before.series.Show })
+  expect(await rows('episodes', 'title', 'id series_id')).toEqual({
+    'Show S01E02': before.episodes['Show S01E02'],
+    'Show S01E03': { id: expect.any(Number), series_id: (before.series.Show as { id: number }).id },
+  })
+})
+
+test('a changed login is a changed address, no new channels', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  const list = (password: string) =>
+    m3u(
+      ['tvg-id="one"', 'One', `http://host/live/me/${password}/1.ts`],
+      ['tvg-id="two"', 'Two SD', `http://host/live/me/${password}/2.ts`],
+      ['tvg-id="two"', 'Two HD', `http://host/live/me/${password}/3.ts`],
+    )
+  answers.list = list('old')
+  await importM3u(runtime, playlist)
+  await write("UPDATE channels SET is_favorite = 1, sort_order = 9 - id WHERE name <> 'Two HD'")
+  const before = await rows('channels', 'name', 'id sort_order')
+  answers.list = list('new')
+  expect(await importM3u(runtime, playlist)).toMatchObject({ newChannels: 0 })
+  expect(await rows('channels', 'name', 'id sort_order')).toEqual(before)
+  // Which of the two was meant can't be told any more.
+  expect(await rows('channels', 'name', 'is_favorite')).toEqual({
+    One: { is_favorite: 1 },
+    'Two SD': { is_favorite: 1 },
+    'Two HD': { is_favorite: 1 },
+  })
+})
+
+const stream = (id: number, more = {}) => ({ stream_id: id, name: `Stream ${id}`, category_id: 5, ...more })
+
+test('a refreshed account keeps its variants apart, and the episodes of its series', async () => {
+  const playlist = await addPlaylist('xtream')
+  answers = {
+    get_live_categories: [{ category_id: 5, category_name: 'News' }],
+    get_live_streams: [stream(1, { epg_channel_id: 'x' }), stream(2, { epg_channel_id: 'x' }), stream(3)],
+    get_vod_categories: [{ category_id: '5', category_name: '' }, { category_id: 6 }, 'damaged'],
+    get_vod_streams: [stream(1, { added: '1700000000', releaseDate: '2019-05-01' }), stream(2), { stream_id: 9 }, null],
+    get_series_categories: [],
+    get_series: [{ series_id: 1, name: 'Show', cover: null, stream_icon: 'icon', year: '2019.0' }],
+  }
+  const refresh = async () => {
+    await importXtreamLive(runtime, playlist)
+    await importXtreamMovies(runtime, playlist)
+    await importXtreamSeries(runtime, playlist)
+  }
+  await refresh()
+  await write(`
+    UPDATE channels SET is_hidden = 1 WHERE xtream_stream_id = '1';
+    UPDATE movies SET is_favorite = 1, plot = 'Enriched', enriched_at = 1 WHERE provider_stream_id = '1';
+    UPDATE series SET episode_count = 1, enriched_at = 1;
+    INSERT INTO episodes (series_id, playlist_id, provider_episode_id, season_number, episode_number, title, stream_url)
+      SELECT id, playlist_id, '1', 1, 1, 'Pilot', 'x' FROM series`)
+  answers.get_live_streams = [stream(2, { epg_channel_id: 'x' }), stream(1, { epg_channel_id: 'x' })]
+  await refresh()
+
+  expect(await rows('channels', 'name', 'id is_hidden stream_url')).toEqual({
+    'Stream 1': { id: 1, is_hidden: 1, stream_url: 'http://host/live/u%2F1/p%25/1.ts' },
+    'Stream 2': { id: 2, is_hidden: 0, stream_url: 'http://host/live/u%2F1/p%25/2.ts' },
+  })
+  expect(await rows('movies', 'title', 'id is_favorite plot enriched_at added_at year')).toEqual({
+    'Stream 1': { id: 1, is_favorite: 1, plot: null, enriched_at: null, added_at: 1_700_000_000, year: 2019 },
+    'Stream 2': { id: 2, is_favorite: 0, plot: null, enriched_at: null, added_at: null, year: null },
+  })
+  expect(await rows('series', 'name', 'episode_count enriched_at poster_url year')).toEqual({
+    Show: { episode_count: 1, enriched_at: null, poster_url: 'icon', year: 2019 },
+  })
+  expect(await rows('episodes', 'title', 'series_id')).toEqual({ Pilot: { series_id: 1 } })
+})
+
+test('an import that fails leaves everything as it was', async () => {
+  const playlist = await addPlaylist('xtream')
+  const lists = {
+    get_live_categories: [{ category_id: 5, category_name: 'News' }],
+    get_live_streams: [stream(1), stream(2)],
+  }
+  answers = lists
+  await importXtreamLive(runtime, playlist)
+  const tables = async () => [
+    await rows('categories', 'id'),
+    await rows('channels', 'id'),
+    await rows('sqlite_schema', 'name', 'sql'),
+  ]
+  const before = await tables()
+  for (const [answer, error] of [
+    [{ ...lists, get_live_streams: [] }, 'empty'],
+    [{ ...lists, get_live_categories: [] }, 'empty'],
+    [{ ...lists, get_live_streams: { error: 'busy' } }, 'expected JSON array'],
+  ] as const) {
+    answers = answer
+    await expect(importXtreamLive(runtime, playlist)).rejects.toThrow(error)
+  }
+  // The new category stands in the database already.
+  answers = { get_live_categories: [{ category_id: 6, category_name: 'Sport' }], get_live_streams: [stream(7)] }
+  await expect(
+    importXtreamLive(runtime, playlist, (phase) => {
+      if (phase === 'writing_channels') throw new Error('disk full')
+    }),
+  ).rejects.toThrow('disk full')
+  expect(await tables()).toEqual(before)
+})
+
+test('numbers that no program can hold do no harm', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  answers.list = m3u(['catchup-days="365000"', 'One', 'http://host/1.ts'])
+  await importM3u(runtime, playlist)
+  expect(await database.channels.watchVisibleChannels(playlist.id)).toMatchObject([
+    { tvArchiveDuration: 864_000_000_000 },
+  ])
+})

@@ -1,0 +1,10 @@
+import { sha256Hex } from '../../../core/text/sha256.ts'
+import type { Playlist } from '../../../database/records.ts'
+
+/** Changes with everything that decides what the provider answers. Stored, so its form must stay. */
+export function connectionFingerprint(playlist: Playlist): string {
+  const { kind, host, username, password, m3uUrl, userAgent, customHeaders, epgUrl } = playlist
+  const headers = Object.entries(customHeaders).sort(([a], [b]) => (a < b ? -1 : 1))
+  const parts = [kind === 'xtream' ? kind : 'm3uUrl', host, username, password, m3uUrl, userAgent, headers, epgUrl]
+  return sha256Hex(JSON.stringify(parts))
+}

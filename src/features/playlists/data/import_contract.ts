@@ -1,0 +1,37 @@
+import type { NetworkRuntime } from '../../../core/network/provider_client.ts'
+import type { WorkerDatabase } from '../../../platform/node/local_database.ts'
+
+export type ImportRuntime = NetworkRuntime & { readonly database: WorkerDatabase }
+
+/** Tells the step that runs now, and how many of its items are done. */
+export type ImportProgressCallback = (phaseKey: string, done?: number, total?: number) => void
+
+/** What one import has written. */
+export interface ImportCounts {
+  categoriesAdded: number
+  channelsAdded: number
+  moviesAdded: number
+  seriesAdded: number
+  episodesAdded: number
+  /** Favourite channels that the provider now lists as films or episodes. */
+  favoritesDropped: number
+  /** Of the categories and channels, those that weren't there before. */
+  newCategories: number
+  newChannels: number
+}
+
+export const noCounts: ImportCounts = {
+  categoriesAdded: 0,
+  channelsAdded: 0,
+  moviesAdded: 0,
+  seriesAdded: 0,
+  episodesAdded: 0,
+  favoritesDropped: 0,
+  newCategories: 0,
+  newChannels: 0,
+}
+
+/** How long a channel's past programmes can be played. Longer than 27 years is a provider's slip, and no safe number. */
+export function archiveDuration(days: number): number {
+  return Math.min(Math.max(days, 0), 10_000) * 24 * 3_600_000
+}

@@ -1,0 +1,160 @@
+import { redactUrl } from '../../../core/log/redaction.ts'
+import type { M3uEntry } from './m3u_parser.ts'
+import { WarningLimit } from './warning_limit.ts'
+
+export interface EpisodeTitleParts {
+  season: number
+  episode: number
+  /** The same for all episodes of a series. */
+  seriesKey: string
+  seriesTitle: string
+}
+
+/** What an entry of the flat list is; for an episode its place in a series. */
+export type M3uContent = 'live' | 'movie' | EpisodeTitleParts
+
+export interface M3uEpisode {
+  entry: M3uEntry
+  season: number
+  episode: number
+}
+
+export interface M3uSeries {
+  key: string
+  title: string
+  logo: string | null
+  groupTitle: string | null
+  episodes: M3uEpisode[]
+}
+
+/** The first rule that fits decides. */
+export function classifyM3uEntry(entry: M3uEntry): M3uContent {
+  const path = m3uPath(entry.streamUrl)
+  if (movieFolder.test(path)) return 'movie'
+  if (seriesFolder.test(path)) return episodeOrMovie(entry.name)
+  const type = entry.tvgType?.trim().toLowerCase()
+  if (type === 'movie') return 'movie'
+  if (type === 'series' || entry.hasMediaMarker) return episodeOrMovie(entry.name)
+  if (entry.tvArchive || aroundTheClock.test(entry.name)) return 'live'
+  if (entry.groupTitle !== null && aroundTheClock.test(entry.groupTitle)) return 'live'
+  const extension = extensionOf(path)
+  if (extension !== null && videoExtensions.has(extension)) return episodeOrMovie(entry.name)
+  return (extension !== 'ts' && parseEpisodeTitle(entry.name)) || 'live'
+}
+
+/** The extension of the address's file, in lower case. */
+export function fileExtension(address: string): string | null {
+  return extensionOf(m3uPath(address))
+}
+
+export function parseEpisodeTitle(name: string): EpisodeTitleParts | null {
+  for (const pattern of episodePatterns) {
+    const match = pattern.exec(name)
+    if (!match) continue
+    const seriesTitle = cleanSeriesTitle(name.slice(0, match.index))
+    if (seriesTitle === '') return null
+    return { season: Number(match[1]), episode: Number(match[2]), seriesKey: seriesTitle.toLowerCase(), seriesTitle }
+  }
+  return null
+}
+
+/** 1999 for "Film (1999)". */
+export function trailingYear(name: string): number | null {
+  const match = /\((19\d{2}|20\d{2})\)\s*$/.exec(name)
+  return match && Number(match[1])
+}
+
+/** The series in the order of their first episodes; what is no episode has been sorted out before. */
+export function groupM3uSeries(episodes: Iterable<readonly [M3uEntry, EpisodeTitleParts]>): M3uSeries[] {
+  const builders = new Map<string, SeriesBuilder>()
+  const warnings = new WarningLimit('M3U series grouper')
+  for (const [entry, { season, episode, seriesKey, seriesTitle }] of episodes) {
+    let series = builders.get(seriesKey)
+    if (!series) {
+      series = { title: seriesTitle, episodes: new Map(), groups: new Map(), logo: null }
+      builders.set(seriesKey, series)
+    }
+    const number = `${season}:${episode}`
+    if (series.episodes.has(number)) {
+      warnings.add(
+        () =>
+          `M3U series grouper: duplicate S${season} E${episode} for "${series.title}" — keeping first, dropping ${redactUrl(entry.streamUrl)}`,
+      )
+      continue
+    }
+    series.episodes.set(number, { entry, season, episode })
+    series.logo ??= entry.tvgLogo
+    if (entry.groupTitle !== null) series.groups.set(entry.groupTitle, (series.groups.get(entry.groupTitle) ?? 0) + 1)
+  }
+  warnings.end()
+  return Array.from(builders, ([key, { title, logo, groups, episodes }]) => ({
+    key,
+    title,
+    logo,
+    groupTitle: mostFrequent(groups),
+    episodes: [...episodes.values()].sort((a, b) => a.season - b.season || a.episode - b.episode),
+  }))
+}
+
+interface SeriesBuilder {
+  title: string
+  episodes: Map<string, M3uEpisode>
+  groups: Map<string, number>
+  logo: string | null
+}
+
+const movieFolder = /\/(?:movies?|vod|films?)(?:\/|$)/
+const seriesFolder = /\/(?:series|shows|episodes)(?:\/|$)/
+const videoExtensions = new Set(['mp4', 'mkv', 'avi', 'mov', 'wmv', 'flv', 'webm'])
+const aroundTheClock = /\b(?:24[/-]?7|ppv)\b/i
+const episodePatterns = [
+  /\bS(\d{1,2})\s?E(\d{1,4})\b/i,
+  /\b(\d{1,2})x(\d{1,4})\b/i,
+  /\bSeason\s+(\d{1,2})\s+Episode\s+(\d{1,4})\b/i,
+]
+const qualityTags =
+  /\b(?:hd|fhd|uhd|4k|8k|hevc|h\.?26[45]|x26[45]|multi|vostfr|vost|vf|web[\s.-]?dl|webrip|bluray|blu-ray|brrip|bdrip|dvdrip|hdrip|hdr|2160p|1080p|720p|480p)\b/gi
+
+// The look-behind keeps long runs in the middle of a name from being scanned once for each of their characters.
+const edges = /^[\s\-:|]+|(?<![\s\-:|])[\s\-:|]+$/g
+
+function episodeOrMovie(name: string): M3uContent {
+  return parseEpisodeTitle(name) ?? 'movie'
+}
+
+/** Path of the address in lower case, from its first "/" on, without query. */
+function m3uPath(address: string): string {
+  const text = address.trim()
+  const scheme = text.indexOf('://')
+  const start = scheme < 0 ? 0 : text.indexOf('/', scheme + 3)
+  if (start < 0) return ''
+  const path = text.slice(start).toLowerCase()
+  const end = path.search(/[?#]/)
+  return (scheme < 0 ? '/' : '') + (end < 0 ? path : path.slice(0, end))
+}
+
+function extensionOf(path: string): string | null {
+  return /\.([^./]+)\/*$/.exec(path)?.[1] ?? null
+}
+
+function cleanSeriesTitle(text: string): string {
+  return text
+    .replace(/\(\d{4}\)/g, ' ')
+    .replace(qualityTags, ' ')
+    .replace(/[([{]\s*[)\]}]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(edges, '')
+}
+
+/** The first one to reach the highest count. */
+function mostFrequent(counts: Map<string, number>): string | null {
+  let best: string | null = null
+  let highest = 0
+  for (const [text, count] of counts) {
+    if (count > highest) {
+      best = text
+      highest = count
+    }
+  }
+  return best
+}

@@ -1,0 +1,37 @@
+import { useEffect } from 'react'
+import type { Navigator } from '../../../app/router/navigator.ts'
+import { useBackHandler } from '../../../app/router/navigator_view.tsx'
+import { state } from '../../../core/state/container.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
+import { playlistImportState } from '../application/playlist_import_state.ts'
+import { ImportFailurePage, ImportProgressPanel, ImportResultPage } from './import_pages.tsx'
+
+/** For whoever would open it a second time. */
+export const isImportDialogOpen = state('isImportDialogOpen', false)
+
+/**
+ * Shows the newest import: how it goes, then what came of it. It may be left at any time, the import goes on. Ends with
+ * "failed" when the user has read that it did.
+ */
+export function showImportDialog(navigator: Navigator) {
+  return showAppDialog<'failed'>(navigator, () => <PlaylistImportDialog />, { staysOpen: true })
+}
+
+function PlaylistImportDialog() {
+  const c = useContainer()
+  const close = useClosePopup<'failed'>()
+  const result = useWatch(playlistImportState)
+  useEffect(() => {
+    c.set(isImportDialogOpen, true)
+    return () => c.set(isImportDialogOpen, false)
+  }, [c])
+  useBackHandler(() => {
+    if (result?.status !== 'error') return false
+    close('failed')
+    return true
+  })
+  if (result?.status === 'error') return <ImportFailurePage failure={result.error} close={() => close('failed')} />
+  if (result?.status === 'data') return <ImportResultPage result={result.value} close={() => close()} />
+  return <ImportProgressPanel runInBackground={() => close()} />
+}

@@ -1,0 +1,45 @@
+import { useCallback, useEffect, useState } from 'react'
+import { catalogue } from '../../../app/platform_state.ts'
+import { data, failed, loading, type Async } from '../../../core/state/async.ts'
+import { useContainer } from '../../../core/state/react.tsx'
+import { isXtreamFormComplete, type XtreamFormValue } from '../application/playlist_forms.ts'
+import type { XtreamUserInfo } from '../data/xtream_answers.ts'
+
+/** How the login in the form does; none as long as it has not been tried as it stands there. */
+export interface LoginTest {
+  outcome: Async<XtreamUserInfo> | null
+  run: () => void
+}
+
+const typingPauseMs = 800
+
+/** Tries the login by itself when the user has stopped typing, as long as the form is shown. */
+export function useLoginTest(form: XtreamFormValue, isShown: boolean): LoginTest {
+  const c = useContainer()
+  const [last, setLast] = useState<{ login: string; outcome: Async<XtreamUserInfo> } | null>(null)
+  const { name, host, username, password } = form
+  const login = JSON.stringify([name, host, username, password])
+  const isComplete = isXtreamFormComplete(form)
+
+  const run = useCallback(() => {
+    if (!isComplete) return
+    setLast({ login, outcome: loading })
+    // The answer for a login that is no longer there is dropped.
+    const tell = (outcome: Async<XtreamUserInfo>) => setLast((now) => (now?.login === login ? { login, outcome } : now))
+    const credentials = { host: host.trim(), username: username.trim(), password: password.trim() }
+    c.read(catalogue)
+      .playlists.testXtreamCredentials(credentials)
+      .then(
+        (account) => tell(data(account)),
+        (error: unknown) => tell(failed(error)),
+      )
+  }, [c, isComplete, login, host, username, password])
+
+  useEffect(() => {
+    if (!isShown) return
+    const timer = setTimeout(run, typingPauseMs)
+    return () => clearTimeout(timer)
+    // Any change of the form tries it again.
+  }, [run, isShown, form])
+  return { outcome: last?.login === login ? last.outcome : null, run }
+}

@@ -1,0 +1,306 @@
+import type { Navigator } from '../../../app/router/navigator.ts'
+import { catalogue } from '../../../app/platform_state.ts'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { localizations } from '../../../core/translations/app_localizations.ts'
+import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { MenuDivider, MenuRow } from '../../../ui/controls/menu_row.tsx'
+import type { IconName } from '../../../ui/icons/glyphs.ts'
+import { appLanguage, useLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
+import { ChoiceSheetZone } from '../../../ui/popups/choice_sheet_zone.tsx'
+import { showAppBottomSheet, showAppDialog, tallSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { epgRefreshService } from '../../epg/application/epg_refresh_state.ts'
+import { EpgSourcesSheet } from '../../epg/presentation/epg_sources_sheet.tsx'
+import { PlaylistLocked } from '../application/playlist_refusals.ts'
+import { EditConnectionSheet } from './edit_connection_sheet.tsx'
+import { NetworkEditorSheet } from './network_editor_sheet.tsx'
+import { confirmPlaylistLoss, RenamePlaylistDialog } from './playlist_dialogs.tsx'
+import styles from './playlist_actions.module.css'
+
+/** Where an action runs: it outlives the sheet that offered it. */
+interface Place {
+  c: Container
+  navigator: Navigator
+}
+
+interface PlaylistAction {
+  key: string
+  icon: IconName
+  label: keyof ReturnType<typeof labels>
+  /** Changes the playlist itself, which the portal may forbid. */
+  isEdit?: boolean
+  isDestructive?: boolean
+  run: (place: Place, playlist: Playlist) => Promise<unknown>
+}
+
+const actions: readonly PlaylistAction[] = [
+  { key: 'sheet_refresh', icon: 'refresh', label: 'refresh', run: refreshPlaylistNow },
+  { key: 'sheet_refresh_epg', icon: 'guide', label: 'refreshGuide', run: refreshPlaylistGuide },
+  { key: 'sheet_rename', icon: 'edit', label: 'rename', isEdit: true, run: renamePlaylist },
+  {
+    key: 'sheet_edit_connection',
+    icon: 'link',
+    label: 'editConnection',
+    isEdit: true,
+    run: ({ navigator }, playlist) =>
+      showAppBottomSheet(navigator, () => <EditConnectionSheet playlist={playlist} />, {
+        height: { initial: 0.7, min: 0.4, max: 0.95 },
+      }),
+  },
+  {
+    key: 'sheet_headers',
+    icon: 'headers',
+    label: 'editHeaders',
+    isEdit: true,
+    run: ({ navigator }, playlist) =>
+      showAppBottomSheet(navigator, () => <NetworkEditorSheet playlist={playlist} />, { height: tallSheet }),
+  },
+  {
+    key: 'sheet_epg_sources',
+    icon: 'guideSources',
+    label: 'epgSources',
+    run: ({ navigator }, playlist) => openEpgSourcesSheet(navigator, playlist),
+  },
+  {
+    key: 'sheet_reset_customization',
+    icon: 'reset',
+    label: 'resetCustomization',
+    isDestructive: true,
+    run: resetCustomization,
+  },
+  {
+    key: 'sheet_delete',
+    icon: 'delete',
+    label: 'delete',
+    isEdit: true,
+    isDestructive: true,
+    run: confirmAndDeletePlaylist,
+  },
+]
+
+/** Offers what can be done with a playlist, and does it. */
+export async function openPlaylistActions(place: Place, playlist: Playlist) {
+  const chosen = await showAppBottomSheet<PlaylistAction>(place.navigator, () => (
+    <PlaylistActionsSheet playlist={playlist} />
+  ))
+  await chosen?.run(place, playlist)
+}
+
+export function openEpgSourcesSheet(navigator: Navigator, playlist: Playlist) {
+  return showAppBottomSheet(navigator, () => <EpgSourcesSheet playlist={playlist} />, { height: tallSheet })
+}
+
+function PlaylistActionsSheet({ playlist: { name, remoteLocked } }: { playlist: Playlist }) {
+  const close = useClosePopup<PlaylistAction>()
+  const text = labels(useLanguage())
+  const offered = actions.filter(({ isEdit }) => !isEdit || !remoteLocked)
+  return (
+    <ChoiceSheetZone zoneId="sheet.playlistActions" itemKeys={offered.map(({ key }) => key)} className={styles.sheet}>
+      {(zone) => (
+        <>
+          <h2 className={styles.title} dir="auto">
+            {name}
+          </h2>
+          {offered.map((action, index) => (
+            <div key={action.key}>
+              {action.isDestructive && !offered[index - 1]?.isDestructive && <MenuDivider />}
+              <MenuRow
+                node={zone.nodeFor(action.key)}
+                icon={action.icon}
+                label={text[action.label]}
+                isDestructive={action.isDestructive}
+                onSelect={() => close(action)}
+              />
+            </div>
+          ))}
+        </>
+      )}
+    </ChoiceSheetZone>
+  )
+}
+
+async function refreshPlaylistNow({ c }: Place, { id }: Playlist) {
+  const language = c.read(appLanguage)
+  const text = texts(language)
+  const progress = showAppSnackBar(c, text.refreshing, { durationMs: 600_000 })
+  const onProgress = (_: string, done?: number, total?: number) => {
+    if (done === undefined || !total) return
+    progress.setMessage(text.refreshingSome(formatCount(language, done), formatCount(language, total)))
+  }
+  try {
+    const { channelsAdded, categoriesAdded } = await c.read(catalogue).playlists.refreshPlaylist(id, onProgress)
+    showAppSnackBar(c, text.refreshed(channelsAdded, categoriesAdded))
+  } catch (error) {
+    showAppSnackBar(c, text.refreshFailed + userMessageForError(error, c.read(messageContext)))
+  }
+}
+
+async function refreshPlaylistGuide({ c }: Place, { id }: Playlist) {
+  const text = texts(c.read(appLanguage))
+  showAppSnackBar(c, text.refreshingGuide)
+  try {
+    const { programmesImported, channelsImported } = await c.read(epgRefreshService).refreshPlaylist(id)
+    showAppSnackBar(c, text.guideRefreshed(programmesImported, channelsImported))
+  } catch (error) {
+    showAppSnackBar(c, text.guideRefreshFailed + userMessageForError(error, c.read(messageContext)))
+  }
+}
+
+async function renamePlaylist({ c, navigator }: Place, playlist: Playlist) {
+  const name = await showAppDialog<string>(navigator, () => <RenamePlaylistDialog name={playlist.name} />)
+  if (!name) return
+  try {
+    await c.read(catalogue).playlists.renamePlaylist(playlist.id, name)
+  } catch (error) {
+    AppLogger.warn(`manage_playlists: rename refused for id=${playlist.id}: ${String(error)}`)
+    // Locked meanwhile: the card shows it already.
+    if (!(error instanceof PlaylistLocked)) showAppSnackBar(c, userMessageForError(error, c.read(messageContext)))
+  }
+}
+
+async function resetCustomization({ c, navigator }: Place, playlist: Playlist) {
+  if (!(await confirmPlaylistLoss(navigator, 'reset', playlist))) return
+  const { id } = playlist
+  const language = c.read(appLanguage)
+  AppLogger.info(`manage_playlists: reset customization for playlist id=${id}`)
+  try {
+    const count = await c.read(catalogue).playlists.resetCustomisation(id)
+    AppLogger.info(`manage_playlists: reset ${count} row(s) for playlist id=${id}`)
+    showAppSnackBar(c, localizations(language).channelsResetCount(count))
+  } catch (error) {
+    AppLogger.error(`manage_playlists: reset customization failed for id=${id}`, error)
+    const message = texts(language).resetFailed + userMessageForError(error, c.read(messageContext))
+    showAppSnackBar(c, message, { durationMs: 4000 })
+  }
+}
+
+/** Ends with whether the playlist is gone. It can be brought back for as long as the message about it is shown. */
+export async function confirmAndDeletePlaylist({ c, navigator }: Place, playlist: Playlist): Promise<boolean> {
+  if (!(await confirmPlaylistLoss(navigator, 'delete', playlist))) return false
+  const { id, name } = playlist
+  const text = texts(c.read(appLanguage))
+  AppLogger.info(`manage_playlists: deleting playlist id=${id} name="${name}"`)
+  try {
+    await c.read(catalogue).playlists.softDeletePlaylist(id)
+  } catch (error) {
+    AppLogger.error(`manage_playlists: delete failed for id=${id}`, error)
+    const message = text.deleteFailed + userMessageForError(error, c.read(messageContext))
+    showAppSnackBar(c, message, { durationMs: 4000 })
+    return false
+  }
+  AppLogger.info(`manage_playlists: deleted playlist id=${id}`)
+  const undo = () => {
+    undoPlaylistDelete(c, playlist).catch(reportError)
+  }
+  showAppSnackBar(c, text.deleted(name), { durationMs: 4000, action: { label: text.undo, run: undo } })
+  return true
+}
+
+async function undoPlaylistDelete(c: Container, { id, name }: Playlist) {
+  const text = texts(c.read(appLanguage))
+  try {
+    const isRestored = await c.read(catalogue).playlists.restorePlaylist(id)
+    AppLogger.info(`manage_playlists: undo delete id=${id} restored=${isRestored}`)
+    showAppSnackBar(c, isRestored ? text.restored(name) : text.alreadyCleared)
+  } catch (error) {
+    AppLogger.error(`manage_playlists: undo delete failed for id=${id}`, error)
+    showAppSnackBar(c, userMessageForError(error, c.read(messageContext)))
+  }
+}
+
+const labels = defineTexts({
+  refresh: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'التحديث الآن' },
+  refreshGuide: { en: 'Refresh EPG', fr: "Actualiser l'EPG", es: 'Actualizar EPG', ar: 'تحديث EPG' },
+  rename: { en: 'Rename', fr: 'Renommer', es: 'Cambiar nombre', ar: 'إعادة التسمية' },
+  editConnection: {
+    en: 'Edit connection',
+    fr: 'Modifier la connexion',
+    es: 'Editar conexión',
+    ar: 'تعديل الاتصال',
+  },
+  editHeaders: { en: 'Edit headers', fr: 'Modifier les en-têtes', es: 'Editar cabeceras', ar: 'تعديل الترويسات' },
+  epgSources: { en: 'EPG sources', fr: 'Sources EPG', es: 'Fuentes EPG', ar: 'مصادر EPG' },
+  resetCustomization: {
+    en: 'Reset channel customization',
+    fr: 'Réinitialiser la personnalisation des chaînes',
+    es: 'Restablecer la personalización de los canales',
+    ar: 'إعادة ضبط تخصيص القنوات',
+  },
+  delete: { en: 'Delete', fr: 'Supprimer', es: 'Eliminar', ar: 'حذف' },
+})
+
+const texts = defineTexts({
+  refreshing: { en: 'Refreshing…', fr: 'Actualisation…', es: 'Actualizando…', ar: 'جارٍ التحديث…' },
+  refreshingSome: {
+    en: (done: string, total: string) => `Refreshing… ${done} of ${total}`,
+    fr: (done, total) => `Actualisation… ${done} sur ${total}`,
+    es: (done, total) => `Actualizando… ${done} de ${total}`,
+    ar: (done, total) => `جارٍ التحديث… ${done} من ${total}`,
+  },
+  refreshed: {
+    en: (channels: number, categories: number) => `Refreshed: ${channels} channels, ${categories} categories`,
+    fr: (channels, categories) => `Actualisée : ${channels} chaînes, ${categories} catégories`,
+    es: (channels, categories) => `Actualizada: ${channels} canales, ${categories} categorías`,
+    // The numbers behind the words, so that these needn't agree with them.
+    ar: (channels, categories) => `تم التحديث: القنوات ${channels}، الفئات ${categories}`,
+  },
+  refreshFailed: {
+    en: 'Refresh failed: ',
+    fr: "Échec de l'actualisation : ",
+    es: 'Error al actualizar: ',
+    ar: 'فشل التحديث: ',
+  },
+  refreshingGuide: {
+    en: 'Refreshing EPG…',
+    fr: "Actualisation de l'EPG…",
+    es: 'Actualizando EPG…',
+    ar: 'جارٍ تحديث EPG…',
+  },
+  guideRefreshed: {
+    en: (programmes: number, channels: number) => `EPG refreshed: ${programmes} programmes, ${channels} channels`,
+    fr: (programmes, channels) => `EPG actualisé : ${programmes} programmes, ${channels} chaînes`,
+    es: (programmes, channels) => `EPG actualizada: ${programmes} programas, ${channels} canales`,
+    ar: (programmes, channels) => `تم تحديث EPG: البرامج ${programmes}، القنوات ${channels}`,
+  },
+  guideRefreshFailed: {
+    en: 'EPG refresh failed: ',
+    fr: "Échec de l'actualisation de l'EPG : ",
+    es: 'Error al actualizar la EPG: ',
+    ar: 'فشل تحديث EPG: ',
+  },
+  resetFailed: {
+    en: 'Reset failed: ',
+    fr: 'Échec de la réinitialisation : ',
+    es: 'Error al restablecer: ',
+    ar: 'فشلت إعادة الضبط: ',
+  },
+  deleted: {
+    en: (name: string) => `Deleted “${name}”`,
+    fr: (name) => `« ${name} » supprimée`,
+    es: (name) => `«${name}» eliminada`,
+    ar: (name) => `تم حذف “${name}”`,
+  },
+  undo: { en: 'Undo', fr: 'Annuler', es: 'Deshacer', ar: 'تراجع' },
+  deleteFailed: {
+    en: 'Delete failed: ',
+    fr: 'Échec de la suppression : ',
+    es: 'Error al eliminar: ',
+    ar: 'فشل الحذف: ',
+  },
+  restored: {
+    en: (name: string) => `${name} is back`,
+    fr: (name) => `${name} est de retour`,
+    es: (name) => `${name} ha vuelto`,
+    ar: (name) => `عادت ${name}`,
+  },
+  alreadyCleared: {
+    en: 'That playlist has already been cleared',
+    fr: 'Cette playlist a déjà été effacée',
+    es: 'Esa lista ya se ha borrado',
+    ar: 'تم مسح قائمة التشغيل هذه بالفعل',
+  },
+})

@@ -1,0 +1,118 @@
+import { useRef, type ReactNode } from 'react'
+import { isTvLayout } from '../../../core/device/layout.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { isRightToLeft } from '../../../ui/focus/focus_zone.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useDrag } from '../../../ui/popups/drag.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import styles from './playlist_card.module.css'
+import { PlaylistChannelsLine, PlaylistEpgLine, ProviderAccountBadge } from './playlist_status_lines.tsx'
+
+/** One playlist: where it comes from, how fresh it is, how the account behind it does. Pressing it offers its actions. */
+export function PlaylistCard({
+  playlist,
+  node,
+  openActions,
+  confirmSwipe,
+  remove,
+}: {
+  playlist: Playlist
+  node: FocusNode
+  openActions: () => void
+  confirmSwipe: () => Promise<boolean>
+  /** Ends with whether the playlist is gone. */
+  remove: () => Promise<boolean>
+}) {
+  const text = texts(useLanguage())
+  const { name, kind, remoteLocked } = playlist
+  return (
+    <SwipeAway isAllowed={!remoteLocked} confirm={confirmSwipe} remove={remove}>
+      <PressableSurface
+        node={node}
+        label={remoteLocked ? name + text.locked : name}
+        highlight="spotlight"
+        radius={16}
+        className={styles.card}
+        onSelect={openActions}
+        onLongPress={openActions}
+      >
+        <div className={styles.icon}>
+          <Icon name={kind === 'xtream' ? 'account' : 'link'} size={28} />
+        </div>
+        <div className={styles.texts}>
+          <div className={styles.titleLine}>
+            <span className={styles.name} dir="auto">
+              {name}
+            </span>
+            <span className={styles.kind}>{kind === 'xtream' ? 'Xtream Codes' : text.m3uUrl}</span>
+            {remoteLocked && <Icon name="lock" size={16} className={styles.lock} />}
+          </div>
+          <PlaylistChannelsLine playlist={playlist} />
+          <PlaylistEpgLine playlist={playlist} />
+          <ProviderAccountBadge playlist={playlist} />
+        </div>
+        <Icon name="more" size={24} className={styles.more} />
+      </PressableSurface>
+    </SwipeAway>
+  )
+}
+
+/** A finger pushes the card towards the start and out. It comes back unless it has been removed. */
+function SwipeAway({
+  isAllowed,
+  confirm,
+  remove,
+  children,
+}: {
+  isAllowed: boolean
+  confirm: () => Promise<boolean>
+  remove: () => Promise<boolean>
+  children: ReactNode
+}) {
+  const isTouch = !useLayout(isTvLayout)
+  const element = useRef<HTMLDivElement>(null)
+  const moveTo = (place: string) => {
+    if (element.current) element.current.style.translate = place
+  }
+  const towardsStart = (way: number) => (isRightToLeft() ? Math.max(0, way) : Math.min(0, way))
+  const askAndRemove = async () => {
+    if (await confirm()) {
+      moveTo(isRightToLeft() ? '100%' : '-100%')
+      if (await remove()) return
+    }
+    moveTo('')
+  }
+  const drag = useDrag({
+    axis: 'x',
+    mayStart: () => isTouch && isAllowed,
+    move(way) {
+      element.current!.dataset.moving = ''
+      moveTo(`${towardsStart(way)}px`)
+    },
+    end(way) {
+      const width = element.current!.offsetWidth
+      delete element.current!.dataset.moving
+      if (Math.abs(towardsStart(way)) < 0.4 * width) moveTo('')
+      else askAndRemove().catch(reportError)
+    },
+  })
+  return (
+    <div className={styles.swipe}>
+      <div className={styles.behind} aria-hidden>
+        <Icon name="delete" size={24} />
+      </div>
+      <div ref={element} className={styles.moved} {...drag}>
+        {children}
+      </div>
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
+  locked: { en: ', locked', fr: ', verrouillée', es: ', bloqueada', ar: '، مقفلة' },
+})

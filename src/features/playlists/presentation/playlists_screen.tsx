@@ -1,0 +1,221 @@
+import { useEffect, useRef } from 'react'
+import { useNavigator, usePage } from '../../../app/router/navigator_view.tsx'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { localizations } from '../../../core/translations/app_localizations.ts'
+import { defineTexts, type Language } from '../../../core/translations/languages.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
+import { SkeletonCardList } from '../../../ui/controls/skeletons.tsx'
+import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { focusTree, type FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
+import { messageContext } from '../../../ui/message_context.ts'
+import { importPhases, type ImportProgress } from '../application/playlist_import.ts'
+import { importProgressState, playlistImportState } from '../application/playlist_import_state.ts'
+import { playlistList } from '../application/playlist_state.ts'
+import { openAddPlaylist } from './add_playlist_wizard.tsx'
+import { showImportDialog } from './import_dialog.tsx'
+import { importPhaseTitle, overallFraction, phaseStatusText } from './import_labels.ts'
+import { importingText, ProgressBar } from './import_pages.tsx'
+import { confirmAndDeletePlaylist, openPlaylistActions } from './playlist_actions.tsx'
+import { PlaylistCard } from './playlist_card.tsx'
+import { confirmPlaylistLoss } from './playlist_dialogs.tsx'
+import { relativeAgoText } from './playlist_status_lines.tsx'
+import styles from './playlists_screen.module.css'
+
+/** The user's playlists, and everything that can be done with them. */
+export function PlaylistsScreen() {
+  const language = useLanguage()
+  const playlists = valueOr(useWatch(playlistList), [])
+  return (
+    <SecondaryPageFrame
+      section="playlists"
+      title={texts(language).title}
+      overline={playlists.length > 0 && playlistsSubtitle(playlists, language)}
+    >
+      <PlaylistsListPane />
+    </SecondaryPageFrame>
+  )
+}
+
+function playlistsSubtitle(playlists: readonly Playlist[], language: Language): string {
+  const text = texts(language)
+  const newest = Math.max(...playlists.map(({ lastRefreshedAt }) => lastRefreshedAt?.getTime() ?? 0))
+  const freshness = newest === 0 ? text.neverRefreshed : text.refreshed + relativeAgoText(new Date(newest), language)
+  return localizations(language).playlistCountLine(playlists.length, freshness)
+}
+
+function PlaylistsListPane() {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const context = useWatch(messageContext)
+  const text = texts(context.language)
+  const playlists = useWatch(playlistList)
+  const isImporting = useWatch(playlistImportState, (result) => result?.status === 'loading')
+  const { isCurrent } = usePage()
+  if (playlists.status === 'loading') return <SkeletonCardList count={4} />
+  if (playlists.status === 'error') {
+    const retry = { label: text.retry, autofocus: true, onSelect: () => c.invalidate(playlistList) }
+    const message = userMessageForError(playlists.error, context)
+    return <StatusPanel icon="warning" title={text.loadFailed} message={message} action={retry} />
+  }
+  const add = () => {
+    openAddPlaylist(navigator, c).catch(reportError)
+  }
+  if (playlists.value.length === 0 && !isImporting) {
+    // Under the wizard or a dialog it leaves the focus there.
+    const action = { label: text.addFirst, autofocus: isCurrent, onSelect: add }
+    return <VodStatusPanel icon="noPlaylists" title={text.empty} message={text.emptyMessage} action={action} />
+  }
+  return <PlaylistsList playlists={playlists.value} isImporting={isImporting} add={add} />
+}
+
+const zoneId = 'playlists.list'
+
+function PlaylistsList({
+  playlists,
+  isImporting,
+  add,
+}: {
+  playlists: readonly Playlist[]
+  isImporting: boolean
+  add: () => void
+}) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const place = { c, navigator }
+  useListFocus()
+  return (
+    <div className={styles.scroller}>
+      <FocusZoneRegion
+        zoneId={zoneId}
+        memoryKey={{ scope: 'playlists', section: 'list' }}
+        itemKeys={[...(isImporting ? ['import'] : []), ...playlists.map(({ id }) => `playlist.${id}`), 'add']}
+        className={styles.list}
+      >
+        {(zone) => (
+          <>
+            <h2 className={styles.header}>
+              {text.yourPlaylists}
+              <span className={styles.count}>{playlists.length}</span>
+            </h2>
+            {isImporting && <RunningImportRow node={zone.nodeFor('import')} />}
+            {playlists.map((playlist) => (
+              <PlaylistCard
+                key={playlist.id}
+                playlist={playlist}
+                node={zone.nodeFor(`playlist.${playlist.id}`)}
+                openActions={() => {
+                  openPlaylistActions(place, playlist).catch(reportError)
+                }}
+                confirmSwipe={() => confirmPlaylistLoss(navigator, 'swipe', playlist)}
+                remove={() => confirmAndDeletePlaylist(place, playlist)}
+              />
+            ))}
+            <PressableSurface
+              node={zone.nodeFor('add')}
+              label={text.add}
+              highlight="spotlight"
+              radius={16}
+              className={styles.add}
+              onSelect={add}
+            >
+              <span className={styles.plus}>
+                <Icon name="add" size={20} />
+              </span>
+              {text.add}
+            </PressableSurface>
+          </>
+        )}
+      </FocusZoneRegion>
+    </div>
+  )
+}
+
+/** Leads back to the import that was sent to the background. */
+function RunningImportRow({ node }: { node: FocusNode }) {
+  const navigator = useNavigator()
+  const context = useWatch(messageContext)
+  const progress = useWatch(importProgressState)
+  const title = importingText(context.language)
+  return (
+    <PressableSurface
+      node={node}
+      label={title}
+      highlight="spotlight"
+      radius={16}
+      className={styles.import}
+      onSelect={() => {
+        showImportDialog(navigator).catch(reportError)
+      }}
+    >
+      <div className={styles.importTitle}>{title}</div>
+      <div className={styles.importStep}>{runningStepText(progress, context)}</div>
+      <ProgressBar fraction={overallFraction(progress)} />
+    </PressableSurface>
+  )
+}
+
+function runningStepText(progress: ImportProgress, context: Parameters<typeof phaseStatusText>[2]): string {
+  const phase = importPhases.find((one) => progress[one].status === 'running') ?? 'channels'
+  return `${importPhaseTitle(phase, context.language)} · ${phaseStatusText(phase, progress[phase], context)}`
+}
+
+/** The list has the focus as soon as it is there, and when a popup has left it nowhere. */
+function useListFocus() {
+  const { isCurrent } = usePage()
+  const isNew = useRef(true)
+  useEffect(() => {
+    if (!isCurrent) return
+    const frame = requestAnimationFrame(() => {
+      if (isNew.current || !focusTree.front?.hasFocus) focusRegistry.focusZone(zoneId).catch(reportError)
+      isNew.current = false
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isCurrent])
+}
+
+const texts = defineTexts({
+  title: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
+  yourPlaylists: { en: 'Your playlists', fr: 'Tes playlists', es: 'Tus listas', ar: 'قوائم تشغيلك' },
+  neverRefreshed: {
+    en: 'never refreshed',
+    fr: 'jamais actualisée',
+    es: 'nunca actualizada',
+    ar: 'لم تُحدَّث قط',
+  },
+  refreshed: { en: 'refreshed ', fr: 'actualisée ', es: 'actualizada ', ar: 'حُدِّثت ' },
+  add: { en: 'Add playlist', fr: 'Ajouter une playlist', es: 'Añadir lista', ar: 'إضافة قائمة تشغيل' },
+  empty: {
+    en: 'No playlists yet',
+    fr: 'Aucune playlist pour le moment',
+    es: 'Aún no hay listas',
+    ar: 'لا توجد قوائم تشغيل بعد',
+  },
+  emptyMessage: {
+    en: 'Add your first playlist to start watching.',
+    fr: 'Ajoute ta première playlist pour commencer à regarder.',
+    es: 'Añade tu primera lista para empezar a ver.',
+    ar: 'أضف أول قائمة تشغيل لتبدأ المشاهدة.',
+  },
+  addFirst: {
+    en: 'Add your first playlist',
+    fr: 'Ajouter ta première playlist',
+    es: 'Añadir tu primera lista',
+    ar: 'أضف أول قائمة تشغيل',
+  },
+  loadFailed: {
+    en: "Couldn't load playlists",
+    fr: 'Impossible de charger les playlists',
+    es: 'No se han podido cargar las listas',
+    ar: 'تعذّر تحميل قوائم التشغيل',
+  },
+  retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
+})

@@ -1,0 +1,159 @@
+import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { picture } from '../../tools/provider/picture.ts'
+import { configureLogger } from '../core/log/logger.ts'
+import { cachedImageAddress } from '../core/network/images.ts'
+import { closedPort, serveForTest } from '../platform/node/fixture_server.ts'
+import { httpTransport } from '../platform/node/http_transport.ts'
+import { ImageCache, imageRoute } from './images.ts'
+
+configureLogger({ print: () => {} })
+
+const png = picture(7, 32, 32)
+const never = new AbortController().signal
+
+let home: string
+beforeEach(async () => void (home = await mkdtemp(join(tmpdir(), 'qorvane-images-'))))
+afterEach(() => rm(home, { recursive: true, force: true }))
+
+function makeCache() {
+  const failures: string[] = []
+  const health = {
+    reportHostSuccess: async () => {},
+    reportHostFailure: async (host: string, kind: string) => void failures.push(`${host} ${kind}`),
+  }
+  const cache = new ImageCache(home, httpTransport, async () => [], health)
+  const find = (address: string, signal = never, patienceMs = 10_000) => cache.find('logo', address, patienceMs, signal)
+  return { cache, find, failures }
+}
+
+test('the page gets pictures, and an error status for all else', async () => {
+  const provider = await serveForTest(({ url }, response) => {
+    const tooLarge = Buffer.concat([png, Buffer.alloc(3 * 1024 * 1024)])
+    if (url === '/logo') response.writeHead(200, { 'Content-Type': 'text/plain' }).end(png)
+    else if (url === '/script') response.end('<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>')
+    else if (url === '/declared') response.writeHead(200, { 'Content-Length': tooLarge.length }).write(png)
+    else if (url === '/undeclared') response.write(tooLarge)
+    else response.writeHead(404).end(png)
+  })
+  const { cache, failures } = makeCache()
+  const route = imageRoute(cache)
+  const page = await serveForTest((request, response) => {
+    Promise.resolve(route(request, response, new URL(request.url!, 'http://host'))).catch(() => response.destroy())
+  })
+  const ask = (address: string) => fetch(page.origin + cachedImageAddress(address, 'logo'))
+
+  const logo = await ask(`${provider.origin}/logo`)
+  expect([logo.status, logo.headers.get('content-type'), logo.headers.get('x-content-type-options')]).toEqual([
+    200,
+    'image/png',
+    'nosniff',
+  ])
+  expect(Buffer.from(await logo.arrayBuffer()).equals(png)).toBe(true)
+
+  const dead = `http://127.0.0.1:${await closedPort()}/a`
+  for (const [address, status] of [
+    [`${provider.origin}/script`, 415],
+    [`${provider.origin}/declared`, 413],
+    [`${provider.origin}/undeclared`, 413],
+    [`${provider.origin}/missing`, 404],
+    [dead, 504],
+    ['file:///etc/passwd', 400],
+    ['', 400],
+  ] as const) {
+    expect([address, (await ask(address)).status]).toEqual([address, status])
+  }
+  expect(failures).toEqual(['127.0.0.1 socketError'])
+
+  provider.requests.length = 0
+  await ask(`${provider.origin}/missing`)
+  expect(provider.requests, 'a broken address is not asked again at once').toHaveLength(0)
+})
+
+test('pictures come back without a network, also after a restart', async () => {
+  const { origin, requests } = await serveForTest((_, response) => response.end(png))
+  await makeCache().find(`${origin}/a`)
+  const { cache, find } = makeCache()
+  expect(await find(`${origin}/a`)).toEqual(png)
+  await cache.prefetchLogo(`${origin}/a`, never)
+  expect(requests).toHaveLength(1)
+  await cache.clearImageCache()
+  await cache.prefetchLogo(`${origin}/a`, never)
+  expect(requests).toHaveLength(2)
+})
+
+test('a fast scroll asks a provider for few logos at once, and for none that went by', async () => {
+  const open: (() => void)[] = []
+  const { origin, requests } = await serveForTest((_, response) => open.push(() => response.end(png)))
+  const { find } = makeCache()
+  const scrolling = new AbortController()
+  const wentBy = Promise.allSettled(Array.from({ length: 1000 }, (_, i) => find(`${origin}/${i}`, scrolling.signal)))
+  const shown = Promise.all(Array.from({ length: 10 }, (_, i) => find(`${origin}/shown${i}`)))
+  await expect.poll(() => requests.length, { timeout: 10_000 }).toBe(4)
+  scrolling.abort()
+  await wentBy
+  const answering = setInterval(() => {
+    expect(open.length).toBeLessThanOrEqual(8)
+    for (const answer of open.splice(0)) answer()
+  }, 5)
+  onTestFinished(() => clearInterval(answering))
+  expect(await shown).toHaveLength(10)
+  expect(requests.length).toBeLessThanOrEqual(14)
+})
+
+test('a slow picture is asked for once, however often the page comes back for it', async () => {
+  let answer = () => {}
+  const { origin, requests } = await serveForTest((_, response) => void (answer = () => response.end(png)))
+  const { find } = makeCache()
+  expect(await find(`${origin}/a`, never, 20)).toBe(null)
+  const second = find(`${origin}/a`)
+  await expect.poll(() => requests.length).toBe(1)
+  answer()
+  expect(await second).toEqual(png)
+  expect(requests).toHaveLength(1)
+})
+
+test('a host that has had too many requests rests for two seconds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const times: number[] = []
+  const { origin } = await serveForTest((_, response) => {
+    times.push(Date.now())
+    if (times.length === 1) response.writeHead(429)
+    response.end(png)
+  })
+  const { find } = makeCache()
+  const found = find(`${origin}/a`)
+  await expect.poll(() => vi.advanceTimersByTime(100) && times.length).toBe(2)
+  expect(await found).toEqual(png)
+  expect(times[1]! - times[0]!).toBeGreaterThanOrEqual(2000)
+})
+
+test('old pictures go, and one from last week is shown once more while the new one comes', async () => {
+  const folder = join(home, 'images')
+  await mkdir(folder, { recursive: true })
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
+  for (let i = 0; i < 600; i++) {
+    await writeFile(join(folder, `${i}`), png)
+    await utimes(join(folder, `${i}`), daysAgo(i < 580 ? 1 + i / 1000 : 31), daysAgo(40))
+  }
+  let current = png
+  const { origin } = await serveForTest((_, response) => response.end(current))
+  const { cache } = makeCache()
+  const find = () => cache.find('art', `${origin}/a`, 10_000, never)
+  await find()
+  const kept = await readdir(folder)
+  expect(kept).toHaveLength(450)
+  expect(kept.filter((name) => Number(name) > 449)).toEqual([])
+
+  const own = join(
+    folder,
+    kept.find((name) => name.length === 64)!,
+  )
+  await utimes(own, new Date(), daysAgo(8))
+  current = picture(8, 32, 32)
+  expect(await find()).toEqual(png)
+  await expect.poll(find).toEqual(current)
+})

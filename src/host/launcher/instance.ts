@@ -1,0 +1,75 @@
+import { randomBytes } from 'node:crypto'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { keepHost } from './host_process.ts'
+import { pause } from './pause.ts'
+import { ProcessLock } from './process_lock.ts'
+
+interface FolderOptions {
+  home: string
+  /** The host's program. */
+  program: string
+  /** The port that the user asked for, 0 for any free one. Without it, the port of last time. */
+  port: number | undefined
+}
+
+/**
+ * Serves a data folder until `signal` aborts. It has one host at a time: if another launcher keeps it, we tell its
+ * address and stand by. When that launcher ends, we start the host again with the same port and key.
+ */
+export async function serveFolder(options: FolderOptions, tellAddress: (address: string) => void, signal: AbortSignal) {
+  const { home, program } = options
+  const file = join(home, 'instance.json')
+  const lock = new ProcessLock(join(home, 'instance.lock'))
+  try {
+    let others: Instance | undefined
+    while (!lock.tryTake()) {
+      if (!others) {
+        const found = readInstance(file)
+        if (found?.key) tellAddress(addressOf((others = found)))
+      }
+      // Often enough that a new start, with a key of its own, hardly ever comes before us.
+      await pause(100, signal)
+      if (signal.aborted) return
+    }
+    const key = others?.key ?? randomBytes(32).toString('base64url')
+    const port = others?.port ?? options.port ?? readInstance(file)?.port ?? 0
+    const isPortFixed = others !== undefined || Boolean(options.port)
+    // The key of last time mustn't pass for that of a running host.
+    writeInstance(file, { port, key: '', pid: process.pid })
+    const onReady = (readyPort: number) => {
+      const instance = { port: readyPort, key, pid: process.pid }
+      writeInstance(file, instance)
+      tellAddress(addressOf(instance))
+    }
+    await keepHost({ program, home, key, port, isPortFixed, wasReady: others !== undefined }, onReady, signal)
+  } finally {
+    lock.release()
+  }
+}
+
+/** The running host as other launchers find it in `instance.json`. */
+interface Instance {
+  port: number
+  /** Empty until the host is ready. */
+  key: string
+  pid: number
+}
+
+function addressOf({ port, key }: Instance) {
+  return `http://127.0.0.1:${port}/?key=${key}`
+}
+
+function readInstance(file: string): Instance | undefined {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Instance
+  } catch {
+    // None yet, or torn by a power cut: that costs no more than the port of last time.
+    return undefined
+  }
+}
+
+function writeInstance(file: string, instance: Instance) {
+  writeFileSync(`${file}.new`, JSON.stringify(instance), { mode: 0o600 })
+  renameSync(`${file}.new`, file)
+}

@@ -1,0 +1,55 @@
+/** Owns window and host. The start script runs it; tests give it another host program as argument. */
+import { mkdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { findChromium } from '../../../tools/system_packages.mjs'
+import { serveFolder } from './instance.ts'
+import { showWindow } from './window.ts'
+
+const { env } = process
+const home = resolve(env.QORVANE_HOME || join(userDataFolder(), 'qorvane'))
+const program = process.argv[2] ?? fileURLToPath(new URL('../main.ts', import.meta.url))
+const port = env.QORVANE_PORT ? Number(env.QORVANE_PORT) : undefined
+if (Number.isNaN(port)) throw new Error(`QORVANE_PORT is not a number: ${env.QORVANE_PORT}`)
+
+const stopping = new AbortController()
+const stop = () => stopping.abort()
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop)
+// Somebody has killed the start script.
+process.on('disconnect', stop)
+
+const address = Promise.withResolvers<string>()
+let isTold = false
+function tellAddress(url: string) {
+  if (!isTold) process.stdout.write(`Qorvane is ready: ${url}\n`)
+  isTold = true
+  address.resolve(url)
+}
+
+mkdirSync(home, { recursive: true, mode: 0o700 })
+const tasks = [serveFolder({ home, program, port }, tellAddress, stopping.signal)]
+const chromium = findChromium()
+if (chromium && isWindowWanted()) {
+  const device = env.QORVANE_DEVICE === 'phone' ? 'phone' : 'television'
+  const isHeadless = env.QORVANE_WINDOW === 'headless'
+  tasks.push(showWindow({ chromium, home, device, isHeadless }, address.promise, stopping.signal))
+}
+// Whichever ends first takes the other with it.
+for (const result of await Promise.allSettled(tasks.map((task) => task.finally(stop)))) {
+  if (result.status === 'fulfilled') continue
+  process.stderr.write(`${result.reason instanceof Error ? result.reason.message : result.reason}\n`)
+  process.exitCode = 1
+}
+process.exit()
+
+function isWindowWanted() {
+  if (env.QORVANE_WINDOW) return env.QORVANE_WINDOW !== 'none'
+  return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
+}
+
+function userDataFolder() {
+  if (process.platform === 'win32') return env.APPDATA ?? join(homedir(), 'AppData', 'Roaming')
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
+  return env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
+}

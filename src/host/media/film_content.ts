@@ -1,0 +1,99 @@
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { probe } from './ffmpeg.ts'
+import type { FilmFile } from './film_file.ts'
+import { convertedStream, type Choice, type MediaContent, type SessionContext } from './media_content.ts'
+import { conversionOf, dropUnplayable, isFirstOfKind, planTracks } from './track_plan.ts'
+import { noTracks, tracksOfFile, type Tracks } from './tracks.ts'
+
+/**
+ * A film or recording. The browser reads it itself where it can. Its `<video>` doesn't know some containers and codecs,
+ * nor a second sound track: for these ffmpeg makes a transport stream, from any place of the film.
+ */
+export class FilmContent implements MediaContent {
+  readonly #context: SessionContext
+  readonly #file: FilmFile
+  #tracks: Tracks = noTracks
+  #durationSeconds: number | null = null
+  #hasKnownForm = true
+
+  constructor(context: SessionContext, file: FilmFile) {
+    this.#context = context
+    this.#file = file
+  }
+
+  /** Finds the tracks. An endless file, such as a radio station, is left to the browser. */
+  async examine() {
+    if (this.#file.size === Infinity) return
+    const { ownAddress, signal, tell } = this.#context
+    const probed = await probe(`${ownAddress}film`, signal)
+    this.#tracks = tracksOfFile(probed)
+    this.#durationSeconds = Number(probed.format.duration ?? 0) || null
+    this.#hasKnownForm = /mov|matroska|ogg|mp3|flac|wav/.test(probed.format.format_name)
+    tell({ type: 'tracks', tracks: [...this.#tracks.list] })
+  }
+
+  present(choice: Choice) {
+    const plan = planTracks(this.#tracks.list, choice)
+    const isReadable = [plan.video, plan.audio].every(
+      (track) =>
+        track === null || readable.has(track.mime) || this.#context.request.decodes.includes(track.mime),
+    )
+    const isPlain = this.#hasKnownForm && isReadable && plan.subtitle === null && isFirstOfKind(plan.audio)
+    return {
+      form: isPlain ? ('file' as const) : ('transportStream' as const),
+      durationSeconds: this.#durationSeconds,
+      ...plan,
+    }
+  }
+
+  async *stream(choice: Choice, signal: AbortSignal) {
+    const { request, tell, ownAddress } = this.#context
+    const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), request.decodes, tell)
+    const input = { address: `${ownAddress}film`, fromSeconds: choice.atSeconds }
+    yield* convertedStream({ ...conversionOf(plan, request.decodes), input }, tell, signal)
+  }
+
+  async isOver() {
+    return true
+  }
+
+  goBackTo() {}
+
+  bitrates() {
+    return this.#tracks.bitrates
+  }
+
+  async serve({ headers }: IncomingMessage, response: ServerResponse, _: URL, signal: AbortSignal) {
+    const { size } = this.#file
+    const [, from = '', to = ''] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? '') ?? []
+    const start = Number(from)
+    const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
+    if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
+    response.writeHead(from !== '' && size !== Infinity ? 206 : 200, {
+      'Content-Type': 'application/octet-stream',
+      ...(size !== Infinity && { 'Accept-Ranges': 'bytes', 'Content-Length': end + 1 - start }),
+      ...(size !== Infinity && from !== '' && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
+    })
+    let left = end + 1 - start
+    for await (const chunk of this.#file.read(start, signal)) {
+      if (!response.write(chunk.subarray(0, left))) await once(response, 'drain', { signal })
+      left -= chunk.length
+      if (left <= 0) break
+    }
+    response.end()
+  }
+}
+
+/** Codecs that Chromium plays out of a file. */
+const readable = new Set([
+  'video/avc',
+  'video/x-vnd.on2.vp8',
+  'video/x-vnd.on2.vp9',
+  'video/av01',
+  'audio/mp4a-latm',
+  'audio/mpeg',
+  'audio/opus',
+  'audio/vorbis',
+  'audio/flac',
+])

@@ -1,0 +1,125 @@
+import { createReadStream } from 'node:fs'
+import { HttpFailure, type HttpClient, type HttpResponse } from '../../core/network/http.ts'
+import { expectStream } from './stream_failure.ts'
+
+/** A film or recording that can be read from any place. */
+export interface FilmFile {
+  readonly size: number
+  read(from: number, signal: AbortSignal): AsyncIterable<Uint8Array>
+}
+
+export function localFile(path: string, size: number): FilmFile {
+  return { size, read: (start, signal) => createReadStream(path, { start, signal }) }
+}
+
+interface Connection {
+  /** The place of its next byte. */
+  at: number
+  readonly body: ReadableStreamDefaultReader<Uint8Array>
+  readonly part: { readonly from: number; to: number; readonly chunks: Uint8Array[] }
+  isAwaited: boolean
+}
+
+/** ffmpeg and the player look at the beginning and the end of a film, one after the other. */
+const mostKeptBytes = 12 * 1024 * 1024
+/** Reading on costs less than a new request. */
+const mostSkippedBytes = 512 * 1024
+
+/**
+ * A film at the provider, read over one connection at a time: another place ends the old request, and who goes on where
+ * the last reader stopped takes its connection.
+ */
+export class RemoteFile implements FilmFile {
+  readonly size: number
+  readonly #address: string
+  readonly #client: HttpClient
+  readonly #parts: Connection['part'][] = []
+  #keptBytes = 0
+  #stopping = new AbortController()
+  #connection: Connection | null = null
+
+  /** `answer` is that to a request for the whole film, which `stopping` ends. */
+  constructor(client: HttpClient, address: string, size: number, answer: HttpResponse, stopping: AbortController) {
+    this.#client = client
+    this.#address = address
+    this.#stopping = stopping
+    this.size = size
+    this.#take(answer, 0)
+  }
+
+  async *read(from: number, signal: AbortSignal): AsyncGenerator<Uint8Array> {
+    let at = from
+    while (at < this.size && !signal.aborted) {
+      const chunk = this.#keptFrom(at) ?? (await this.#receive(at, signal))
+      at += chunk.length
+      yield chunk
+    }
+  }
+
+  close() {
+    this.#stopping.abort()
+  }
+
+  #keptFrom(at: number): Uint8Array | null {
+    const part = this.#parts.find(({ from, to }) => from <= at && at < to)
+    let start = part?.from ?? 0
+    for (const chunk of part?.chunks ?? []) {
+      if (at < start + chunk.length) return chunk.subarray(at - start)
+      start += chunk.length
+    }
+    return null
+  }
+
+  async #receive(at: number, signal: AbortSignal): Promise<Uint8Array> {
+    const open = this.#connection
+    const isAhead = open !== null && !open.isAwaited && open.at <= at && at - open.at <= mostSkippedBytes
+    const connection = isAhead ? open : await this.#connect(at)
+    const stopping = this.#stopping
+    const stop = () => stopping.abort()
+    signal.addEventListener('abort', stop)
+    connection.isAwaited = true
+    try {
+      for (;;) {
+        const { value } = await connection.body.read()
+        if (!value) throw new HttpFailure('connectionError', 'the film broke off')
+        const start = connection.at
+        this.#keep(connection, value)
+        if (connection.at > at) return value.subarray(at - start)
+      }
+    } catch (error) {
+      if (this.#connection === connection) this.#connection = null
+      throw error
+    } finally {
+      connection.isAwaited = false
+      signal.removeEventListener('abort', stop)
+    }
+  }
+
+  async #connect(at: number): Promise<Connection> {
+    this.#stopping.abort()
+    this.#connection = null
+    const stopping = new AbortController()
+    this.#stopping = stopping
+    const headers = { Range: `bytes=${at}-` }
+    const answer = await expectStream(await this.#client({ url: this.#address, headers, signal: stopping.signal }))
+    // Some send the whole film whatever they are asked for.
+    return this.#take(answer, answer.status === 206 ? at : 0)
+  }
+
+  #take(answer: HttpResponse, at: number): Connection {
+    const part = { from: at, to: at, chunks: [] }
+    this.#parts.push(part)
+    this.#connection = { at, part, body: answer.body.getReader(), isAwaited: false }
+    return this.#connection
+  }
+
+  #keep(connection: Connection, chunk: Uint8Array) {
+    const { part } = connection
+    if (part.to === connection.at && this.#keptBytes < mostKeptBytes) {
+      part.chunks.push(chunk)
+      part.to += chunk.length
+      this.#keptBytes += chunk.length
+    }
+    connection.at += chunk.length
+  }
+}

@@ -1,0 +1,70 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { HttpClient } from '../../core/network/http.ts'
+import type { MediaEvent, MediaRequest } from '../../platform/contracts.ts'
+import { convert, type Conversion } from './ffmpeg.ts'
+import type { TrackChoice, TrackPlan } from './track_plan.ts'
+import { TransportStreamReader } from './transport_stream.ts'
+import { WebvttReader } from './webvtt.ts'
+
+/** What a session has found at its address: a live stream, a film or a playlist. */
+export interface MediaContent {
+  /** Finds the tracks, where that can be done in advance. */
+  examine(): Promise<void>
+  /** How the page plays what is chosen now. */
+  present(choice: Choice): Presentation
+  /** A transport stream of the chosen tracks, for what the browser can't play as it comes. */
+  stream(choice: Choice, signal: AbortSignal): AsyncIterable<StreamPart>
+  /** Whether nothing follows the stream that has ended. Fails with what broke it. */
+  isOver(): Promise<boolean>
+  /** The film or playlist itself. */
+  serve(request: IncomingMessage, response: ServerResponse, address: URL, signal: AbortSignal): Promise<void>
+  /** The next stream goes on where the player of the present one is. */
+  goBackTo(playedSeconds: number): void
+  bitrates(): Record<string, number>
+}
+
+export interface Choice extends TrackChoice {
+  readonly atSeconds: number
+}
+
+export interface Presentation extends TrackPlan {
+  readonly form: 'transportStream' | 'hls' | 'file'
+  readonly durationSeconds: number | null
+}
+
+export interface StreamPart {
+  readonly bytes: Buffer
+  /** Stream time from the beginning to the end of this part. */
+  readonly seconds: number
+}
+
+/** What contents need of their session. */
+export interface SessionContext {
+  readonly request: MediaRequest
+  readonly client: HttpClient
+  /** Where ffmpeg finds what `serve` gives. */
+  readonly ownAddress: string
+  readonly signal: AbortSignal
+  tell(event: MediaEvent): void
+  /** Tells the page to play what `present` says now. */
+  announce(): void
+}
+
+/** Through ffmpeg. The page learns where the stream begins, and gets its subtitles one by one. */
+export async function* convertedStream(
+  conversion: Conversion,
+  tell: (event: MediaEvent) => void,
+  signal: AbortSignal,
+): AsyncGenerator<StreamPart> {
+  const reader = new TransportStreamReader()
+  const subtitles = new WebvttReader((subtitle) => tell({ type: 'subtitle', ...subtitle }))
+  let isStartTold = false
+  for await (const bytes of convert(conversion, (text) => subtitles.read(text), signal)) {
+    reader.read(bytes)
+    if (!isStartTold && reader.startSeconds !== null) {
+      isStartTold = true
+      tell({ type: 'start', seconds: reader.startSeconds })
+    }
+    yield { bytes, seconds: reader.seconds }
+  }
+}

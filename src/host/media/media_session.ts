@@ -1,0 +1,173 @@
+import { randomBytes } from 'node:crypto'
+import { EventEmitter, once } from 'node:events'
+import { stat } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
+import { readText } from '../../core/network/response_body.ts'
+import type { HostLookupService, MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
+import { refuse } from '../loopback.ts'
+import { FilmContent } from './film_content.ts'
+import { localFile, RemoteFile } from './film_file.ts'
+import { HlsContent } from './hls_content.ts'
+import { isHlsPlaylist } from './hls_playlist.ts'
+import { LiveContent } from './live_content.ts'
+import type { Choice, MediaContent, SessionContext } from './media_content.ts'
+import { peek } from './peek.ts'
+import { streamClient } from './stream_client.ts'
+import { expectStream, mediaFailure, refusalKind, StreamRefused } from './stream_failure.ts'
+import { isTransportStream } from './transport_stream.ts'
+
+/** What sessions need of the host. */
+export interface SessionServices {
+  readonly http: HttpClient
+  readonly lookup: Pick<HostLookupService, 'resolveStreamHost'>
+  /** Where a file of the program really lies. Fails for all others. */
+  locateFile(path: string): Promise<string>
+}
+
+const paths = { transportStream: 'stream', hls: 'playlist.m3u8', file: 'film' } as const
+
+/** One stream of one player, from the provider to what the browser can play. */
+export class MediaSession {
+  /** ffmpeg has no cookie: it comes by this name. */
+  readonly secret = randomBytes(16).toString('hex')
+  readonly #services: SessionServices
+  readonly #context: SessionContext
+  readonly #player = new EventEmitter()
+  #content: MediaContent | null = null
+  #choice: Choice = { audio: null, subtitle: null, atSeconds: 0 }
+  /** What the page was last told to play. */
+  #told = { form: '', number: 0 }
+  #sending = new AbortController()
+  #playedSeconds = 0
+
+  constructor(
+    services: SessionServices,
+    port: number,
+    request: MediaRequest,
+    tell: (event: MediaEvent) => void,
+    signal: AbortSignal,
+  ) {
+    this.#services = services
+    const http: HttpClient = (sent) =>
+      services.http({ ...sent, signal: sent.signal ? AbortSignal.any([signal, sent.signal]) : signal })
+    this.#context = {
+      request,
+      client: streamClient(http, request.address, request.headers, services.lookup),
+      ownAddress: `http://127.0.0.1:${port}/${this.secret}/`,
+      signal,
+      tell,
+      announce: () => {
+        if (this.#content!.present(this.#choice).form !== this.#told.form) this.#announce()
+      },
+    }
+  }
+
+  async open() {
+    try {
+      this.#content = await this.#recognise()
+      await this.#content.examine()
+      this.#announce()
+    } catch (error) {
+      this.#tellFailure(error)
+    }
+  }
+
+  change({ audio, subtitle, atSeconds }: MediaChange) {
+    this.#sending.abort()
+    this.#choice = {
+      audio: audio ?? this.#choice.audio,
+      subtitle: subtitle === undefined ? this.#choice.subtitle : subtitle,
+      atSeconds,
+    }
+    this.#content?.goBackTo(this.#playedSeconds)
+    if (this.#content) this.#announce()
+  }
+
+  takePlayed(seconds: number): Record<string, number> {
+    this.#playedSeconds = seconds
+    this.#player.emit('moved')
+    return this.#content?.bitrates() ?? {}
+  }
+
+  async answer(request: IncomingMessage, response: ServerResponse, address: URL) {
+    const closed = new AbortController()
+    response.once('close', () => closed.abort())
+    try {
+      if (!this.#content) refuse(response, 404)
+      else if (address.pathname.endsWith(`/${paths.transportStream}`)) await this.#sendStream(response, closed.signal)
+      else await this.#content.serve(request, response, address, closed.signal)
+    } catch (error) {
+      if (!closed.signal.aborted) this.#tellFailure(error)
+      if (response.headersSent) response.destroy()
+      else refuse(response, (error instanceof StreamRefused && error.httpStatus) || 502)
+    }
+  }
+
+  async #recognise(): Promise<MediaContent> {
+    const context = this.#context
+    const { address } = context.request
+    const [, path] = /^file:\/\/(.+)$/.exec(address) ?? []
+    if (path) {
+      const real = await this.#services.locateFile(path)
+      return new FilmContent(context, localFile(real, (await stat(real)).size))
+    }
+    if (!/^https?:/i.test(address)) throw new StreamRefused('codec', 'the media engine plays http and https only')
+
+    const stopping = new AbortController()
+    const first = await expectStream(await context.client({ url: address, signal: stopping.signal }))
+    const { start, answer } = await peek(first)
+    if (start.length === 0) throw new StreamRefused('network', 'the provider sent nothing')
+    if (isHlsPlaylist(start.toString())) {
+      return new HlsContent(context, await readText(answer, 16 * 1024 * 1024), answer.url)
+    }
+    // Declared types are often wrong.
+    if (start.every((byte) => byte >= 9)) {
+      throw new StreamRefused(refusalKind(200, start.toString()), 'the provider sent a text in place of the stream')
+    }
+    const length = Number(answer.headers['content-length'])
+    const size = length > 0 && length < 2 ** 50 ? length : Infinity
+    if (size === Infinity && isTransportStream(start)) return new LiveContent(context, answer.body)
+    return new FilmContent(context, new RemoteFile(context.client, address, size, answer, stopping))
+  }
+
+  #announce() {
+    const { form, durationSeconds, audio, subtitle } = this.#content!.present(this.#choice)
+    this.#told = { form, number: this.#told.number + 1 }
+    this.#context.tell({
+      type: 'source',
+      form,
+      path: `/${this.#context.request.id}/${paths[form]}?${this.#told.number}`,
+      durationSeconds,
+      audio: audio?.id ?? null,
+      subtitle: subtitle?.id ?? null,
+    })
+  }
+
+  /** No further ahead of the player than it wants. */
+  async #sendStream(response: ServerResponse, closed: AbortSignal) {
+    this.#sending.abort()
+    this.#sending = new AbortController()
+    const signal = AbortSignal.any([closed, this.#sending.signal, this.#context.signal])
+    const { bufferSeconds } = this.#context.request
+    this.#playedSeconds = 0
+    response.writeHead(200, { 'Content-Type': 'video/mp2t', 'Cache-Control': 'no-store' })
+    try {
+      for await (const { bytes, seconds } of this.#content!.stream(this.#choice, signal)) {
+        if (!response.write(bytes)) await once(response, 'drain', { signal })
+        while (seconds - this.#playedSeconds > bufferSeconds) await once(this.#player, 'moved', { signal })
+      }
+      // The page asks again if more follows, as after a change of codecs.
+      if (!signal.aborted && (await this.#content!.isOver())) this.#context.tell({ type: 'ended' })
+    } finally {
+      // What went wrong is told to the player. Its library would throw at a broken connection, also when it has stopped.
+      response.end()
+    }
+  }
+
+  #tellFailure(error: unknown) {
+    if (this.#context.signal.aborted || (error instanceof HttpFailure && error.kind === 'cancelled')) return
+    if ((error as Error).name === 'AbortError') return
+    this.#context.tell({ type: 'failed', failure: mediaFailure(error) })
+  }
+}

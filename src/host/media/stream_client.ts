@@ -1,0 +1,52 @@
+import type { HttpClient } from '../../core/network/http.ts'
+import { withRedirects } from '../../core/network/redirects.ts'
+import { mergeHeaders, type Headers } from '../../core/network/request_headers.ts'
+import type { HostLookupService } from '../../platform/contracts.ts'
+
+/** Where requests for a host go, and the name that the server there must be told. */
+interface Target {
+  host: string
+  name?: string
+}
+
+/**
+ * Sends all requests of one stream with its headers. A player opens a stream by its host's number, with the name as
+ * `Host`, where the system can't find the name. Only that host may get this header, and a redirect or a playlist that
+ * names it must lead to the number too. Other hosts are looked up in the same way.
+ */
+export function streamClient(
+  http: HttpClient,
+  address: string,
+  headers: Headers,
+  lookup: Pick<HostLookupService, 'resolveStreamHost'>,
+): HttpClient {
+  const isHost = ([name]: [string, string]) => name.toLowerCase() === 'host'
+  const own = Object.fromEntries(Object.entries(headers).filter((header) => !isHost(header)))
+  const name = Object.entries(headers).find(isHost)?.[1]
+  const { host, origin } = new URL(address)
+  const opened = Promise.resolve({ host, name })
+  const targets = new Map<string, Promise<Target>>([[origin, opened]])
+  if (name) targets.set(`http://${name}`, opened)
+
+  async function find(url: URL): Promise<Target> {
+    const found = await lookup.resolveStreamHost(url.href, {})
+    return { host: new URL(found.address).host, name: found.headers.Host }
+  }
+
+  const sending = withRedirects(async (request) => {
+    const url = new URL(request.url)
+    const target = targets.get(url.origin) ?? find(url)
+    targets.set(url.origin, target)
+    const { host, name } = await target
+    url.host = host
+    const response = await http({
+      ...request,
+      url: url.href,
+      headers: name ? mergeHeaders(request.headers, { Host: name }) : request.headers,
+    })
+    // Relative addresses in the answer go on with the name.
+    return { ...response, url: request.url }
+  })
+  // Streams are packed already, and what a server packs it may send late.
+  return (request) => sending({ ...request, headers: mergeHeaders({ 'Accept-Encoding': 'identity' }, own, request.headers) })
+}

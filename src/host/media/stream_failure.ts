@@ -1,0 +1,66 @@
+import { HttpFailure, type HttpFailureKind, type HttpResponse } from '../../core/network/http.ts'
+import type { MediaFailure, MediaFailureKind } from '../../platform/contracts.ts'
+
+/** A provider that refuses a stream, or sends something else. */
+export class StreamRefused extends Error {
+  readonly kind: MediaFailureKind
+  readonly httpStatus: number | null
+
+  constructor(kind: MediaFailureKind, message: string, httpStatus: number | null = null) {
+    super(message)
+    this.kind = kind
+    this.httpStatus = httpStatus
+  }
+}
+
+export function mediaFailure(error: unknown): MediaFailure {
+  if (error instanceof StreamRefused) return { kind: error.kind, message: error.message, httpStatus: error.httpStatus }
+  if (!(error instanceof HttpFailure)) return { kind: 'network', message: String(error), httpStatus: null }
+  const { code } = (error.cause ?? {}) as NodeJS.ErrnoException
+  const message =
+    code === 'ECONNREFUSED' ? 'connection refused' : code === 'ENOTFOUND' ? 'host not found' : words[error.kind]
+  return { kind: 'network', message, httpStatus: null }
+}
+
+/** Fails unless the answer is one that holds a stream. */
+export async function expectStream(response: HttpResponse): Promise<HttpResponse> {
+  const { status } = response
+  if (status === 200 || status === 206) return response
+  const text = await beginningOf(response)
+  throw new StreamRefused(refusalKind(status, text), `the provider answered HTTP ${status}`, status)
+}
+
+/** Some providers refuse with a text, whatever the status says. */
+export function refusalKind(status: number, text: string): MediaFailureKind {
+  if (connectionLimit.test(text)) return 'concurrent'
+  if (status === 401 || status === 403) return 'auth'
+  if (status === 404 || status === 410) return 'gone'
+  return status >= 500 ? 'network' : 'refused'
+}
+
+const connectionLimit =
+  /max(?:imum)?\W+(?:\w+\W+){0,3}(?:connections?|streams?)|too many (?:\w+ )?(?:connections?|streams?|users)|(?:connections?|streams?) limit|concurrent/i
+
+// The connection's health is told by these words too.
+const words: Record<HttpFailureKind, string> = {
+  connectTimeout: 'connection timed out',
+  sendTimeout: 'connection timed out',
+  receiveTimeout: 'the stream timed out',
+  badCertificate: 'TLS: the certificate is not valid',
+  tlsError: 'TLS handshake failed',
+  connectionError: 'the connection broke',
+  cancelled: 'cancelled',
+  unknown: 'the network failed',
+}
+
+async function beginningOf({ body }: HttpResponse): Promise<string> {
+  const reader = body.getReader()
+  try {
+    const { value } = await reader.read()
+    return Buffer.from(value ?? []).toString('utf8', 0, 2000)
+  } catch {
+    return '' // the status says enough
+  } finally {
+    await reader.cancel().catch(() => {})
+  }
+}

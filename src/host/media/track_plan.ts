@@ -1,0 +1,71 @@
+import type { MediaEvent, MediaTrack } from '../../platform/contracts.ts'
+import { isFfmpegInstalled, type Conversion } from './ffmpeg.ts'
+
+/** What the user has chosen: none means the first sound, and no subtitles. */
+export interface TrackChoice {
+  readonly audio: string | null
+  readonly subtitle: string | null
+}
+
+/** The tracks that play. */
+export interface TrackPlan {
+  readonly video: MediaTrack | null
+  readonly audio: MediaTrack | null
+  readonly subtitle: MediaTrack | null
+}
+
+export function planTracks(tracks: readonly MediaTrack[], { audio, subtitle }: TrackChoice): TrackPlan {
+  const ofKind = (kind: MediaTrack['kind']) => tracks.filter((track) => track.kind === kind)
+  const sounds = ofKind('audio')
+  return {
+    video: ofKind('video')[0] ?? null,
+    audio: sounds.find(({ id }) => id === audio) ?? sounds[0] ?? null,
+    subtitle: ofKind('subtitle').find(({ id }) => id === subtitle) ?? null,
+  }
+}
+
+/** A browser plays one sound track of a file or segment: the first. */
+export const isFirstOfKind = (track: MediaTrack | null) => track === null || track.id.endsWith(':0')
+
+/** Codecs that every Chromium plays out of a transport stream. */
+const playable = new Set(['video/avc', 'audio/mp4a-latm', 'audio/mpeg', 'audio/mp2'])
+
+function isPlayable(track: MediaTrack | null, decodes: readonly string[]): boolean {
+  return track === null || playable.has(track.mime) || decodes.includes(track.mime)
+}
+
+export function needsFfmpeg({ video, audio, subtitle }: TrackPlan, decodes: readonly string[]): boolean {
+  return subtitle !== null || !isPlayable(video, decodes) || !isPlayable(audio, decodes)
+}
+
+/** Without ffmpeg, what the browser can't play is left out. */
+export async function dropUnplayable(
+  plan: TrackPlan,
+  decodes: readonly string[],
+  tell: (event: MediaEvent) => void,
+): Promise<TrackPlan> {
+  if (!needsFfmpeg(plan, decodes) || (await isFfmpegInstalled())) return plan
+  const keep = (kind: 'video' | 'audio') => {
+    const track = plan[kind]
+    if (isPlayable(track, decodes)) return track
+    tell({ type: 'trackDropped', kind, mime: track!.mime })
+    return null
+  }
+  return { video: keep('video'), audio: keep('audio'), subtitle: null }
+}
+
+/** What ffmpeg has to do for these tracks. `areAlone`: it gets no others. */
+export function conversionOf(
+  { video, audio, subtitle }: TrackPlan,
+  decodes: readonly string[],
+  { areAlone = false } = {},
+): Omit<Conversion, 'input'> {
+  // "V" leaves out the pictures on covers.
+  const nameOf = ({ kind, id }: MediaTrack) => `${kind === 'video' ? 'V' : kind[0]}:${areAlone ? 0 : id.split(':')[1]}`
+  const part = (track: MediaTrack | null) => track && { stream: nameOf(track), copies: isPlayable(track, decodes) }
+  return {
+    video: part(video),
+    audio: part(audio),
+    subtitle: subtitle && { stream: nameOf(subtitle), isText: subtitle.mime.startsWith('text/') },
+  }
+}

@@ -1,0 +1,258 @@
+/** What the host must know of MPEG transport streams: their tables, their clock, and how to leave streams out. */
+export interface ElementaryStream {
+  readonly pid: number
+  readonly kind: 'video' | 'audio' | 'subtitle'
+  readonly mime: string
+  readonly language: string | null
+  /** The table's own words about it. */
+  readonly entry: Buffer
+}
+
+export interface Programme {
+  readonly number: number
+  readonly clockPid: number
+  readonly streams: readonly ElementaryStream[]
+}
+
+const packetBytes = 188
+const tablePid = 0x1000
+const ticksPerSecond = 90_000
+/** A longer step is no passing of time but another clock. */
+const longestStepSeconds = 10
+
+export class TransportStreamReader {
+  /** None until its tables have come. */
+  programme: Programme | null = null
+  /** The first time stamp. */
+  startSeconds: number | null = null
+  /** Stream time since then. */
+  seconds = 0
+  readonly #bytes = new Map<number, number>()
+  readonly #sections = new Map<number, Buffer>()
+  #rest = Buffer.alloc(0)
+  #programmePid = -1
+  #clock = { pid: -1, ticks: 0 }
+
+  /** The whole packets so far. What lies between packets is left out. */
+  read(chunk: Uint8Array): Buffer {
+    const bytes = Buffer.concat([this.#rest, chunk])
+    const runs: Buffer[] = []
+    let start = 0
+    let at = 0
+    while (at + packetBytes <= bytes.length) {
+      if (bytes[at] === 0x47) {
+        this.#readPacket(bytes, at)
+        at += packetBytes
+        continue
+      }
+      runs.push(bytes.subarray(start, at))
+      while (at < bytes.length && !isPacketStart(bytes, at)) at++
+      start = at
+    }
+    runs.push(bytes.subarray(start, at))
+    this.#rest = bytes.subarray(at)
+    return runs.length === 1 ? runs[0]! : Buffer.concat(runs)
+  }
+
+  /** Bits per second, as far as can be told. */
+  bitrateOf(pid: number): number | null {
+    const bytes = this.#bytes.get(pid)
+    return bytes === undefined || this.seconds < 1 ? null : Math.round((bytes * 8) / this.seconds)
+  }
+
+  #readPacket(bytes: Buffer, at: number) {
+    const flags = bytes[at + 3]!
+    if ((flags & 0x10) === 0) return
+    const pid = bytes.readUInt16BE(at + 1) & 0x1fff
+    const payload = at + 4 + ((flags & 0x20) !== 0 ? 1 + bytes[at + 4]! : 0)
+    const end = at + packetBytes
+    const starts = (bytes[at + 1]! & 0x40) !== 0
+    if (pid === 0 || pid === this.#programmePid) this.#readSection(pid, bytes.subarray(payload, end), starts)
+    else {
+      const soFar = this.#bytes.get(pid)
+      if (soFar === undefined) return
+      this.#bytes.set(pid, soFar + end - payload)
+      if (starts) this.#readTimestamp(pid, bytes.subarray(payload, end))
+    }
+  }
+
+  #readSection(pid: number, payload: Buffer, starts: boolean) {
+    const begun = starts ? payload.subarray(1 + payload[0]!) : this.#sections.get(pid)
+    if (!begun || begun.length < 3) return
+    const section = starts ? begun : Buffer.concat([begun, payload])
+    const length = 3 + (section.readUInt16BE(1) & 0xfff)
+    this.#sections.set(pid, section)
+    if (section.length < length) return
+    this.#sections.delete(pid)
+    const body = section.subarray(8, length - 4)
+    if (pid === 0) {
+      for (let i = 0; i + 4 <= body.length; i += 4) {
+        if (body.readUInt16BE(i) === 0) continue // the network's own table
+        this.#programmePid = body.readUInt16BE(i + 2) & 0x1fff
+        return
+      }
+    } else if (section[0] === 2 && body.length >= 4) this.#readProgramme(section.readUInt16BE(3), Buffer.from(body))
+  }
+
+  #readProgramme(number: number, table: Buffer) {
+    const streams: ElementaryStream[] = []
+    for (let at = 4 + (table.readUInt16BE(2) & 0xfff); at + 5 <= table.length; ) {
+      const end = at + 5 + (table.readUInt16BE(at + 3) & 0xfff)
+      const entry = table.subarray(at, end)
+      const stream = elementaryStream(entry)
+      if (stream) streams.push(stream)
+      at = end
+    }
+    const programme = { number, clockPid: table.readUInt16BE(0) & 0x1fff, streams }
+    // The same objects as long as nothing has changed: others tell by them.
+    if (this.programme && sameStreams(this.programme, programme)) return
+    this.programme = programme
+    this.#clock.pid = (streams.find(({ kind }) => kind === 'video') ?? streams[0])?.pid ?? -1
+    for (const { pid } of streams) this.#bytes.set(pid, this.#bytes.get(pid) ?? 0)
+  }
+
+  #readTimestamp(pid: number, unit: Buffer) {
+    if (pid !== this.#clock.pid || unit.length < 19 || unit.readUIntBE(0, 3) !== 1) return
+    const flags = unit[7]! >> 6
+    if (flags < 2) return
+    // Pictures may come in another order than they are shown: where there are two times, the second tells the order.
+    const ticks = ticksAt(unit, flags === 3 ? 14 : 9)
+    if (this.startSeconds === null) this.startSeconds = ticks / ticksPerSecond
+    else {
+      const step = ((ticks - this.#clock.ticks + 2 ** 33) % 2 ** 33) / ticksPerSecond
+      if (step < longestStepSeconds) this.seconds += step
+    }
+    this.#clock.ticks = ticks
+  }
+}
+
+/** Passes on chosen streams alone, behind tables that name no others. */
+export class StreamFilter {
+  readonly tables: Buffer
+  readonly #pids: ReadonlySet<number>
+
+  constructor({ number, clockPid }: Programme, streams: readonly ElementaryStream[]) {
+    this.#pids = new Set([clockPid, ...streams.map(({ pid }) => pid)])
+    const u16 = (value: number) => [value >> 8, value & 0xff]
+    this.tables = Buffer.concat([
+      ...tablePackets(0, 0, 1, Buffer.from([...u16(number), ...u16(0xe000 | tablePid)])),
+      ...tablePackets(
+        tablePid,
+        2,
+        number,
+        Buffer.concat([Buffer.from([...u16(0xe000 | clockPid), 0xf0, 0]), ...streams.map(({ entry }) => entry)]),
+      ),
+    ])
+  }
+
+  pass(packets: Buffer): Buffer {
+    const passed = Buffer.allocUnsafe(packets.length)
+    let length = 0
+    for (let at = 0; at < packets.length; at += packetBytes) {
+      if (this.#pids.has(packets.readUInt16BE(at + 1) & 0x1fff)) {
+        length += packets.copy(passed, length, at, at + packetBytes)
+      }
+    }
+    return passed.subarray(0, length)
+  }
+}
+
+/** By the first two packets; streams may begin in the middle of one. */
+export const isTransportStream = (start: Uint8Array) =>
+  start.length > 2 * packetBytes && start.subarray(0, packetBytes).some((_, at) => isPacketStart(start, at))
+
+const isPacketStart = (bytes: Uint8Array, at: number) =>
+  bytes[at] === 0x47 && (at + packetBytes >= bytes.length || bytes[at + packetBytes] === 0x47)
+
+const sameStreams = (a: Programme, b: Programme) =>
+  a.number === b.number &&
+  a.clockPid === b.clockPid &&
+  a.streams.length === b.streams.length &&
+  a.streams.every(({ entry }, i) => entry.equals(b.streams[i]!.entry))
+
+const streamTypes: Readonly<Record<number, readonly [kind: ElementaryStream['kind'], mime: string]>> = {
+  0x01: ['video', 'video/mpeg2'],
+  0x02: ['video', 'video/mpeg2'],
+  0x03: ['audio', 'audio/mp2'],
+  0x04: ['audio', 'audio/mp2'],
+  0x0f: ['audio', 'audio/mp4a-latm'],
+  0x10: ['video', 'video/mp4v-es'],
+  0x11: ['audio', 'audio/mp4a-latm'],
+  0x1b: ['video', 'video/avc'],
+  0x24: ['video', 'video/hevc'],
+  0x81: ['audio', 'audio/ac3'],
+  0x82: ['audio', 'audio/vnd.dts'],
+  0x83: ['audio', 'audio/true-hd'],
+  0x84: ['audio', 'audio/eac3'],
+  0x85: ['audio', 'audio/vnd.dts.hd'],
+  0x86: ['audio', 'audio/vnd.dts.hd'],
+  0x87: ['audio', 'audio/eac3'],
+}
+
+/** Where the type says "private", a descriptor tells what it is. */
+const privateTypes: Readonly<Record<number, readonly [kind: ElementaryStream['kind'], mime: string]>> = {
+  0x56: ['subtitle', 'text/teletext'],
+  0x59: ['subtitle', 'application/dvbsubs'],
+  0x6a: ['audio', 'audio/ac3'],
+  0x7a: ['audio', 'audio/eac3'],
+  0x7b: ['audio', 'audio/vnd.dts'],
+  0x7c: ['audio', 'audio/mp4a-latm'],
+}
+const registeredTypes: Readonly<Record<string, readonly [kind: ElementaryStream['kind'], mime: string]>> = {
+  'AC-3': ['audio', 'audio/ac3'],
+  EAC3: ['audio', 'audio/eac3'],
+  Opus: ['audio', 'audio/opus'],
+  HEVC: ['video', 'video/hevc'],
+  AV01: ['video', 'video/av01'],
+  DTS1: ['audio', 'audio/vnd.dts'],
+  DTS2: ['audio', 'audio/vnd.dts'],
+  DTS3: ['audio', 'audio/vnd.dts'],
+}
+
+function elementaryStream(entry: Buffer): ElementaryStream | null {
+  const type = entry[0]!
+  let found = streamTypes[type]
+  let language: string | null = null
+  for (let at = 5; at + 2 <= entry.length; ) {
+    const tag = entry[at]!
+    const content = entry.subarray(at + 2, at + 2 + entry[at + 1]!)
+    if (type === 0x06) found ??= tag === 0x05 ? registeredTypes[content.toString('latin1', 0, 4)] : privateTypes[tag]
+    if (tag === 0x0a || tag === 0x56 || tag === 0x59) language ??= content.toString('latin1', 0, 3).trim() || null
+    at += 2 + content.length
+  }
+  if (!found) return null
+  const [kind, mime] = found
+  return { pid: entry.readUInt16BE(1) & 0x1fff, kind, mime, language, entry }
+}
+
+/** 33 bits, spread over five bytes with marker bits between them. */
+function ticksAt(unit: Buffer, at: number) {
+  return (
+    ((unit[at]! >> 1) & 7) * 2 ** 30 + (unit.readUInt16BE(at + 1) >> 1) * 2 ** 15 + (unit.readUInt16BE(at + 3) >> 1)
+  )
+}
+
+function tablePackets(pid: number, tableId: number, id: number, body: Buffer): Buffer[] {
+  const length = body.length + 9
+  const head = [tableId, 0xb0 | (length >> 8), length & 0xff, id >> 8, id & 0xff, 0xc1, 0, 0]
+  const section = Buffer.concat([Buffer.from(head), body, Buffer.alloc(4)])
+  section.writeUInt32BE(checksum(section.subarray(0, -4)), section.length - 4)
+  const content = Buffer.concat([Buffer.of(0), section])
+  const packets: Buffer[] = []
+  for (let at = 0; at < content.length; at += packetBytes - 4) {
+    const packet = Buffer.alloc(packetBytes, 0xff)
+    packet.set([0x47, (at === 0 ? 0x40 : 0) | (pid >> 8), pid & 0xff, 0x10 | packets.length])
+    content.copy(packet, 4, at, at + packetBytes - 4)
+    packets.push(packet)
+  }
+  return packets
+}
+
+function checksum(bytes: Buffer): number {
+  let sum = 0xffffffff
+  for (const byte of bytes) {
+    sum ^= byte << 24
+    for (let bit = 0; bit < 8; bit++) sum = (sum << 1) ^ (sum < 0 ? 0x04c11db7 : 0)
+  }
+  return sum >>> 0
+}

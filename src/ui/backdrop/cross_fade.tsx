@@ -1,0 +1,39 @@
+import { useEffect, useState, type CSSProperties, type ReactNode } from 'react'
+import { reducedMotion } from '../motion/motion.ts'
+import styles from './cross_fade.module.css'
+
+interface Layer {
+  readonly id: string
+  readonly content: ReactNode
+}
+
+/** Fills its box, and fades over to the new content when `id` changes. */
+export function CrossFade({ id, durationMs, children }: { id: string; durationMs: number; children: ReactNode }) {
+  const [leaving, setLeaving] = useState<readonly Layer[]>([])
+  const [shown, setShown] = useState<Layer>({ id, content: children })
+  const [first] = useState(id)
+  if (shown.id !== id) {
+    // What comes back while it still leaves isn't stacked twice.
+    setLeaving([...leaving, shown].filter((layer) => layer.id !== id))
+    setShown({ id, content: children })
+  }
+  useEffect(() => {
+    if (leaving.length === 0) return
+    const timer = setTimeout(() => setLeaving([]), reducedMotion() ? 0 : durationMs)
+    return () => clearTimeout(timer)
+  }, [leaving, durationMs])
+  return (
+    <div className={styles.stack} style={{ '--fade': `${durationMs}ms` } as CSSProperties}>
+      {[...leaving, { id, content: children }].map((layer) => (
+        <div
+          key={layer.id}
+          className={styles.layer}
+          data-first={layer.id === first || undefined}
+          data-leaving={layer.id === id ? undefined : ''}
+        >
+          {layer.content}
+        </div>
+      ))}
+    </div>
+  )
+}

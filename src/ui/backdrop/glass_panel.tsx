@@ -1,0 +1,25 @@
+import type { CSSProperties, ReactNode } from 'react'
+import { classNames } from '../controls/class_names.ts'
+import styles from './glass_panel.module.css'
+
+/** The ground of one of the live TV screen's columns. Its texts are brighter than elsewhere. */
+export function GlassPanel({
+  section,
+  outlined = false,
+  radius = 16,
+  children,
+}: {
+  section: 'sidebar' | 'list' | 'preview'
+  outlined?: boolean
+  radius?: number
+  children: ReactNode
+}) {
+  return (
+    <div
+      className={classNames(styles.panel, styles[section], outlined && styles.outlined)}
+      style={{ '--radius': `${radius}px` } as CSSProperties}
+    >
+      {children}
+    </div>
+  )
+}

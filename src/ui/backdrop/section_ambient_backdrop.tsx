@@ -1,0 +1,65 @@
+import { useEffect, useRef, type CSSProperties } from 'react'
+import { cachedImageAddress } from '../../core/network/images.ts'
+import { reduceAnimationsSetting } from '../../core/settings/app_settings.ts'
+import { useWatch } from '../../core/state/react.tsx'
+import { isWebImageAddress } from '../images/network_image.tsx'
+import { CrossFade } from './cross_fade.tsx'
+import type { SectionAccent } from './section_accents.ts'
+import styles from './section_ambient_backdrop.module.css'
+
+/** What lies behind a page: frosted glass, the section's colour glowing through it, and art if there is some. */
+export function SectionAmbientBackdrop({
+  accent: { colour, x, y },
+  art,
+  frost,
+}: {
+  accent: SectionAccent
+  /** Address of a picture, shown blurred. */
+  art?: string | null
+  frost?: 'liveTv'
+}) {
+  const wantsCalm = useWatch(reduceAnimationsSetting)
+  const shownArt = wantsCalm || !art || !isWebImageAddress(art) ? '' : art
+  const glow = {
+    '--section': colour,
+    '--glow-x': `${(document.documentElement.dir === 'rtl' ? 1 - x : x) * 100}%`,
+    '--glow-y': `${y * 100}%`,
+  } as CSSProperties
+  return (
+    <div className={styles.backdrop} aria-hidden>
+      <div className={styles.frost} data-live-tv={frost === 'liveTv' || undefined} />
+      <CrossFade id={shownArt} durationMs={700}>
+        {shownArt && <BlurredCover address={shownArt} />}
+      </CrossFade>
+      <CrossFade id={colour + x + y} durationMs={600}>
+        <div className={styles.glow} style={glow} />
+      </CrossFade>
+      <div className={styles.shade} />
+    </div>
+  )
+}
+
+/** Blurred once, in a small canvas that the page enlarges: a filter would blur the whole screen again for each frame. */
+function BlurredCover({ address }: { address: string }) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  useEffect(() => {
+    if ('lowTier' in document.documentElement.dataset) return
+    const image = new Image()
+    image.onload = () => {
+      const target = canvas.current
+      const context = target?.getContext('2d')
+      if (!target || !context) return
+      const { width, height } = target
+      const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight)
+      const [w, h] = [image.naturalWidth * scale, image.naturalHeight * scale]
+      context.filter = `blur(${(28 * width) / 960}px)`
+      context.drawImage(image, (width - w) / 2, (height - h) / 2, w, h)
+      target.dataset.drawn = ''
+    }
+    image.src = cachedImageAddress(address, 'art')
+    return () => {
+      image.onload = null
+    }
+  }, [address])
+  return <canvas ref={canvas} width={192} height={108} className={styles.art} />
+}

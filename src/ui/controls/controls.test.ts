@@ -1,0 +1,115 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openGalleryBrowser, type GalleryBrowser } from '../gallery/browser.ts'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+})
+afterAll(() => gallery.close())
+
+const focused = (page: Page) => page.locator('[data-focused]').getAttribute('aria-label')
+
+/** The category of the gallery: its button shows which film was opened last. */
+async function openPosters(options?: Record<string, string>) {
+  const page = await gallery.open('posters', options)
+  const opened = page.getByRole('heading').locator('xpath=../../..').getByRole('button')
+  await expect.poll(() => focused(page)).toBe('See all ›')
+  await page.keyboard.press('ArrowDown')
+  expect(await focused(page)).toContain('Harbour Lights')
+  return { page, opened: () => opened.innerText() }
+}
+
+async function hold(page: Page, key: string, repeats: number) {
+  await page.keyboard.down(key)
+  for (let i = 0; i < repeats; i++) {
+    // Repeats count once a frame.
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+    await page.keyboard.down(key)
+  }
+}
+
+test('a held OK opens the menu, a short one selects, and one that loses the focus does neither', async () => {
+  const { page, opened } = await openPosters()
+  await page.keyboard.down('Enter')
+  await expect.poll(opened).toBe('Menu of Harbour Lights')
+  await page.keyboard.up('Enter')
+  expect(await opened()).toBe('Menu of Harbour Lights')
+
+  await page.keyboard.press('Enter')
+  expect(await opened()).toBe('Harbour Lights')
+
+  await page.keyboard.down('Enter')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.up('Enter')
+  expect(await focused(page)).toContain('Northern Lights')
+  expect(await opened()).toBe('Harbour Lights')
+})
+
+test('a held key stays in its row of posters and bumps once; a new press leaves it', async () => {
+  const { page } = await openPosters()
+  const bumps = await page.evaluateHandle(() => {
+    const count = { value: 0 }
+    const { animate } = Element.prototype
+    Element.prototype.animate = function (frames, options) {
+      if (typeof options === 'object' && options.duration === 80) count.value++
+      return animate.call(this, frames, options)
+    }
+    return count
+  })
+  await hold(page, 'ArrowRight', 12)
+  expect(await focused(page)).toContain('Last Lights') // the eighth
+  expect(await bumps.evaluate(({ value }) => value)).toBe(1)
+  await page.keyboard.up('ArrowRight')
+
+  await hold(page, 'ArrowLeft', 12)
+  expect(await focused(page)).toContain('Harbour Lights')
+  await page.keyboard.up('ArrowLeft')
+  await page.keyboard.press('ArrowLeft')
+  expect(await focused(page)).toBe('See all ›')
+})
+
+test('far down in a grid the focus is in view, and coming back finds it again', async () => {
+  const { page } = await openPosters()
+  await page.keyboard.press('ArrowRight')
+  await hold(page, 'ArrowDown', 40)
+  await page.keyboard.up('ArrowDown')
+  expect(await focused(page)).toContain(' 329') // 41 rows of eight
+  await expect.poll(async () => Math.round((await page.locator('[data-focused]').boundingBox())!.y)).toBeLessThan(400)
+
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('ArrowLeft')
+  expect(await focused(page)).toBe('See all ›')
+  await page.keyboard.press('ArrowDown')
+  expect(await focused(page)).toContain(' 328')
+})
+
+test('a poster that does not load leaves its placeholder', async () => {
+  const { page } = await openPosters()
+  const opacityOf = (name: string) =>
+    page
+      .getByRole('button', { name })
+      .locator('img')
+      .evaluate((image) => getComputedStyle(image).opacity)
+  await expect.poll(() => opacityOf('Harbour Lights')).toBe('1')
+  const broken = page.getByRole('button', { name: 'Copper Lights' })
+  await expect.poll(() => broken.locator('img').evaluate((image: HTMLImageElement) => image.complete)).toBe(true)
+  expect(await opacityOf('Copper Lights')).toBe('0')
+  expect(await broken.getByText('C', { exact: true }).isVisible()).toBe(true)
+})
+
+test('arrows pass over what is disabled, and the header leads back to where the focus was', async () => {
+  const page = await gallery.open('controls')
+  await expect.poll(() => focused(page)).toBe('Get started')
+  await page.keyboard.press('ArrowDown')
+  expect(await focused(page)).toBe('Refresh')
+  await page.keyboard.press('ArrowDown')
+  expect(await focused(page)).toBe('Add playlist')
+
+  const states = await gallery.open('states')
+  await states.getByRole('button', { name: 'rows', exact: true }).click()
+  await states.keyboard.press('ArrowUp')
+  expect(await focused(states)).toBe('Back')
+  await states.keyboard.press('ArrowDown')
+  expect(await focused(states)).toBe('rows')
+})

@@ -1,0 +1,67 @@
+import type { ReactNode } from 'react'
+import type { IconName } from '../icons/glyphs.ts'
+import { Icon } from '../icons/icon.tsx'
+import { classNames } from './class_names.ts'
+import styles from './focus_surface_button.module.css'
+import { PressableSurface, type PressableProps } from './pressable_surface.tsx'
+
+export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'> {
+  /** In place of the icon and the label. */
+  children?: ReactNode
+  icon?: IconName
+  /** `clear` shows its surface only under the focus. */
+  tone?: 'surface' | 'accent' | 'clear'
+}
+
+/**
+ * The program's button: a surface that brightens and rises under the focus. A style of the caller's may set its colours
+ * `--fill`, `--line` and `--ink`, each also as `…-focused`, and its `--lift`.
+ */
+export function FocusSurfaceButton({
+  children,
+  icon,
+  tone = 'surface',
+  radius = 12,
+  className,
+  ...press
+}: FocusSurfaceButtonProps) {
+  return (
+    <PressableSurface {...press} radius={radius} className={classNames(styles.button, styles[tone], className)}>
+      {children ?? (
+        <>
+          {icon && <Icon name={icon} size={20} />}
+          <span className={styles.label}>{press.label}</span>
+        </>
+      )}
+    </PressableSurface>
+  )
+}
+
+/** The one thing to do on an empty or failed screen. */
+export function AccentPillButton(props: Omit<FocusSurfaceButtonProps, 'tone' | 'radius' | 'children'>) {
+  return <FocusSurfaceButton {...props} tone="accent" radius="var(--pill-radius)" />
+}
+
+/** A glyph on a translucent circle, for use over pictures. The label is only spoken. */
+export function CircleIconButton({ icon, ...press }: { icon: IconName } & Omit<PressableProps, 'children' | 'radius'>) {
+  return (
+    <FocusSurfaceButton {...press} radius="var(--pill-radius)" className={styles.round}>
+      <Icon name={icon} size={24} />
+    </FocusSurfaceButton>
+  )
+}
+
+/** An answer to a notice; under the focus both look the same. */
+export function NoticeActionPill({
+  primary = false,
+  ...press
+}: { primary?: boolean } & Omit<FocusSurfaceButtonProps, 'tone' | 'radius' | 'children'>) {
+  return (
+    <FocusSurfaceButton
+      {...press}
+      tone={primary ? 'accent' : 'surface'}
+      radius="var(--pill-radius)"
+      className={styles.notice}
+    />
+  )
+}

@@ -1,0 +1,105 @@
+import { isNarrowLayout } from '../../core/device/layout.ts'
+import { defineTexts } from '../../core/translations/languages.ts'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import { Icon } from '../icons/icon.tsx'
+import { firstCharacter } from '../images/monogram.ts'
+import { NetworkImage } from '../images/network_image.tsx'
+import { useLanguage } from '../language.ts'
+import { useLayout } from '../theme/screen.ts'
+import { classNames } from './class_names.ts'
+import styles from './poster_tile.module.css'
+import { PressableSurface } from './pressable_surface.tsx'
+
+/** A film or series. On phones its name stands below the poster, elsewhere the poster speaks for itself. */
+export function PosterTile({
+  title,
+  poster,
+  year,
+  rating,
+  quality,
+  addedAt,
+  progress = 0,
+  label,
+  node,
+  onSelect,
+  onLongPress,
+}: {
+  title: string
+  poster: string | null
+  year?: number | null
+  /** As it is shown. */
+  rating?: string | null
+  /** A tag such as "4K". */
+  quality?: string | null
+  addedAt?: Date | null
+  /** How much of it was watched, 0 to 1. */
+  progress?: number
+  /** What a screen reader says, in place of the title, year and rating. */
+  label?: string
+  node?: FocusNode
+  onSelect: () => void
+  onLongPress?: () => void
+}) {
+  const compact = useLayout(isNarrowLayout)
+  const text = texts(useLanguage())
+  const spoken = [title, year, rating && text.rated(rating)].filter(Boolean).join(', ')
+  return (
+    <PressableSurface
+      node={node}
+      label={label ?? spoken}
+      onSelect={onSelect}
+      onLongPress={onLongPress}
+      tvFocusScale={1.1}
+      highlight="spotlight"
+      radius={6}
+      className={classNames(styles.tile, compact && styles.compact)}
+    >
+      <div className={styles.poster}>
+        <NetworkImage address={poster} kind="art" placeholder={<PosterPlaceholder title={title} />} />
+        <div className={styles.scrim} />
+        {!compact && rating && (
+          <span className={classNames(styles.badge, styles.rating)}>
+            <Icon name="rating" size={14} className={styles.star} />
+            {rating}
+          </span>
+        )}
+        {!compact && quality && <span className={classNames(styles.badge, styles.quality)}>{quality}</span>}
+        {addedAt && isNew(addedAt) && <span className={styles.new}>{text.new}</span>}
+        {progress > 0 && (
+          <div className={styles.progress}>
+            <span style={{ inlineSize: `${Math.min(progress, 1) * 100}%` }} />
+          </div>
+        )}
+      </div>
+      {compact && (
+        <div className={styles.caption} aria-hidden>
+          <div className={styles.title} dir="auto">
+            {title}
+          </div>
+          <div className={styles.meta}>
+            {rating && <Icon name="rating" size={12} className={styles.star} />}
+            {[rating, quality].filter(Boolean).join(' · ')}
+          </div>
+        </div>
+      )}
+    </PressableSurface>
+  )
+}
+
+/** In the place of a poster that there isn't, or isn't yet. */
+export function PosterPlaceholder({ title }: { title: string }) {
+  return <span className={styles.placeholder}>{firstCharacter(title)}</span>
+}
+
+const newForMs = 14 * 24 * 60 * 60 * 1000
+const isNew = (addedAt: Date) => Date.now() - addedAt.getTime() < newForMs
+
+const texts = defineTexts({
+  new: { en: 'NEW', fr: 'NOUVEAU', es: 'NUEVO', ar: 'جديد' },
+  rated: {
+    en: (rating: string) => `rated ${rating}`,
+    fr: (rating) => `note ${rating}`,
+    es: (rating) => `valoración ${rating}`,
+    ar: (rating) => `التقييم ${rating}`,
+  },
+})

@@ -1,0 +1,59 @@
+import { defineTexts } from '../../core/translations/languages.ts'
+import type { IconName } from '../icons/glyphs.ts'
+import { Icon } from '../icons/icon.tsx'
+import { useLanguage } from '../language.ts'
+import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
+import { ActionButtonFace } from './action_button_face.tsx'
+import { PressableSurface } from './pressable_surface.tsx'
+import styles from './primary_action_button.module.css'
+
+/** The one way on of a full page. */
+export function PrimaryActionButton({
+  label,
+  onSelect,
+  icon = 'forward',
+  autofocus,
+}: {
+  label: string
+  onSelect: () => void
+  icon?: IconName
+  autofocus?: boolean
+}) {
+  return <LargeButton label={label} text={label} onSelect={onSelect} icon={icon} autofocus={autofocus} />
+}
+
+/** The way past it, in a corner. */
+export function SkipActionButton({ onSelect }: { onSelect: () => void }) {
+  const text = texts(useLanguage())
+  return <LargeButton label={text.skipThisStep} text={text.skip} onSelect={onSelect} icon="skip" />
+}
+
+function LargeButton({
+  label,
+  text,
+  onSelect,
+  icon,
+  autofocus,
+}: {
+  label: string
+  text: string
+  onSelect: () => void
+  icon: IconName
+  autofocus?: boolean
+}) {
+  const { actionGlyphSize } = useLayoutMetrics()
+  return (
+    <PressableSurface label={label} onSelect={onSelect} autofocus={autofocus} radius={6} className={styles.surface}>
+      <ActionButtonFace
+        label={text}
+        trailing={<Icon name={icon} size={actionGlyphSize} mirrored />}
+        className={styles.face}
+      />
+    </PressableSurface>
+  )
+}
+
+const texts = defineTexts({
+  skip: { en: 'Skip', fr: 'Passer', es: 'Omitir', ar: 'تخطّي' },
+  skipThisStep: { en: 'Skip this step', fr: 'Passer cette étape', es: 'Omitir este paso', ar: 'تخطّي هذه الخطوة' },
+})

@@ -1,0 +1,65 @@
+import type { ReactNode } from 'react'
+import { isTvLayout } from '../../core/device/layout.ts'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import type { IconName } from '../icons/glyphs.ts'
+import { Icon } from '../icons/icon.tsx'
+import { useLayout } from '../theme/screen.ts'
+import { classNames } from './class_names.ts'
+import { PressableSurface } from './pressable_surface.tsx'
+import styles from './settings_row_card.module.css'
+
+/** One row of a settings page. Without an action it only tells something, and can still have the focus. */
+export function SettingsRowCard({
+  icon,
+  title,
+  subtitle,
+  note,
+  trailing,
+  active = false,
+  node,
+  onSelect,
+}: {
+  icon: IconName
+  title: string
+  /** The present value, or what the row does. */
+  subtitle?: string
+  note?: string
+  trailing?: ReactNode
+  /** The one among its neighbours that is in use. */
+  active?: boolean
+  node?: FocusNode
+  onSelect?: () => void
+}) {
+  const television = useLayout(isTvLayout)
+  return (
+    <PressableSurface
+      node={node}
+      label={title}
+      role={onSelect ? 'button' : 'group'}
+      onSelect={onSelect}
+      focusScale={1.02}
+      tvFocusScale={1.02}
+      pressIn={onSelect !== undefined}
+      radius={12}
+      className={classNames(styles.card, onSelect && styles.pressable, active && styles.active)}
+    >
+      <Icon name={icon} size={television ? 30 : 24} />
+      <div className={styles.texts}>
+        <div className={styles.title}>{title}</div>
+        {subtitle && <div className={styles.subtitle}>{subtitle}</div>}
+        {note && <div className={styles.note}>{note}</div>}
+      </div>
+      {trailing && <div className={styles.trailing}>{trailing}</div>}
+    </PressableSurface>
+  )
+}
+
+/** What a setting is at present, in the text that explains it. */
+export function CurrentValueLabel({ value, caption }: { value: string; caption?: string }) {
+  return (
+    <div>
+      {caption && <div className={styles.caption}>{caption}</div>}
+      <div className={styles.value}>{value}</div>
+    </div>
+  )
+}

@@ -1,0 +1,47 @@
+import { isTvLayout } from '../../core/device/layout.ts'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import type { IconName } from '../icons/glyphs.ts'
+import { Icon } from '../icons/icon.tsx'
+import { useLayout } from '../theme/screen.ts'
+import { classNames } from './class_names.ts'
+import { AccentPillButton } from './focus_surface_button.tsx'
+import styles from './status_panel.module.css'
+
+interface StatusPanelProps {
+  icon: IconName
+  title: string
+  message?: string
+  /** The one thing that helps. */
+  action?: { label: string; onSelect: () => void; autofocus?: boolean; node?: FocusNode }
+}
+
+/** Why a list or a page is empty, or what went wrong. It stands in the middle of its space and scrolls if it must. */
+export function StatusPanel(props: StatusPanelProps) {
+  const television = useLayout(isTvLayout)
+  return <Panel {...props} kind="list" iconSize={television ? 72 : 56} />
+}
+
+/** The same on the pages of movies and series. */
+export function VodStatusPanel(props: StatusPanelProps) {
+  return <Panel {...props} kind="vod" iconSize={80} />
+}
+
+function Panel({
+  icon,
+  title,
+  message,
+  action,
+  kind,
+  iconSize,
+}: StatusPanelProps & { kind: 'list' | 'vod'; iconSize: number }) {
+  return (
+    <div className={styles.frame}>
+      <div className={classNames(styles.panel, styles[kind])} role="status">
+        <Icon name={icon} size={iconSize} className={styles.icon} />
+        <h2 className={kind === 'vod' ? 'typeTitle' : 'typeSubtitle'}>{title}</h2>
+        {message && <p className={styles.message}>{message}</p>}
+        {action && <AccentPillButton {...action} />}
+      </div>
+    </div>
+  )
+}

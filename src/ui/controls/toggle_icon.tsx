@@ -1,0 +1,28 @@
+import type { IconName } from '../icons/glyphs.ts'
+import { Icon } from '../icons/icon.tsx'
+import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
+import { classNames } from './class_names.ts'
+import styles from './toggle_icon.module.css'
+
+/** What a `PressableSurface` shows as a square button: it inverts while the surface has the focus. */
+export function ToggleIcon({
+  icon,
+  dimmed = false,
+  spinning = false,
+}: {
+  icon: IconName
+  /** There is nothing for it to do yet. */
+  dimmed?: boolean
+  /** Stops where it is when this ends. */
+  spinning?: boolean
+}) {
+  const { buttonSize, buttonGlyphSize } = useLayoutMetrics()
+  return (
+    <div
+      className={classNames(styles.face, dimmed && styles.dimmed)}
+      style={{ inlineSize: buttonSize, blockSize: buttonSize }}
+    >
+      <Icon name={icon} size={buttonGlyphSize} className={classNames(styles.icon, spinning && styles.spinning)} />
+    </div>
+  )
+}

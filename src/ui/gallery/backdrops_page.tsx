@@ -1,0 +1,52 @@
+import { useState } from 'react'
+import { GlassPanel } from '../backdrop/glass_panel.tsx'
+import { sectionAccents, type SectionId } from '../backdrop/section_accents.ts'
+import { SectionAmbientBackdrop } from '../backdrop/section_ambient_backdrop.tsx'
+import { LiveBadge } from '../controls/marks.tsx'
+import { PressableSurface } from '../controls/pressable_surface.tsx'
+import { ActionButtonFace } from '../controls/action_button_face.tsx'
+import { FocusZoneRegion } from '../focus/react.tsx'
+
+const sections = Object.keys(sectionAccents) as SectionId[]
+
+/** The backdrop follows the focus. */
+export function BackdropsPage() {
+  const [section, setSection] = useState<SectionId>('live')
+  return (
+    <>
+      <SectionAmbientBackdrop
+        accent={sectionAccents[section]}
+        frost={section === 'live' ? 'liveTv' : undefined}
+        art={section === 'movies' ? 'https://pictures.test/art/3' : null}
+      />
+      <div style={{ position: 'absolute', inset: 48, display: 'flex', gap: 24 }}>
+        <FocusZoneRegion
+          zoneId="gallery.backdrops"
+          memoryKey={{ scope: 'gallery', section: 'backdrops' }}
+          itemKeys={sections}
+          onFocus={(key) => setSection(key as SectionId)}
+          style={{ display: 'grid', gap: 8, inlineSize: 300, alignContent: 'start' }}
+        >
+          {(zone) =>
+            sections.map((id) => (
+              <PressableSurface key={id} node={zone.nodeFor(id)} label={id} radius={6}>
+                <ActionButtonFace label={id} stretched />
+              </PressableSurface>
+            ))
+          }
+        </FocusZoneRegion>
+        {(['sidebar', 'list', 'preview'] as const).map((pane) => (
+          <div key={pane} style={{ flex: 1, display: 'grid' }}>
+            <GlassPanel section={pane} outlined>
+              <div style={{ padding: 24 }}>
+                <div className="typeTitle">{pane}</div>
+                <p style={{ color: 'var(--text-secondary)' }}>Now: Evening news</p>
+                <LiveBadge pulse />
+              </div>
+            </GlassPanel>
+          </div>
+        ))}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,84 @@
+import { useState } from 'react'
+import { useNavigator } from '../../app/router/navigator_view.tsx'
+import { useContainer } from '../../core/state/react.tsx'
+import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
+import { PlaylistFormField } from '../fields/playlist_form_field.tsx'
+import { FocusZoneRegion } from '../focus/react.tsx'
+import { CustomNumberDialog, RenameChannelDialog, type SavedValue } from '../popups/channel_dialogs.tsx'
+import { FrostedPanel, GlassSheet } from '../popups/glass.tsx'
+import { showOptionPicker } from '../popups/option_picker.tsx'
+import { showAppBottomSheet, showAppDialog, tallSheet } from '../popups/popups.tsx'
+import { showAppSnackBar } from '../popups/snack_bar.tsx'
+
+const languages = ['English', 'Français', 'Español', 'العربية'].map((label) => ({ label, value: label }))
+
+/** Each button opens one of them; below stands what the last one answered. */
+export function PopupsPage() {
+  const navigator = useNavigator()
+  const container = useContainer()
+  const [answer, setAnswer] = useState('')
+  const [language, setLanguage] = useState('English')
+  const tell = (result: unknown) => setAnswer(result === undefined ? 'no result' : JSON.stringify(result))
+  const openers: Record<string, () => unknown> = {
+    Rename: () =>
+      showAppDialog<SavedValue<string>>(navigator, () => <RenameChannelDialog customName="Télé 7" />).then(tell),
+    Number: () =>
+      showAppDialog<SavedValue<number>>(navigator, () => <CustomNumberDialog customNumber={7} />).then(tell),
+    Picker: () =>
+      showOptionPicker(navigator, { title: 'Language', options: languages, value: language }).then((chosen) => {
+        if (chosen) setLanguage(chosen.value)
+        tell(chosen?.value)
+      }),
+    Sheet: () => showAppBottomSheet(navigator, () => <SheetContent />).then(tell),
+    'Tall sheet': () => showAppBottomSheet(navigator, () => <SheetContent />, { height: tallSheet }).then(tell),
+    'Glass sheet': () =>
+      showAppBottomSheet(navigator, () => <GlassSheet>Frosted</GlassSheet>, { background: 'transparent' }).then(tell),
+    Toast: () => showAppSnackBar(container, 'Playlist refreshed'),
+    'Compact toast': () => showAppSnackBar(container, 'Press Back again to exit', { compact: true }),
+    'Undo toast': () =>
+      showAppSnackBar(container, 'Channel hidden', {
+        durationMs: 60_000,
+        action: { label: 'Undo', run: () => setAnswer('undone') },
+      }),
+  }
+  const names = Object.keys(openers)
+  return (
+    <div style={{ padding: 32 }}>
+      <FocusZoneRegion
+        zoneId="gallery.popups"
+        memoryKey={{ scope: 'gallery', section: 'popups' }}
+        itemKeys={names}
+        columns={3}
+      >
+        {(zone) => (
+          <div style={{ display: 'grid', gridTemplateColumns: 'repeat(3, 1fr)', gap: 16 }}>
+            {names.map((name) => (
+              <FocusSurfaceButton key={name} node={zone.nodeFor(name)} label={name} onSelect={() => openers[name]!()} />
+            ))}
+          </div>
+        )}
+      </FocusZoneRegion>
+      <p data-answer>{answer}</p>
+      <FrostedPanel>Frosted panel</FrostedPanel>
+    </div>
+  )
+}
+
+function SheetContent() {
+  const [values, setValues] = useState(['', ''])
+  return (
+    <div style={{ display: 'flex', flexDirection: 'column', gap: 16, padding: 24, overflowY: 'auto' }}>
+      <h2 className="typeTitle" style={{ margin: 0 }}>
+        Channel headers
+      </h2>
+      {values.map((value, i) => (
+        <PlaylistFormField
+          key={i}
+          label={`Header ${i + 1}`}
+          value={value}
+          onChanged={(text) => setValues((all) => all.with(i, text))}
+        />
+      ))}
+    </div>
+  )
+}

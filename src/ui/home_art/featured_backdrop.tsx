@@ -1,0 +1,72 @@
+import { useEffect, useState, type ReactNode } from 'react'
+import { cachedImageAddress } from '../../core/network/images.ts'
+import { CrossFade } from '../backdrop/cross_fade.tsx'
+import styles from './featured_backdrop.module.css'
+
+export interface Featured {
+  readonly id: string
+  readonly backdrop: string | null
+}
+
+/**
+ * The large art at the top of a browser, under the words of the title that it features. When that changes, the new art is
+ * fetched first, and only then fades in.
+ */
+export function FeaturedBackdrop<T extends Featured>({
+  featured,
+  upcoming = [],
+  height,
+  art,
+  caption,
+}: {
+  /** While there is none, the last one stays. */
+  featured: T | null
+  /** Art that is likely to come next. */
+  upcoming?: readonly string[]
+  height: number
+  art: (item: T) => ReactNode
+  caption: (item: T) => ReactNode
+}) {
+  const [shown, setShown] = useState(featured)
+  const isVisible = height > 0
+  useEffect(() => {
+    if (!featured || !isVisible) return
+    // What was left again before its art came must not appear late, even when the old title is back.
+    let isNewest = true
+    precacheBackdrop(featured.backdrop)
+      .then(() => {
+        if (!isNewest) return
+        setShown((old) => (old?.id === featured.id ? old : featured))
+        return Promise.all(upcoming.map(precacheBackdrop))
+      })
+      .catch(reportError)
+    return () => {
+      isNewest = false
+    }
+    // Only another title starts a change.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+  }, [featured?.id, isVisible])
+  if (!isVisible || !shown) return <div style={{ blockSize: Math.max(height, 0) }} />
+  const item = featured?.id === shown.id ? featured : shown
+  return (
+    <div className={styles.box} style={{ blockSize: height }}>
+      <div className={styles.art} aria-hidden>
+        <CrossFade id={item.id} durationMs={320}>
+          <div className={styles.drift}>{art(item)}</div>
+        </CrossFade>
+      </div>
+      <div className={styles.scrim} />
+      <div key={item.id} className={styles.caption}>
+        {caption(item)}
+      </div>
+    </div>
+  )
+}
+
+/** Ends when the picture is ready to be drawn, or can't be had. */
+async function precacheBackdrop(address: string | null) {
+  if (!address) return
+  const image = new Image()
+  image.src = cachedImageAddress(address, 'art')
+  await image.decode().catch(() => {}) // the layer shows its placeholder then
+}

@@ -1,0 +1,32 @@
+import type { Size } from './hero_art_layout.ts'
+
+export interface ChannelLogo {
+  readonly logo: string | null
+  readonly name: string
+}
+
+/** Rows and size of the cells in a wall of logos; `count` is how many it shows. */
+export function placeLogoWall({ width, height }: Size, logos: number) {
+  const wanted = clamp((width / 5.5 - 6) / 1.05, 38, 92)
+  const rows = clamp(Math.floor((height + 6) / (wanted + 6)), 1, 8)
+  const cell = clamp((height - (rows - 1) * 6) / rows, 38, 92)
+  const columns = clamp(Math.ceil((width + 6) / (0.72 * cell + 6)), 1, 12)
+  return { rows, cell, count: Math.min(columns * rows, 40, logos) }
+}
+
+/** A logo in a cell: wide ones are lower, so that all weigh about the same. */
+export function logoSize(cell: number, aspect: number): Size {
+  const shape = clamp(aspect, 0.74, 2.4)
+  const height = Math.min(cell, cell * Math.sqrt(0.9 / shape))
+  return { width: height * shape, height }
+}
+
+/** Of an order of which the first ones are in view: one of them gives way to one behind. The very first stays. */
+export function swapOneIn(order: number[], inView: number, random = Math.random): number[] {
+  if (inView < 2 || inView >= order.length) return order
+  const out = 1 + Math.floor(random() * (inView - 1))
+  const back = inView + Math.floor(random() * (order.length - inView))
+  return order.with(out, order[back]!).with(back, order[out]!)
+}
+
+const clamp = (value: number, lowest: number, highest: number) => Math.min(Math.max(value, lowest), highest)

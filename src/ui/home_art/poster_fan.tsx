@@ -1,0 +1,58 @@
+import type { CSSProperties, ReactNode } from 'react'
+import { isRightToLeft } from '../focus/focus_zone.ts'
+import { NetworkImage } from '../images/network_image.tsx'
+import { FanStage } from './fan_stage.tsx'
+import type { HeroArtLayout } from './hero_art_layout.ts'
+import { HeroArtStage } from './hero_art_stage.tsx'
+import styles from './poster_fan.module.css'
+import { TiltedPosterCard } from './tilted_poster_card.tsx'
+
+const looks = {
+  movies: { accent: '#452452', tint: '#ffd184', shade: undefined, warm: true, overlap: 0.32 },
+  series: { accent: '#64f5dd', tint: '#64f5dd', shade: '#245443', warm: false, overlap: 0.5 },
+}
+
+/** How far each poster turns away, and how much the ones behind are darkened. */
+const tilts = [0, 0.32, 0.32, 0.42, 0.42]
+const darkness = [0, 0.08, 0.08, 0.18, 0.18]
+
+/** Posters of movies or series that open like a fan, the best in front. Without any, three empty ones. */
+export function PosterFan({
+  section,
+  posters,
+  layout,
+  text,
+  band,
+}: {
+  section: keyof typeof looks
+  posters: readonly string[]
+  layout: HeroArtLayout
+  text: ReactNode
+  band?: ReactNode
+}) {
+  const { accent, tint, shade, warm, overlap } = looks[section]
+  const outwards = isRightToLeft() ? -1 : 1
+  return (
+    <HeroArtStage
+      layout={layout}
+      art={{ kind: 'fan', count: Math.min(posters.length || 3, 5), overlap }}
+      stage={<FanStage accent={accent} picture={posters[0]} shade={shade} warm={warm} />}
+      text={text}
+      band={band}
+    >
+      {(index, box) => (
+        <TiltedPosterCard
+          box={box}
+          // They stand to the right and left of the first one in turn.
+          tilt={{ upright: tilts[index]! * (index % 2 === 1 ? outwards : -outwards) }}
+          glow={index === 0 ? tint : `color-mix(in srgb, ${tint} 25%, transparent)`}
+        >
+          <div className={styles.poster} style={{ '--empty': accent } as CSSProperties}>
+            <NetworkImage address={posters[index]} kind="art" />
+            <div className={styles.dark} style={{ opacity: darkness[index] }} />
+          </div>
+        </TiltedPosterCard>
+      )}
+    </HeroArtStage>
+  )
+}

@@ -1,0 +1,40 @@
+import { Children, useState, type CSSProperties, type ReactNode } from 'react'
+import styles from './shortcut_pager.module.css'
+
+/** Shortcuts in pages that a finger swipes; dots tell which one is in view. */
+export function ShortcutPager({ perPage, children }: { perPage: number; children: ReactNode }) {
+  const [page, setPage] = useState(0)
+  const tiles = Children.toArray(children)
+  const pages = Math.ceil(tiles.length / perPage)
+  return (
+    <div style={{ '--per-page': perPage } as CSSProperties}>
+      <div
+        className={styles.strip}
+        onScroll={({ currentTarget: { scrollLeft, clientWidth } }) => {
+          // Scrolled places count down from 0 in right-to-left languages.
+          if (clientWidth > 0) setPage(Math.round(Math.abs(scrollLeft) / clientWidth))
+        }}
+      >
+        {tiles.map((tile, index) => (
+          <div
+            key={index}
+            className={styles.place}
+            style={{ '--before': index % perPage } as CSSProperties}
+            data-starts-page={index % perPage === 0 || undefined}
+          >
+            {tile}
+          </div>
+        ))}
+        {/* The last page is as wide as the others. */}
+        <div className={styles.rest} style={{ '--empty': pages * perPage - tiles.length } as CSSProperties} />
+      </div>
+      {pages > 1 && (
+        <div className={styles.dots} aria-hidden>
+          {Array.from({ length: pages }, (_, index) => (
+            <span key={index} data-current={index === page || undefined} />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import { PressableSurface } from '../controls/pressable_surface.tsx'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import { PaintedIcon, type PaintedIconName } from '../icons/painted_icon.tsx'
+import styles from './shortcut_tile.module.css'
+
+/** A place to go to from a phone's home. */
+export function ShortcutTile({
+  icon,
+  label,
+  compact = false,
+  node,
+  onSelect,
+}: {
+  icon: PaintedIconName
+  label: string
+  /** Where several share the width of an upright phone. */
+  compact?: boolean
+  node?: FocusNode
+  onSelect: () => void
+}) {
+  return (
+    <PressableSurface
+      node={node}
+      label={label}
+      onSelect={onSelect}
+      pressIn
+      radius={12}
+      className={styles.tile}
+      style={{ paddingInline: compact ? 2 : 8 }}
+    >
+      <PaintedIcon name={icon} size={24} />
+      <span className={styles.label}>{label}</span>
+    </PressableSurface>
+  )
+}

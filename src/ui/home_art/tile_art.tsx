@@ -1,0 +1,108 @@
+import { memo, type CSSProperties, type ReactNode } from 'react'
+import { PaintedIcon } from '../icons/painted_icon.tsx'
+import { NetworkImage } from '../images/network_image.tsx'
+import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
+import { HeroArtRotator } from './hero_art_rotator.tsx'
+import { LiveLogoWall } from './live_logo_wall.tsx'
+import type { ChannelLogo } from './logo_places.ts'
+import styles from './tile_art.module.css'
+
+// The art of the home hub's three tiles, except on upright phones. It takes its colour from `--section`. The hub renders
+// with each move of the focus; its pictures don't.
+
+export const LiveTileArt = memo(function LiveTileArt({ channels }: { channels: readonly ChannelLogo[] }) {
+  return (
+    <TileArt className={styles.live}>
+      {channels.length > 0 ? <LiveLogoWall channels={channels} /> : <ChannelSkeleton />}
+      <div className={styles.line} />
+    </TileArt>
+  )
+})
+
+const movieStrengths = [0.9, 0.55, 0.7, 0.45, 0.8, 0.5, 0.65, 0.4]
+
+export const MoviesTileArt = memo(function MoviesTileArt({ posters }: { posters: readonly string[] }) {
+  return (
+    <TileArt className={styles.movies}>
+      {movieStrengths.map((strength, i) => (
+        <div key={i} className={styles.poster}>
+          <NetworkImage address={posters[i]} kind="art" placeholder={<AccentPlaceholderCard strength={strength} />} />
+        </div>
+      ))}
+    </TileArt>
+  )
+})
+
+const seriesStrengths = [0.55, 0.35, 0.22]
+const mostInRow = 6
+
+/** `lead` are shown large, one after the other, `row` small below. */
+export const SeriesTileArt = memo(function SeriesTileArt({
+  lead,
+  row,
+}: {
+  lead: readonly string[]
+  row: readonly string[]
+}) {
+  const { playGlyphSize } = useLayoutMetrics()
+  return (
+    <TileArt className={styles.series}>
+      {lead.length > 0 ? <HeroArtRotator pictures={lead} /> : <SeriesSkeleton />}
+      <div className={styles.row} data-wide={lead.length === 0 || undefined}>
+        {Array.from({ length: Math.min(row.length, mostInRow) || 3 }, (_, i) => (
+          <div key={i} className={styles.still} style={{ '--strength': seriesStrengths[i] ?? 0.22 } as CSSProperties}>
+            <NetworkImage address={row[i]} kind="art" position="50% 15%" />
+            {i === 0 && (
+              <span className={styles.play}>
+                <PaintedIcon name="play" size={playGlyphSize} />
+              </span>
+            )}
+          </div>
+        ))}
+      </div>
+    </TileArt>
+  )
+})
+
+function TileArt({ className, children }: { className: string | undefined; children: ReactNode }) {
+  const { artPadding, artGap } = useLayoutMetrics()
+  return (
+    <div
+      className={className}
+      style={{ '--gap': `${artGap}px`, '--unit': `${artPadding / 22}px`, padding: artPadding } as CSSProperties}
+      aria-hidden
+    >
+      {children}
+    </div>
+  )
+}
+
+/** In the place of a poster: two lines of text on the section's colour. */
+function AccentPlaceholderCard({ strength }: { strength: number }) {
+  return (
+    <div className={styles.placeholder} style={{ '--strength': strength } as CSSProperties}>
+      <span />
+      <span />
+    </div>
+  )
+}
+
+function ChannelSkeleton() {
+  return (
+    <div className={styles.channels}>
+      {Array.from({ length: 8 }, (_, i) => (
+        <span key={i} />
+      ))}
+    </div>
+  )
+}
+
+function SeriesSkeleton() {
+  return (
+    <div className={styles.bars}>
+      <span />
+      <span />
+      <span />
+    </div>
+  )
+}

@@ -1,0 +1,17 @@
+const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+
+/** What stands for a missing logo: the name's first letter, else its first digit, else a question mark. */
+export function monogramOf(name: string): string {
+  let digit: string | undefined
+  for (const { segment } of graphemes.segment(name.trim())) {
+    if (/^\p{L}/u.test(segment)) return segment.toUpperCase()
+    if (/^\p{Nd}/u.test(segment)) digit ??= segment
+  }
+  return digit ?? '?'
+}
+
+/** The first character as the reader sees it, which may be an emoji or a letter with its accents. */
+export function firstCharacter(text: string): string {
+  const [first] = graphemes.segment(text.trim())
+  return first?.segment.toUpperCase() ?? '?'
+}

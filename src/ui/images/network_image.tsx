@@ -1,0 +1,75 @@
+import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
+import { cachedImageAddress, type ImageKind } from '../../core/network/images.ts'
+import { classNames } from '../controls/class_names.ts'
+import { whenKeysRest } from './held_keys.ts'
+import styles from './network_image.module.css'
+
+export function isWebImageAddress(address: string): boolean {
+  const { protocol, hostname } = URL.parse(address.trim()) ?? {}
+  return (protocol === 'http:' || protocol === 'https:') && !!hostname
+}
+
+interface NetworkImageProps {
+  address: string | null | undefined
+  kind: ImageKind
+  fit?: 'cover' | 'contain'
+  position?: CSSProperties['objectPosition']
+  /** Free space around the picture, on the colour of surfaces. */
+  inset?: number
+  placeholder?: ReactNode
+}
+
+/**
+ * A picture from the web that fills its box. Until it is there, and when it doesn't come, the placeholder shows. It is
+ * decoration: whatever it stands on has a name of its own.
+ */
+export function NetworkImage({ placeholder, ...picture }: NetworkImageProps) {
+  const { address } = picture
+  return (
+    // A new address starts anew, since the frame itself notes what has arrived.
+    <span key={address} className={styles.frame} aria-hidden>
+      {placeholder && <span className={styles.placeholder}>{placeholder}</span>}
+      {address && isWebImageAddress(address) && <Picture {...picture} address={address} />}
+    </span>
+  )
+}
+
+function Picture({
+  address,
+  kind,
+  fit = 'cover',
+  position,
+  inset = 0,
+}: Omit<NetworkImageProps, 'placeholder'> & { address: string }) {
+  const image = useRef<HTMLImageElement>(null)
+  useLayoutEffect(() => {
+    const element = image.current!
+    const frame = element.parentElement!
+    return whenKeysRest(() => {
+      element.src = cachedImageAddress(address.trim(), kind)
+      // It may be in memory still.
+      if (element.complete && element.naturalWidth > 0) frame.dataset.loaded = ''
+    })
+  }, [address, kind])
+  return (
+    <img
+      ref={image}
+      className={classNames(styles.image, kind === 'logo' && styles.logo)}
+      alt=""
+      decoding="async"
+      draggable={false}
+      style={{
+        objectFit: fit,
+        objectPosition: position,
+        ...(inset > 0 && { padding: inset, background: 'var(--surface)' }),
+      }}
+      onLoad={() => {
+        const frame = image.current!.parentElement!
+        if (frame.dataset.loaded !== undefined) return
+        frame.dataset.loaded = ''
+        // A transition in the style would tell the whole page of its every step, and posters come by the dozen.
+        image.current!.animate({ opacity: [0, 1] }, 120)
+      }}
+    />
+  )
+}

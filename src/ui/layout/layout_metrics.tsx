@@ -1,0 +1,105 @@
+import { createContext, use, type ReactNode } from 'react'
+import { isNarrowLayout, isNarrowPortrait, isTvLayout, type LayoutScreen } from '../../core/device/layout.ts'
+import { useLayout } from '../theme/screen.ts'
+import { televisionCanvasScale } from '../theme/theme.ts'
+
+/** Sizes in logical pixels: on phones, on tablets of modest height, on televisions and large tablets. */
+const sizes = {
+  pageInset: [16, 20, 64],
+  pageInsetTop: [12, 12, 36],
+  pageInsetBottom: [12, 14, 28],
+  titleSize: [26, 30, 52],
+  badgeTextSize: [9, 9, 14],
+  clockSize: [22, 26, 52],
+
+  // Square buttons with a glyph.
+  buttonSize: [32, 32, 64],
+  buttonGlyphSize: [16, 16, 22],
+
+  // Buttons with a glyph and a label in large type.
+  actionPaddingInline: [16, 16, 24],
+  actionPaddingBlock: [6, 7, 22],
+  actionGlyphSize: [20, 20, 26],
+  actionGap: [12, 12, 18],
+  actionTextSize: [12, 14, 24],
+
+  // The home hub.
+  topBarHeight: [44, 40, 72],
+  topBarGap: [10, 10, 10],
+  wordmarkSize: [22, 26, 52],
+  tileBandHeight: [232, 286, 620],
+  tileBandGapBelow: [0, 30, 30],
+  tileGap: [12, 14, 28],
+  railWidth: [200, 200, 320],
+  railEntryGap: [2, 8, 16],
+  captionPadding: [13, 11, 18],
+  captionTextSize: [12, 12, 16],
+
+  // Its tiles, and the art in them.
+  tileArtHeight: [104, 157, 354],
+  tileInset: [16, 16, 28],
+  tileInsetTop: [10, 14, 20],
+  tileInsetBottom: [12, 18, 26],
+  tileTitleGap: [6, 8, 10],
+  tileMetaSize: [13, 10, 17],
+  tileMetaSeparatorHeight: [8, 8, 9],
+  tileMetaSeparatorGap: [8, 8, 10],
+  artPadding: [12, 12, 22],
+  artGap: [3, 3, 6],
+  playGlyphSize: [10, 10, 14],
+} satisfies Record<string, readonly [compact: number, medium: number, television: number]>
+
+export type LayoutMetrics = Readonly<Record<keyof typeof sizes, number>> & {
+  /** Room for more than the essential: the date beside the clock, text spread over the height of a tile. */
+  readonly isSpacious: boolean
+}
+
+const column = (index: 0 | 1 | 2) =>
+  ({
+    ...Object.fromEntries(Object.entries(sizes).map(([name, row]) => [name, row[index]])),
+    isSpacious: index === 2,
+  }) as LayoutMetrics
+
+export const compactMetrics = column(0)
+export const mediumMetrics = column(1)
+export const televisionMetrics = column(2)
+
+export function computeLayoutMetrics(screen: LayoutScreen): LayoutMetrics {
+  if (isNarrowLayout(screen)) return compactMetrics
+  return !isTvLayout(screen) && screen.height < 900 ? mediumMetrics : televisionMetrics
+}
+
+const MetricsContext = createContext<LayoutMetrics | null>(null)
+
+/** Puts other metrics in force for what it contains: the home hub fits its own to the screen. */
+export function LayoutMetricsScope({ metrics, children }: { metrics: LayoutMetrics; children: ReactNode }) {
+  return <MetricsContext value={metrics}>{children}</MetricsContext>
+}
+
+export function useLayoutMetrics(): LayoutMetrics {
+  const ofScreen = useLayout(computeLayoutMetrics)
+  return use(MetricsContext) ?? ofScreen
+}
+
+/** Televisions may cut off the edges of the picture: this much is kept free at the top and bottom. */
+export function tvOverscanInset(screen: LayoutScreen): number {
+  return isTvLayout(screen) ? (0.025 * screen.height) / televisionCanvasScale(screen) : 0
+}
+
+/** The same at the sides. */
+export function tvOverscanSideInset(screen: LayoutScreen): number {
+  return isTvLayout(screen) ? (0.025 * screen.width) / televisionCanvasScale(screen) : 0
+}
+
+/** Free at both sides of rows and grids that run over the whole page. */
+export const contentSidePadding = (screen: LayoutScreen) => (isTvLayout(screen) ? 48 : 16)
+
+export function posterGridColumns(screen: LayoutScreen): number {
+  if (isTvLayout(screen)) return 6
+  if (isNarrowPortrait(screen)) return 3
+  const { width } = screen
+  return width >= 1400 ? 10 : width >= 1100 ? 8 : width >= 800 ? 6 : width >= 500 ? 4 : 3
+}
+
+/** Where the posters are all there is to see. */
+export const compactGridColumns = (screen: LayoutScreen) => (isTvLayout(screen) ? 8 : posterGridColumns(screen))

@@ -1,0 +1,44 @@
+import type { ReactNode } from 'react'
+import { isTvLayout } from '../../core/device/layout.ts'
+import { defineTexts } from '../../core/translations/languages.ts'
+import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import { Icon } from '../icons/icon.tsx'
+import { useLanguage } from '../language.ts'
+import { useLayout } from '../theme/screen.ts'
+import styles from './page_header.module.css'
+
+const texts = defineTexts({
+  back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
+})
+
+export function PageHeader({
+  title,
+  overline,
+  trailing,
+  backNode,
+  onBack,
+}: {
+  title: string
+  /** A small line above the title. */
+  overline?: ReactNode
+  trailing?: ReactNode
+  backNode?: FocusNode
+  onBack: () => void
+}) {
+  const television = useLayout(isTvLayout)
+  return (
+    <header className={styles.header}>
+      <FocusSurfaceButton node={backNode} label={texts(useLanguage()).back} onSelect={onBack} className={styles.back}>
+        <Icon name="back" size={television ? 26 : 20} mirrored />
+      </FocusSurfaceButton>
+      <div className={styles.texts}>
+        {overline && <div className={styles.overline}>{overline}</div>}
+        <h1 className={television ? styles.large : styles.title} dir="auto">
+          {title}
+        </h1>
+      </div>
+      {trailing}
+    </header>
+  )
+}

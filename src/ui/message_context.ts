@@ -1,0 +1,11 @@
+import type { MessageContext } from '../core/errors/user_messages.ts'
+import { connectTimeoutSetting, receiveTimeoutSetting } from '../core/settings/app_settings.ts'
+import { provider } from '../core/state/container.ts'
+import { appLanguage } from './language.ts'
+
+/** What a failure's sentence depends on: `userMessageForError(error, c.read(messageContext))`. */
+export const messageContext = provider('messageContext', (ref): MessageContext => ({
+  language: ref.watch(appLanguage),
+  connectTimeoutSeconds: ref.watch(connectTimeoutSetting),
+  receiveTimeoutSeconds: ref.watch(receiveTimeoutSetting),
+}))

@@ -1,0 +1,103 @@
+import type { ReactNode } from 'react'
+import { defineTexts } from '../../core/translations/languages.ts'
+import { classNames } from '../controls/class_names.ts'
+import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
+import { SpinningIcon } from '../controls/marks.tsx'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import type { KeyHandler } from '../focus/keys.ts'
+import { KeyRegion } from '../focus/react.tsx'
+import { Icon } from '../icons/icon.tsx'
+import { useLanguage } from '../language.ts'
+import { useClosePopup } from './popups.tsx'
+import styles from './sheet_frame.module.css'
+
+/** What tall sheets have in common: title and way out above, the content scrolls, the buttons stay in view. */
+export function SheetFrame({
+  title,
+  subtitle,
+  footer,
+  headerScrolls = false,
+  children,
+}: {
+  title: string
+  /** What it is about, such as a playlist's name. */
+  subtitle?: string
+  footer?: ReactNode
+  /** Leaves a phone more room for the content. */
+  headerScrolls?: boolean
+  children: ReactNode
+}) {
+  const close = useClosePopup()
+  const text = texts(useLanguage())
+  return (
+    <div className={styles.sheet}>
+      <div className={styles.scroller}>
+        <header className={classNames(styles.header, headerScrolls && styles.scrolls)}>
+          <div className={styles.titles}>
+            <h2 className={styles.title}>{title}</h2>
+            {subtitle && (
+              <div className={styles.subtitle} dir="auto">
+                {subtitle}
+              </div>
+            )}
+          </div>
+          <FocusSurfaceButton label={text.close} tone="clear" className={styles.close} onSelect={() => close()}>
+            <Icon name="close" size={20} />
+          </FocusSurfaceButton>
+        </header>
+        <div className={styles.content}>{children}</div>
+      </div>
+      {footer && <footer className={styles.footer}>{footer}</footer>}
+    </div>
+  )
+}
+
+/** The buttons of a sheet that is a form. */
+export function SheetSaveBar({
+  saveLabel,
+  saveNode,
+  canSave = true,
+  isSaving,
+  onSave,
+  onKey,
+}: {
+  saveLabel?: string
+  saveNode: FocusNode
+  canSave?: boolean
+  isSaving: boolean
+  onSave: () => void
+  /** As a rule the way back up to the last field. */
+  onKey: KeyHandler
+}) {
+  const close = useClosePopup()
+  const text = texts(useLanguage())
+  const label = saveLabel ?? text.save
+  return (
+    <KeyRegion onKey={onKey}>
+      <FocusSurfaceButton label={text.cancel} tone="clear" disabled={isSaving} onSelect={() => close()} />
+      <FocusSurfaceButton
+        node={saveNode}
+        label={label}
+        tone={canSave ? 'accent' : 'surface'}
+        disabled={isSaving || !canSave}
+        onSelect={onSave}
+      >
+        {/* Keeps its width while it turns. */}
+        <span className={styles.saveLabel} data-saving={isSaving || undefined}>
+          {label}
+          {isSaving && (
+            <span className={styles.spinner}>
+              <SpinningIcon name="working" size={20} />
+            </span>
+          )}
+        </span>
+      </FocusSurfaceButton>
+    </KeyRegion>
+  )
+}
+
+const texts = defineTexts({
+  close: { en: 'Close', fr: 'Fermer', es: 'Cerrar', ar: 'إغلاق' },
+  cancel: { en: 'Cancel', fr: 'Annuler', es: 'Cancelar', ar: 'إلغاء' },
+  save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
+})

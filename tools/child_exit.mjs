@@ -1,0 +1,25 @@
+import { constants } from 'node:os'
+
+/** The exit code of a child process. Signals to us are passed on to it, and when it has ended we end too. */
+export async function exitCodeOf(child) {
+  let wasStopped = false
+  const passOn = (signal) => {
+    wasStopped = true
+    child.kill(signal)
+  }
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  for (const signal of signals) process.on(signal, passOn)
+  // npm runs us through a shell that doesn't pass signals on: if it is gone, npm was told to end.
+  const parent = process.ppid
+  const watching = setInterval(() => {
+    if (process.env.npm_lifecycle_event && process.ppid !== parent) passOn('SIGTERM')
+  }, 500)
+  const code = await new Promise((resolve, reject) => {
+    child.on('error', reject)
+    child.on('close', (ownCode, signal) => resolve(ownCode ?? 128 + constants.signals[signal]))
+  })
+  clearInterval(watching)
+  for (const signal of signals) process.off(signal, passOn)
+  if (wasStopped) process.exit(code)
+  return code
+}

@@ -1,0 +1,59 @@
+import { platform } from '../../src/app/platform_state.ts'
+import { Container } from '../../src/core/state/container.ts'
+import { createPlayerEngine, type EngineOptions } from '../../src/features/player/engine/create_engine.ts'
+import type { EngineProfile, PlayerEngine } from '../../src/features/player/engine/player_engine.ts'
+import { connectToHost } from '../../src/platform/page/connection.ts'
+
+export interface HeardEvent {
+  /** Milliseconds since the engine's last `open`. */
+  atMs: number
+  name: string
+  value: unknown
+}
+
+/** An engine that remembers what it has told. */
+export interface WatchedEngine {
+  readonly engine: PlayerEngine
+  readonly events: HeardEvent[]
+  open(address: string, headers?: Record<string, string>): Promise<void>
+  /** Told after each event. */
+  onEvent: (event: HeardEvent) => void
+}
+
+const { platform: host } = await connectToHost()
+const container = new Container().override(platform, () => host)
+
+export async function watchedEngine(profile: EngineProfile = 'fullScreen', options?: EngineOptions) {
+  const engine = await createPlayerEngine(container, profile, options)
+  let openedAt = performance.now()
+  const watched: WatchedEngine = {
+    engine,
+    events: [],
+    open(address, headers = { 'User-Agent': 'Qorvane test page' }) {
+      openedAt = performance.now()
+      watched.events.length = 0
+      return engine.open(address, headers)
+    },
+    onEvent: () => {},
+  }
+  const streams = {
+    error: engine.errors,
+    position: engine.positionChanges,
+    duration: engine.durationChanges,
+    playing: engine.playingChanges,
+    completed: engine.completions,
+    tracks: engine.trackChanges,
+    stats: engine.stats,
+  }
+  for (const [name, stream] of Object.entries(streams)) {
+    stream.listen((value: unknown) => {
+      const event = { atMs: Math.round(performance.now() - openedAt), name, value }
+      watched.events.push(event)
+      watched.onEvent(event)
+    })
+  }
+  return watched
+}
+
+// For tests and for the console.
+Object.assign(globalThis, { watchedEngine })

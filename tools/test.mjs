@@ -1,0 +1,40 @@
+// All that a change must pass. With arguments only these tests run: npm test -- src/core
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { ensurePage, runNode, setUp } from './setup.mjs'
+
+const args = process.argv.slice(2)
+const exitCodes = []
+
+await setUp()
+if (args.length === 0) {
+  exitCodes.push(await runNode('node_modules/typescript/bin/tsc', ['-p', '.']))
+  exitCodes.push(await runNode('node_modules/oxlint/bin/oxlint'))
+  exitCodes.push(await runNode('node_modules/oxfmt/bin/oxfmt', ['--check']))
+  exitCodes.push(await ensurePage().then(() => 0, tellFailure))
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'qorvane-test-'))
+const resultFile = join(folder, 'result.json')
+const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${resultFile}`]
+exitCodes.push(await runNode('node_modules/vitest/vitest.mjs', ['run', ...reporters, ...args]))
+const { passed, failed } = existsSync(resultFile) ? countTests(resultFile) : { passed: 0, failed: 0 }
+rmSync(folder, { recursive: true })
+console.log(`${passed} passed, ${failed} failed`)
+if (passed + failed === 0) exitCodes.push(1)
+process.exitCode = exitCodes.find((code) => code !== 0) ?? 0
+
+function countTests(file) {
+  const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(file, 'utf8'))
+  // A file that can't even be loaded has no tests to count.
+  const brokenFiles = testResults.filter(
+    ({ status, assertionResults }) => status === 'failed' && !assertionResults.length,
+  )
+  return { passed: numPassedTests, failed: numFailedTests + brokenFiles.length }
+}
+
+function tellFailure(error) {
+  console.error(error)
+  return 1
+}
