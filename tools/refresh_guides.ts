@@ -5,7 +5,7 @@
 import { once } from 'node:events'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { epgRefreshTask } from '../src/features/epg/application/epg_workmanager.ts'
+import { epgRefreshTask } from '../src/features/epg/application/epg_schedule.ts'
 import { startHost } from '../src/host/host.ts'
 import { ProcessLock } from '../src/host/launcher/process_lock.ts'
 import { programFolder } from '../src/host/program_folder.ts'

@@ -1,7 +1,7 @@
 import { AppLogger } from '../core/log/logger.ts'
 import { epgRefreshIntervalSetting } from '../core/settings/app_settings.ts'
 import type { Container } from '../core/state/container.ts'
-import { applyEpgRefreshInterval } from '../features/epg/application/epg_workmanager.ts'
+import { applyEpgRefreshInterval } from '../features/epg/application/epg_schedule.ts'
 import type { BootTimeline } from './boot_timeline.ts'
 import { startCrashReportingIfAllowed } from './crash_reports.ts'
 import { catalogue, platform } from './platform_state.ts'

@@ -197,13 +197,16 @@ export class EpgProgrammeDao {
     return row![0] as number
   }
 
-  /** How many of the playlist's live channels have programmes. */
+  /**
+   * How many of the playlist's live channels have programmes. The "+" keeps SQLite from looking each channel up in the
+   * index of revisions, where all of them stand together.
+   */
   countMatchedChannels(playlistId: number): number {
     const [row] = this.#db.values(
       `SELECT count(*) FROM channels c WHERE c.playlist_id = ? AND EXISTS (
          SELECT 1 FROM epg_programs e
          WHERE e.playlist_id = c.playlist_id AND e.provider_channel_id = c.provider_stream_id
-           AND e.revision = (SELECT active_epg_revision FROM playlists WHERE id = ?))`,
+           AND +e.revision = (SELECT active_epg_revision FROM playlists WHERE id = ?))`,
       [playlistId, playlistId],
     )
     return row![0] as number

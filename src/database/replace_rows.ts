@@ -3,15 +3,17 @@ import { createIndexes, dropIndexes, isIndexed } from './indexes.ts'
 import { insertRows } from './row_writes.ts'
 import { bindable, toSqlite, type NewRow, type RowOf, type Table } from './table.ts'
 
-/** How the rows of a provider's new list are known again among the old ones. */
-export interface Replacement<T extends Table> {
+/** How the entries of a provider's new list become rows, and are known again among the old ones. */
+export interface Replacement<T extends Table, Entry> {
   table: T
-  /** The list replaces all rows that have these values. */
+  /** The list replaces all rows with these values, and its own rows get them. */
   scope: Partial<RowOf<T>>
+  /** Called again whenever the row is needed: a list of rows would take more memory than the entries. */
+  rowOf: (entry: Entry, index: number) => Omit<NewRow<T>, 'playlistId' | 'kind'>
   /** The column with the provider's id. Several rows may share it. */
   idColumn: keyof RowOf<T>
   /** Tells such rows apart. */
-  ownStream?: (row: RowOf<T>) => string
+  ownStream?: (row: Partial<RowOf<T>>) => string
   /** What the user decides about a row: it stays, whatever the new list says. */
   marks?: readonly (keyof RowOf<T>)[]
   /** Rows that come back keep their place in the user's order, too. */
@@ -27,20 +29,20 @@ export interface Replacement<T extends Table> {
  *
  * Runs inside a transaction, and pauses at times so that the thread can answer others.
  */
-export async function replaceRows<T extends Table>(
+export async function replaceRows<T extends Table, Entry>(
   db: Connection,
-  replacement: Replacement<T>,
-  rows: readonly NewRow<T>[],
+  replacement: Replacement<T, Entry>,
+  entries: readonly Entry[],
 ): Promise<number> {
-  // With SQLite's usual 2 MB every second page would be written and read again: that takes twice as long.
+  // With SQLite's usual 2 MB every other page would be written and read again: that takes twice as long.
   const [[cacheSize]] = db.values('PRAGMA cache_size') as [[number]]
   db.exec('PRAGMA cache_size = -65536')
   try {
     // Inside, rows of any table are handled alike.
-    const comparison = new Comparison(db, replacement as unknown as Replacement<Table>)
-    const { inserts, deletes } = await comparison.compare(rows as readonly Row[])
-    await writeDifferences(db, replacement, inserts as readonly NewRow<T>[], [...comparison.updates.values()], deletes)
-    return inserts.length
+    const comparison = new Comparison(db, replacement as unknown as AnyReplacement, entries)
+    await comparison.run()
+    await writeDifferences(db, comparison)
+    return comparison.inserts.length
   } finally {
     db.exec(`PRAGMA cache_size = ${cacheSize}`)
   }
@@ -62,26 +64,26 @@ async function inGroups<V>(values: readonly V[], work: (group: V[]) => void) {
   }
 }
 
-async function writeDifferences<T extends Table>(
-  db: Connection,
-  { table, beforeDeletes }: Replacement<T>,
-  inserts: readonly NewRow<T>[],
-  updates: readonly Update[],
-  deletes: readonly number[],
-) {
+type Row = Record<string, unknown>
+type AnyReplacement = Omit<Replacement<Table, unknown>, 'rowOf'> & { rowOf: (entry: unknown, index: number) => Row }
+
+async function writeDifferences(db: Connection, { replacement, inserts, updates, deletes, newRow }: Comparison) {
+  const { table, beforeDeletes } = replacement
   let indexedWrites = inserts.length + deletes.length
-  for (const { keys, rows } of updates) if (keys.some((key) => isIndexed(table, key))) indexedWrites += rows.length
+  for (const { keys, rows } of updates.values()) {
+    if (keys.some((key) => isIndexed(table, key))) indexedWrites += rows.length
+  }
   const total = db.values(`SELECT count(*) FROM ${table.name}`)[0]![0] as number
   const rebuildsIndexes = indexedWrites * rebuildGain > total + inserts.length
 
   const deleteOld = () =>
     inGroups(deletes, (ids) => db.run(`DELETE FROM ${table.name} WHERE id IN (SELECT value FROM json_each(?))`, [ids]))
   if (rebuildsIndexes) dropIndexes(db, table)
-  for (const { keys, rows } of updates) {
+  for (const { keys, rows } of updates.values()) {
     const assignments = keys.map((key) => `"${table.columns[key]!.name}" = ?`).join(', ')
     await inGroups(rows, (group) => db.runMany(`UPDATE ${table.name} SET ${assignments} WHERE id = ?`, group))
   }
-  await inGroups(inserts, (group) => insertRows(db, table, group))
+  await inGroups(inserts, (group) => insertRows(db, table, group.values().map(newRow)))
   if (!beforeDeletes) await deleteOld()
   if (rebuildsIndexes) createIndexes(db, table)
   if (beforeDeletes) {
@@ -90,106 +92,113 @@ async function writeDifferences<T extends Table>(
   }
 }
 
-type Row = Record<string, unknown>
-type Identity = (row: Row) => unknown
-
 /** Rows of which the same columns change. The last of a row's values is its id. */
 interface Update {
   keys: string[]
   rows: unknown[][]
 }
 
+/** What has to be written so that the table agrees with the new list. */
 class Comparison {
+  /** Places in the list of entries. */
+  inserts: readonly number[] = []
+  /** Ids. */
+  deletes: readonly number[] = []
   /** By their columns. */
   readonly updates = new Map<string, Update>()
+  readonly replacement: AnyReplacement
   readonly #db: Connection
-  readonly #replacement: Replacement<Table>
+  readonly #entries: readonly unknown[]
   readonly #marks: readonly string[]
   readonly #providersColumns: string[]
+  /** What the user did with rows of the same provider's id. */
+  readonly #edits = new Map<unknown, Row>()
 
-  constructor(db: Connection, replacement: Replacement<Table>) {
+  constructor(db: Connection, replacement: AnyReplacement, entries: readonly unknown[]) {
     this.#db = db
-    this.#replacement = replacement
+    this.replacement = replacement
+    this.#entries = entries
     this.#marks = (replacement.marks ?? []) as readonly string[]
     const kept = new Set(['id', ...this.#marks, ...(replacement.keepsOrder ? ['sortOrder'] : [])])
     this.#providersColumns = Object.keys(replacement.table.columns).filter((key) => !kept.has(key))
   }
 
-  async compare(rows: readonly Row[]): Promise<{ inserts: readonly Row[]; deletes: readonly number[] }> {
-    const { table, scope, idColumn, ownStream } = this.#replacement
+  readonly newRow = (index: number): Row => {
+    const row = this.#rowAt(index)
+    return { ...row, ...this.replacement.scope, ...this.#edits.get(this.#providersId(row)) }
+  }
+
+  async run() {
+    const { table, scope, ownStream } = this.replacement
+    this.inserts = Array.from(this.#entries, (_, index) => index)
     const conditions = Object.keys(scope).map((key) => `"${table.columns[key]!.name}" = ?`)
     const inScope = `FROM ${table.name} WHERE ${conditions.join(' AND ')}`
     const oldIds = this.#db.values(`SELECT id ${inScope} ORDER BY id`, Object.values(scope))
-    if (oldIds.length === 0) return { inserts: rows, deletes: [] }
+    this.deletes = oldIds.map(([id]) => id as number)
+    if (oldIds.length === 0) return
 
-    const providersId: Identity = (row) => row[idColumn as string]
-    const exactly: Identity = ownStream ? (row) => `${String(providersId(row))}\n${ownStream(row)}` : providersId
-    const same = await this.#match(
-      rows,
-      oldIds.map(([id]) => id as number),
-      exactly,
-    )
-
+    await this.#match(ownStream ?? this.#providersId)
+    if (this.inserts.length === 0) return
     // The rest may be further or changed streams of a known channel: they take over what the user did with that.
-    const edits = new Map<unknown, Row>()
+    const idColumn = this.replacement.idColumn as string
     const related = this.#db.select(
-      Object.fromEntries([idColumn as string, ...this.#marks].map((key) => [key, table.columns[key]!])),
-      `${inScope} AND "${table.columns[idColumn as string]!.name}" IN (SELECT value FROM json_each(?)) ORDER BY id`,
-      [...Object.values(scope), [...new Set(same.rest.map(providersId))]],
+      Object.fromEntries([idColumn, ...this.#marks].map((key) => [key, table.columns[key]!])),
+      `${inScope} AND "${table.columns[idColumn]!.name}" IN (SELECT value FROM json_each(?)) ORDER BY id`,
+      [...Object.values(scope), [...new Set(this.inserts.map((index) => this.#providersId(this.#rowAt(index))))]],
     )
     for (const row of related as Iterable<Row>) {
-      const known = edits.get(providersId(row)) ?? {}
+      const known = this.#edits.get(row[idColumn]) ?? {}
       for (const key of this.#marks) if (isSet(row[key])) known[key] = row[key]
-      edits.set(providersId(row), known)
+      this.#edits.set(row[idColumn], known)
     }
-    const { rest, gone } = await this.#match(same.rest, same.gone, providersId, edits)
-    return { inserts: rest.map((row) => ({ ...row, ...edits.get(providersId(row)) })), deletes: gone }
+    await this.#match(this.#providersId)
   }
 
-  /** Finds the old row of each new one, in the order of both, and notes what changes. */
-  async #match(rows: readonly Row[], oldIds: readonly number[], identity: Identity, edits?: Map<unknown, Row>) {
-    const { table } = this.#replacement
-    // Rows with the same identity form a chain; its first one waits for the next old row.
+  /** Finds old rows for the entries that have none yet, in the order of both, and notes what changes. */
+  async #match(identity: (row: Row) => unknown) {
+    // Entries with the same identity form a chain; its first one waits for the next old row.
     const waiting = new Map<unknown, number>()
-    const nextInChain = new Int32Array(rows.length)
-    for (let i = rows.length - 1; i >= 0; i--) {
-      const key = identity(rows[i]!)
-      nextInChain[i] = waiting.get(key) ?? -1
-      waiting.set(key, i)
+    const nextInChain = new Int32Array(this.#entries.length)
+    for (const index of this.inserts.toReversed()) {
+      const key = identity(this.#rowAt(index))
+      nextInChain[index] = waiting.get(key) ?? -1
+      waiting.set(key, index)
     }
-    const isMatched = new Uint8Array(rows.length)
+    const isMatched = new Uint8Array(this.#entries.length)
     const gone: number[] = []
-    await inGroups(rows.length > 0 ? oldIds : [], (ids) => {
-      const page = this.#db.select(
-        table.columns,
-        `FROM ${table.name} WHERE id IN (SELECT value FROM json_each(?)) ORDER BY id`,
-        [ids],
-      )
-      for (const old of page as Iterable<Row>) {
+    await inGroups(this.deletes, (ids) => {
+      const { table } = this.replacement
+      const wanted = `FROM ${table.name} WHERE id IN (SELECT value FROM json_each(?)) ORDER BY id`
+      for (const old of this.#db.select(table.columns, wanted, [ids]) as Iterable<Row>) {
         const key = identity(old)
-        const i = waiting.get(key) ?? -1
-        if (i < 0) gone.push(old['id'] as number)
-        else {
-          waiting.set(key, nextInChain[i]!)
-          isMatched[i] = 1
-          this.#noteChanges(old, rows[i]!, edits?.get(key))
+        const index = waiting.get(key) ?? -1
+        const row = index < 0 ? null : this.#rowAt(index)
+        if (!row || this.#providersId(row) !== this.#providersId(old)) {
+          gone.push(old['id'] as number)
+          continue
         }
+        waiting.set(key, nextInChain[index]!)
+        isMatched[index] = 1
+        this.#noteChanges(old, row)
       }
     })
-    return { rest: rows.filter((_, i) => !isMatched[i]), gone: rows.length > 0 ? gone : oldIds }
+    this.inserts = this.inserts.filter((index) => !isMatched[index])
+    this.deletes = gone
   }
 
-  #noteChanges(old: Row, row: Row, edits: Row = {}) {
+  #noteChanges(old: Row, row: Row) {
     const keys: string[] = []
     const values: unknown[] = []
     const compare = (key: string, value: unknown) => {
-      const { kind } = this.#replacement.table.columns[key]!
+      if (value === undefined) return
+      const { kind } = this.replacement.table.columns[key]!
       const stored = toSqlite(bindable(kind, value))
-      if (value === undefined || stored === toSqlite(bindable(kind, old[key]))) return
+      if (stored === toSqlite(bindable(kind, old[key]))) return
       keys.push(key)
       values.push(stored)
     }
     for (const key of this.#providersColumns) compare(key, row[key])
+    const edits = this.#edits.get(this.#providersId(row))
     for (const key in edits) compare(key, edits[key])
     if (keys.length === 0) return
     values.push(old['id'])
@@ -198,6 +207,12 @@ class Comparison {
     if (alike) alike.rows.push(values)
     else this.updates.set(signature, { keys, rows: [values] })
   }
+
+  #rowAt(index: number): Row {
+    return this.replacement.rowOf(this.#entries[index], index)
+  }
+
+  readonly #providersId = (row: Row): unknown => row[this.replacement.idColumn as string]
 }
 
 function isSet(value: unknown): boolean {

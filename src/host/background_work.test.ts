@@ -1,11 +1,11 @@
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider } from '../../tools/provider/provider.ts'
-import { applyEpgRefreshInterval } from '../features/epg/application/epg_workmanager.ts'
-import { AccessObjects } from '../database/access_objects.ts'
-import { openConnection } from '../platform/node/open_database.ts'
+import { applyEpgRefreshInterval } from '../features/epg/application/epg_schedule.ts'
+import type { Platform } from '../platform/contracts.ts'
+import { openWorkerDatabase } from '../platform/node/local_database.ts'
 import { BackgroundWork } from './background_work.ts'
 import { startHost } from './host.ts'
 import { PreferencesFile } from './preferences.ts'
@@ -47,22 +47,28 @@ test('a periodic task runs when it is due, also across restarts', async () => {
   expect(runs).toEqual([])
 })
 
-test('the guide refresh runs in a worker of its own', async () => {
+test('the guide refresh runs in a worker of its own, and lists elsewhere follow it', async () => {
   const provider = await startProvider({ channels: 20 })
-  await mkdir(join(home, 'documents'))
-  const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
-  const { playlists, epgChannels } = new AccessObjects(connection)
+  const host = await startHost({ home, port: 0, key: 'key', pageFolder: home })
+  const { writePlace, tableChanges, backgroundWork } = host.services as unknown as Platform
+  const database = await openWorkerDatabase(join(home, 'documents', 'qorvane.sqlite'), writePlace, tableChanges)
   const now = new Date()
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
-  const id = playlists.insertPlaylist({ ...playlist, epgUrl: provider.guideAddress })
+  const id = await database.playlists.insertPlaylist({ ...playlist, epgUrl: provider.guideAddress })
+  const counts: number[] = []
+  database.epgProgrammes.countProgrammes.watch(
+    [id],
+    (count) => counts.push(count),
+    (error) => expect.fail(String(error)),
+  )
+  await vi.waitUntil(() => counts.length > 0)
 
-  const host = await startHost({ home, port: 0, key: 'key', pageFolder: home })
-  const scheduler = host.services.backgroundWork as BackgroundWork
   const work = { uniqueName: 'now', taskName: 'qorvane.epgRefresh', frequencySeconds: 0, needsNetwork: false }
-  await scheduler.registerPeriodicWork(work)
-  await scheduler.runDue()
-  expect(playlists.findPlaylistRow(id)).toMatchObject({ activeEpgRevision: 1, epgRefreshStartedAt: null })
-  expect(epgChannels.hasChannels(id, 1)).toBe(true)
-  connection.close()
+  await backgroundWork.registerPeriodicWork(work)
+  await (backgroundWork as BackgroundWork).runDue()
+  await vi.waitUntil(() => counts.at(-1)! > 0)
+  // Never a part of it.
+  expect(new Set(counts)).toEqual(new Set([0, await database.epgProgrammes.countProgrammes(id)]))
+  database.close()
   await Promise.all([host.close(), provider.close()])
 })

@@ -15,6 +15,7 @@ import { Device } from './device.ts'
 import { ProgramFiles } from './files.ts'
 import { imageRoute } from './images.ts'
 import { MediaServer } from './media/media_server.ts'
+import { MpvPlayers } from './mpv/mpv_players.ts'
 import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
 import { PreferencesFile } from './preferences.ts'
@@ -53,10 +54,9 @@ export async function startHost({
   const files = new ProgramFiles(home)
   const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const backgroundWork = new BackgroundWork(preferences, runTask)
-  const media = new MediaServer(
-    { http: httpTransport, lookup: network.hostLookup, locateFile: (path) => files.locate(path) },
-    key,
-  )
+  const streams = { http: httpTransport, lookup: network.hostLookup, locateFile: (path: string) => files.locate(path) }
+  const media = new MediaServer(streams, key)
+  const mpv = new MpvPlayers(streams, media)
   const services: Services = {
     preferences,
     device: new Device(preferences),
@@ -67,6 +67,7 @@ export async function startHost({
     crashReports: new CrashReports(files, httpTransport),
     backgroundWork,
     media,
+    mpv,
     ...network,
   }
 
@@ -126,6 +127,7 @@ export async function startHost({
       backgroundWork.stop()
       await server.close()
       await media.close()
+      await mpv.close()
       await Promise.all([...Object.values(database), catalogue].map((thread) => thread.close()))
     },
   }

@@ -189,6 +189,51 @@ export interface MediaService {
   reportPlayed(id: string, seconds: number): Promise<Record<string, number>>
 }
 
+export interface MpvOptions {
+  /** Without it libmpv draws nothing, but tells all the same what the stream holds. */
+  hasPicture: boolean
+  /** How much of a stream it may keep. */
+  bufferBytes: number
+  decodesInHardware: boolean
+}
+
+export type MpvEvent =
+  /** From now on it can be used. */
+  | { type: 'ready' }
+  /** Values come as libmpv writes them: "yes" and "no", numbers, lists in JSON. None where there is none now. */
+  | { type: 'changed'; property: WatchedMpvProperty; value: string | null }
+  | { type: 'ended' }
+  | { type: 'failed'; failure: MediaFailure }
+
+export type WatchedMpvProperty = 'pause' | 'duration' | 'time-pos' | 'video-params' | 'track-list' | 'core-idle'
+
+export const changeableMpvProperties = [
+  'pause',
+  'time-pos',
+  'volume',
+  'aid',
+  'sid',
+  'hls-bitrate',
+  'demuxer-max-bytes',
+  'demuxer-max-back-bytes',
+  'demuxer-lavf-analyzeduration',
+  'demuxer-lavf-probesize',
+] as const
+export type ChangeableMpvProperty = (typeof changeableMpvProperties)[number]
+
+/** Players on libmpv, each in a process of its own. Their pictures come from the media port, at `/ID/pictures`. */
+export interface MpvService {
+  /** Loads the library, so that the next player starts at once. Fails where it is missing. */
+  load(): Promise<void>
+  /** Runs a player until the signal aborts. Fails when it dies before. */
+  run(id: string, options: MpvOptions, tell: (event: MpvEvent) => void, signal: AbortSignal): Promise<void>
+  open(id: string, address: string, headers: Readonly<Record<string, string>>): Promise<void>
+  /** Fails where the property can't be changed now. */
+  change(id: string, property: ChangeableMpvProperty, value: string): Promise<void>
+  /** None for each that has no value. */
+  read(id: string, properties: readonly string[]): Promise<(string | null)[]>
+}
+
 export interface Platform {
   preferences: PreferencesService
   device: DeviceService
@@ -202,4 +247,5 @@ export interface Platform {
   crashReports: CrashReportsService
   backgroundWork: BackgroundWorkService
   media: MediaService
+  mpv: MpvService
 }

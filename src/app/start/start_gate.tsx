@@ -1,7 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { onboardingCompletedSetting, resumeLastChannelSetting } from '../../core/settings/app_settings.ts'
-import { useWatch } from '../../core/state/react.tsx'
+import { valueOr } from '../../core/state/async.ts'
+import { useContainer, useWatch } from '../../core/state/react.tsx'
 import { OnboardingScreen } from '../../features/home/presentation/onboarding/onboarding_screen.tsx'
+import { playlistList } from '../../features/playlists/application/playlist_state.ts'
+import { openAddPlaylist } from '../../features/playlists/presentation/add_playlist_wizard.tsx'
 import { televisionFlag } from '../platform_state.ts'
 import { HomePage } from '../plain_pages/home_page.tsx'
 import { useNavigator } from '../router/navigator_view.tsx'
@@ -18,8 +21,22 @@ const isPlayerBuilt: boolean = false
 /** What the program opens with: new users get to know it first. */
 export function StartGate() {
   const isKnown = useWatch(onboardingCompletedSetting)
+  useFirstPlaylistOffer(isKnown)
   if (!isKnown) return <OnboardingScreen />
   return isPlayerBuilt ? <ResumeGate /> : <HomePage />
+}
+
+/** Whoever has just got to know the program is asked for their channels next. */
+function useFirstPlaylistOffer(isKnown: boolean) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const isDue = useRef(!isKnown)
+  const playlistCount = useWatch(playlistList, (list) => valueOr(list, null)?.length)
+  useEffect(() => {
+    if (!isKnown || !isDue.current || playlistCount === undefined) return
+    isDue.current = false
+    if (playlistCount === 0) openAddPlaylist(navigator, c).catch(reportError)
+  }, [c, navigator, isKnown, playlistCount])
 }
 
 /** On to the channel watched last, or home. Decided once: home doesn't turn into the player when something is watched. */

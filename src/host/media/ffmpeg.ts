@@ -79,36 +79,38 @@ export async function probe(address: string, signal: AbortSignal): Promise<Probe
 }
 
 /** Lists that name other files or addresses are read by us alone, so that these formats lead nowhere else. */
-const containersOnly = [
-  ...['-protocol_whitelist', 'http,tcp'],
-  ...['-format_whitelist', 'mov,matroska,mpegts,mpeg,avi,flv,asf,ogg,mp3,flac,wav,aac,hls,webvtt'],
-]
+const containersOnly = words(
+  '-protocol_whitelist http,tcp,crypto -format_whitelist mov,matroska,mpegts,mpeg,avi,flv,asf,ogg,mp3,flac,wav,aac,hls,webvtt',
+)
 
 function conversionArguments({ input, video, audio, subtitle }: Conversion): string[] {
   const isDrawn = subtitle !== null && !subtitle.isText
   const draws = isDrawn ? `[0:${subtitle.stream}]overlay,` : ''
-  return [
-    ...['-v', 'error', '-nostats'],
-    ...('address' in input
+  const from =
+    'address' in input
       ? [...containersOnly, '-ss', String(input.fromSeconds), '-i', input.address, '-start_at_zero']
-      : ['-protocol_whitelist', 'pipe', '-f', 'mpegts', '-analyzeduration', '200000', '-i', 'pipe:0']),
-    ...(video === null
+      : words('-protocol_whitelist pipe -f mpegts -analyzeduration 200000 -i pipe:0')
+  const picture =
+    video === null
       ? []
       : video.copies && !isDrawn
-        ? ['-map', `0:${video.stream}`, '-c:v', 'copy']
-        : ['-filter_complex', `[0:${video.stream}]${draws}${toShow}[v]`, '-map', '[v]', ...asH264]),
-    ...(audio === null ? [] : ['-map', `0:${audio.stream}`, ...(audio.copies ? ['-c:a', 'copy'] : asAac)]),
-    // The clock stays the film's own.
-    ...['-copyts', '-mpegts_copyts', '1', '-muxdelay', '0', '-muxpreload', '0', '-flush_packets', '1'],
-    ...['-f', 'mpegts', 'pipe:1'],
-    ...(subtitle?.isText ? ['-map', `0:${subtitle.stream}`, '-f', 'webvtt', '-flush_packets', '1', 'pipe:3'] : []),
-  ]
+        ? ['-map', `0:${video.stream}`, ...words('-c:v copy')]
+        : ['-filter_complex', `[0:${video.stream}]${draws}${toShow}[v]`, '-map', '[v]', ...asH264]
+  const sound = audio === null ? [] : ['-map', `0:${audio.stream}`, ...(audio.copies ? words('-c:a copy') : asAac)]
+  const texts = subtitle?.isText ? ['-map', `0:${subtitle.stream}`, ...words('-f webvtt -flush_packets 1 pipe:3')] : []
+  // The clock stays the film's own.
+  const form = words('-copyts -mpegts_copyts 1 -muxdelay 0 -muxpreload 0 -flush_packets 1 -f mpegts pipe:1')
+  return [...words('-v error -nostats'), ...from, ...picture, ...sound, ...form, ...texts]
 }
 
 /** Smooth where it was interlaced, and no larger than any screen needs: encoding more would take a whole processor. */
 const toShow = "yadif=deint=interlaced,scale='min(1920,iw)':-2,format=yuv420p"
-const asH264 = '-c:v libx264 -preset ultrafast -tune zerolatency -crf 20 -g 50'.split(' ')
-const asAac = '-c:a aac -b:a 192k'.split(' ')
+const asH264 = words('-c:v libx264 -preset ultrafast -tune zerolatency -crf 20 -g 50')
+const asAac = words('-c:a aac -b:a 192k')
+
+function words(text: string) {
+  return text.split(' ')
+}
 
 let installed: Promise<boolean> | undefined
 

@@ -51,6 +51,7 @@ export class RemoteFile implements FilmFile {
     let at = from
     while (at < this.size && !signal.aborted) {
       const chunk = this.#keptFrom(at) ?? (await this.#receive(at, signal))
+      if (!chunk) return
       at += chunk.length
       yield chunk
     }
@@ -70,7 +71,7 @@ export class RemoteFile implements FilmFile {
     return null
   }
 
-  async #receive(at: number, signal: AbortSignal): Promise<Uint8Array> {
+  async #receive(at: number, signal: AbortSignal): Promise<Uint8Array | null> {
     const open = this.#connection
     const isAhead = open !== null && !open.isAwaited && open.at <= at && at - open.at <= mostSkippedBytes
     const connection = isAhead ? open : await this.#connect(at)
@@ -81,6 +82,7 @@ export class RemoteFile implements FilmFile {
     try {
       for (;;) {
         const { value } = await connection.body.read()
+        if (!value && this.size === Infinity) return null
         if (!value) throw new HttpFailure('connectionError', 'the film broke off')
         const start = connection.at
         this.#keep(connection, value)

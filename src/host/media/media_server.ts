@@ -3,6 +3,13 @@ import type { MediaChange, MediaEvent, MediaRequest, MediaService } from '../../
 import { holdsKey, listenOnLoopback, loopbackHosts, refuse } from '../loopback.ts'
 import { MediaSession, type SessionServices } from './media_session.ts'
 
+/** What answers at the media port, for one stream or player. */
+export interface MediaSource {
+  /** The name by which programs that we start come: they have no cookie. Our page comes by the source's id. */
+  readonly secret: string
+  answer(request: IncomingMessage, response: ServerResponse, address: URL): Promise<void>
+}
+
 /**
  * Streams for the page, from a port of its own: a browser opens only six connections to one address, and each picture
  * holds one. It answers our page, which shows the same cookie as for the page's own port, and the ffmpeg that it starts.
@@ -11,6 +18,7 @@ export class MediaServer implements MediaService {
   readonly #services: SessionServices
   readonly #key: string
   readonly #sessions = new Map<string, MediaSession>()
+  readonly #sources = new Map<string, MediaSource>()
   readonly #server = createServer((request, response) => {
     this.#answer(request, response).catch(() => response.destroy())
   })
@@ -38,11 +46,21 @@ export class MediaServer implements MediaService {
 
   async open(request: MediaRequest, tell: (event: MediaEvent) => void, signal: AbortSignal) {
     const session = new MediaSession(this.#services, this.#ownPort, request, tell, signal)
-    this.#sessions.set(request.id, session).set(session.secret, session)
+    this.#sessions.set(request.id, session)
+    this.add(request.id, session)
     await session.open()
     if (!signal.aborted) await new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }))
     this.#sessions.delete(request.id)
-    this.#sessions.delete(session.secret)
+    this.remove(request.id, session)
+  }
+
+  add(id: string, source: MediaSource) {
+    this.#sources.set(id, source).set(source.secret, source)
+  }
+
+  remove(id: string, source: MediaSource) {
+    this.#sources.delete(id)
+    this.#sources.delete(source.secret)
   }
 
   async change(id: string, change: MediaChange) {
@@ -64,14 +82,14 @@ export class MediaServer implements MediaService {
     const { host = '', origin } = request.headers
     const address = new URL(request.url ?? '/', 'http://host')
     const name = address.pathname.split('/')[1]!
-    const session = this.#sessions.get(name)
-    if (!loopbackHosts(this.#ownPort).has(host) || !session || request.method !== 'GET') return refuse(response, 403)
-    if (name !== session.secret) {
+    const source = this.#sources.get(name)
+    if (!loopbackHosts(this.#ownPort).has(host) || !source || request.method !== 'GET') return refuse(response, 403)
+    if (name !== source.secret) {
       const isOurPage = loopbackHosts(this.#pagePort).has(origin?.slice('http://'.length) ?? '')
       if (!isOurPage || !holdsKey(request, this.#pagePort, this.#key)) return refuse(response, 403)
       response.setHeader('Access-Control-Allow-Origin', origin!)
       response.setHeader('Access-Control-Allow-Credentials', 'true')
     } else if (origin !== undefined) return refuse(response, 403)
-    await session.answer(request, response, address)
+    await source.answer(request, response, address)
   }
 }

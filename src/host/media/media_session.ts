@@ -91,16 +91,21 @@ export class MediaSession {
   }
 
   async answer(request: IncomingMessage, response: ServerResponse, address: URL) {
+    const content = this.#content
+    if (!content) return refuse(response, 404)
     const closed = new AbortController()
     response.once('close', () => closed.abort())
+    const isStream = address.pathname.endsWith(`/${paths.transportStream}`)
     try {
-      if (!this.#content) refuse(response, 404)
-      else if (address.pathname.endsWith(`/${paths.transportStream}`)) await this.#sendStream(response, closed.signal)
-      else await this.#content.serve(request, response, address, closed.signal)
+      if (isStream) await this.#sendStream(response, closed.signal)
+      else await content.serve(request, response, address, closed.signal)
     } catch (error) {
-      if (!closed.signal.aborted) this.#tellFailure(error)
+      if (closed.signal.aborted) return
+      const { kind, httpStatus } = mediaFailure(error)
+      // Who reads a playlist tries again, and tells when it gives up. It finds the reason behind the status.
+      if (isStream || !(content instanceof HlsContent)) this.#tellFailure(error)
       if (response.headersSent) response.destroy()
-      else refuse(response, (error instanceof StreamRefused && error.httpStatus) || 502)
+      else response.writeHead(httpStatus ?? 502, kind).end()
     }
   }
 

@@ -15,7 +15,10 @@ export class StreamRefused extends Error {
 
 export function mediaFailure(error: unknown): MediaFailure {
   if (error instanceof StreamRefused) return { kind: error.kind, message: error.message, httpStatus: error.httpStatus }
-  if (!(error instanceof HttpFailure)) return { kind: 'network', message: String(error), httpStatus: null }
+  if (!(error instanceof HttpFailure)) {
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    return { kind: isMissing ? 'gone' : 'network', message: isMissing ? 'no such file' : String(error), httpStatus: null }
+  }
   const { code } = (error.cause ?? {}) as NodeJS.ErrnoException
   const message =
     code === 'ECONNREFUSED' ? 'connection refused' : code === 'ENOTFOUND' ? 'host not found' : words[error.kind]

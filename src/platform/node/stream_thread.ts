@@ -9,6 +9,8 @@ export async function* throughThread<I, O>(file: URL, input: AsyncIterable<I>, o
   const thread = new Worker(file, {
     workerData: { incoming, outgoing, options } satisfies ThreadData,
     transferList: [incoming, outgoing],
+    // Without them garbage piles up to a hundred megabytes before it is collected.
+    resourceLimits: { maxYoungGenerationSizeMb: 16, maxOldGenerationSizeMb: 128 },
   })
   const died = Promise.withResolvers<never>()
   thread.on('error', died.reject).on('exit', () => died.reject(new Error('the thread ended before its work')))

@@ -10,7 +10,8 @@ import { EpgFetchException } from '../data/epg_exceptions.ts'
 import { EpgFreshnessSweeper, isEpgRefreshDue } from './epg_freshness.ts'
 import { EpgRefreshService } from './epg_refresh_service.ts'
 import { guideRefreshingPlaylists } from './epg_refresh_state.ts'
-import { epgRefreshTask, epgWorkmanagerCallback } from './epg_workmanager.ts'
+import { epgRefreshTask } from './epg_schedule.ts'
+import { epgWorkmanagerCallback } from './epg_workmanager.ts'
 import type { ReadGuide } from './guide_import.ts'
 
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -22,6 +23,7 @@ afterEach(() => runtime[Symbol.asyncDispose]())
 
 const drain: ReadGuide = async function* (feed) {
   for await (const _ of feed);
+  yield* []
 }
 
 const hour = 3_600_000
@@ -105,7 +107,11 @@ test('the page knows which guides are being refreshed, also behind a worker that
   }
   let peer = startWorker(ids[0]!)
   const services = lazyMembers<RemoteServices<CatalogueServices>>((name) =>
-    lazyMembers((method) => (...args: unknown[]) => peer.call(name, method, args)),
+    lazyMembers(
+      (method) =>
+        (...args: unknown[]) =>
+          peer.call(name, method, args),
+    ),
   )
   const container = new Container().override(catalogue, () => services)
   const shown = () => [...container.read(guideRefreshingPlaylists)]

@@ -4,16 +4,7 @@ import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import type { WorkerDatabase } from '../../../platform/node/local_database.ts'
 import { EpgException } from '../data/epg_exceptions.ts'
 import type { EpgRefreshService } from './epg_refresh_service.ts'
-
-const hourMs = 3_600_000
-
-/** How old a guide may get; null when the user refreshes by hand. */
-export const epgRefreshPeriodsMs: Record<EpgRefreshInterval, number | null> = {
-  off: null,
-  h6: 6 * hourMs,
-  h12: 12 * hourMs,
-  daily: 24 * hourMs,
-}
+import { epgRefreshPeriodsMs } from './epg_schedule.ts'
 
 /** Refreshes the guides that are too old, one after another. */
 export class EpgFreshnessSweeper {
@@ -67,6 +58,8 @@ export class EpgFreshnessSweeper {
   }
 }
 
+const forcedLimitMs = 6 * 3_600_000
+
 export function isEpgRefreshDue(
   { epgLastRefreshedAt, epgRefreshInterval }: Pick<Playlist, 'epgLastRefreshedAt' | 'epgRefreshInterval'>,
   now: number,
@@ -74,6 +67,6 @@ export function isEpgRefreshDue(
   force: boolean,
 ): boolean {
   if (!epgLastRefreshedAt) return true
-  const limitMs = Math.min(epgRefreshInterval, maxAgeMs, force ? 6 * hourMs : Infinity)
+  const limitMs = Math.min(epgRefreshInterval, maxAgeMs, force ? forcedLimitMs : Infinity)
   return now - epgLastRefreshedAt.getTime() > limitMs
 }

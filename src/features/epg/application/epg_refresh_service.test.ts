@@ -26,8 +26,7 @@ beforeEach(async () => {
     if (typeof feed === 'number') response.writeHead(feed).end('no')
     else if (typeof feed === 'string' && feed.endsWith('BREAKS')) {
       response.write(feed.slice(0, -6), () => response.destroy())
-    }
-    else response.end(feed)
+    } else response.end(feed)
   })
   origin = server.origin
 })
@@ -100,6 +99,29 @@ test("an account's guide arrives packed, and its channels find their programmes"
   })
 })
 
+test('the user orders the sources', async () => {
+  const { epgSources } = runtime.database
+  const id = await addPlaylist()
+  const [a, b, c] = [
+    await epgSources.addSource(id, ' http://host/a ', ' '),
+    await epgSources.addSource(id, 'http://host/b', ' Sport '),
+    await epgSources.addSource(id, 'http://host/c'),
+  ]
+  const listed = async () => (await epgSources.selectSources(id)).map((source) => [source.url, source.displayName])
+  const sources = [
+    ['http://host/a', null],
+    ['http://host/b', 'Sport'],
+    ['http://host/c', null],
+  ]
+  expect(await listed()).toEqual(sources)
+  await epgSources.reorderSources(id, [b, c, a])
+  expect(await listed()).toEqual([sources[1], sources[2], sources[0]])
+  await epgSources.deleteSource(c)
+  await epgSources.addSource(id, 'http://host/d')
+  expect((await epgSources.selectSources(id)).map(({ sortOrder }) => sortOrder)).toEqual([0, 2, 3])
+  await expect(epgSources.addSource(id, 'http://host/a')).rejects.toThrow(/UNIQUE/)
+})
+
 test('several sources make one guide', async () => {
   const id = await addPlaylist()
   await addSources(id, 'first', 'second', 'off')
@@ -107,8 +129,18 @@ test('several sources make one guide', async () => {
   await runtime.database.epgSources.setSourceEnabled(off!.id, false)
   feeds = {
     // "late" is only defined by the second source, "unknown" by none.
-    first: guide(channel('a'), programmes('a', '20 Film'), programmes('late', '21 Talk'), programmes('unknown', '1 Lost')),
-    second: guide(channel('a'), channel('late'), programmes('a', '20 Other', '21 News'), programmes('late', '22 Sport')),
+    first: guide(
+      channel('a'),
+      programmes('a', '20 Film'),
+      programmes('late', '21 Talk'),
+      programmes('unknown', '1 Lost'),
+    ),
+    second: guide(
+      channel('a'),
+      channel('late'),
+      programmes('a', '20 Other', '21 News'),
+      programmes('late', '22 Sport'),
+    ),
     off: guide(channel('b'), programmes('b', '20 Off')),
   }
   const report = await service.refreshPlaylist(id)
@@ -126,7 +158,11 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   await addSources(id, 'good', 'bad?username=me&password=secret')
   feeds = {
     good: guide(channel('a'), channel('gone'), programmes('a', '20 Film', '22 Late'), programmes('gone', '20 Old')),
-    'bad?username=me&password=secret': guide(channel('b'), programmes('a', '21 Extra'), programmes('b', '20 News', '21 Sport')),
+    'bad?username=me&password=secret': guide(
+      channel('b'),
+      programmes('a', '21 Extra'),
+      programmes('b', '20 News', '21 Sport'),
+    ),
   }
   await service.refreshPlaylist(id)
   feeds = {
@@ -149,6 +185,12 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   expect(bad!.lastError).toMatch(/^HTTP 503 fetching EPG/)
   expect(bad!.lastError).not.toMatch(/secret|127\.0\.0\.1/)
 
+  // The provider's script dies behind the first programme.
+  feeds['bad?username=me&password=secret'] = `<tv>${channel('b')}${programmes('b', '20 Late news')}`
+  const cutOff = await service.refreshPlaylist(id)
+  expect(cutOff.errors).toEqual([expect.stringMatching(/ended early$/)])
+  expect((await shownGuide(id)).filter((entry) => entry.startsWith('b'))).toEqual(['b 20 Late news', 'b 21 Sport'])
+
   // All is well again, and what nobody sends goes.
   feeds['bad?username=me&password=secret'] = guide(channel('b'), programmes('b', '21 Sport'))
   await service.refreshPlaylist(id)
@@ -160,9 +202,24 @@ for (const { what, feed, fails, error } of [
   { what: 'empty', feed: '', error: EpgFetchException, fails: { message: 'Empty EPG response body' } },
   { what: 'a guide without channels', feed: '<tv/>', error: EpgFetchException, fails: { message: /no usable data/ } },
   { what: 'a web page', feed: '<!doctype html><p>Hi', error: EpgFormatException, fails: { message: /is no XMLTV$/ } },
-  { what: 'no gzip', feed: new Uint8Array([0x1f, 0x8b, 8, 1, 2, 3]), error: EpgFormatException, fails: { message: /^Corrupt gzip/ } },
-  { what: 'endless', feed: `<tv x="${'x'.repeat(2e6)}`, error: EpgFormatException, fails: { message: /never closes$/ } },
-  { what: 'broken off', feed: `${guide(channel('a'))}BREAKS`, error: EpgFetchException, fails: { message: /^Network error/ } },
+  {
+    what: 'no gzip',
+    feed: new Uint8Array([0x1f, 0x8b, 8, 1, 2, 3]),
+    error: EpgFormatException,
+    fails: { message: /^Corrupt gzip/ },
+  },
+  {
+    what: 'endless',
+    feed: `<tv x="${'x'.repeat(2e6)}`,
+    error: EpgFormatException,
+    fails: { message: /never closes$/ },
+  },
+  {
+    what: 'broken off',
+    feed: `${guide(channel('a'))}BREAKS`,
+    error: EpgFetchException,
+    fails: { message: /^Network error/ },
+  },
 ]) {
   test(`a feed that is ${what} leaves the old guide`, async () => {
     const id = await addPlaylist({ epgUrl: ` ${origin}/guide ` })

@@ -36,6 +36,8 @@ export class GuideImport {
   readonly #onProgress: GuideProgress
   readonly #writer: GuideWriter
   readonly #errors: string[] = []
+  /** The old guide fills the gaps then. */
+  #isIncomplete = false
   #parseMs = 0
 
   constructor(
@@ -64,12 +66,12 @@ export class GuideImport {
       this.#onProgress('preparing_guide_database')
       await writer.cleanUp()
       const downloadStartedAt = performance.now()
-      const areAllWell = await this.#importSources()
+      await this.#importSources()
       downloadMs = performance.now() - downloadStartedAt
       if (writer.counts.channels === 0 && (await writer.hasOldGuide())) {
         throw new EpgFetchException('EPG refresh produced no usable data')
       }
-      await this.#carryOver(!areAllWell)
+      await this.#carryOver()
       await writer.publish()
       this.#onProgress('cleaning_up_old_guide')
       await writer.cleanUp()
@@ -111,8 +113,8 @@ export class GuideImport {
     }
   }
 
-  /** False when some of the sources have failed; if all have, so does this. */
-  async #importSources(): Promise<boolean> {
+  /** Fails when all sources do. */
+  async #importSources() {
     const { database } = this.#runtime
     const row = await database.playlists.findPlaylistRow(this.#playlistId)
     if (!row) throw new Error(`Playlist ${this.#playlistId} was deleted during EPG refresh`)
@@ -127,10 +129,9 @@ export class GuideImport {
       if (url === null) {
         throw new EpgFetchException('Playlist has no EPG URL configured and is not an Xtream playlist')
       }
-      await importFeed(url)
-      return true
+      return importFeed(url)
     }
-    const failures: EpgException[] = []
+    let failures = 0
     for (const [index, source] of sources.entries()) {
       this.#onProgress(`downloading_epg_source:${index + 1}:${sources.length}`)
       try {
@@ -138,12 +139,11 @@ export class GuideImport {
         await database.epgSources.markRefreshed(source.id, null)
       } catch (error) {
         if (!(error instanceof EpgException)) throw error
-        failures.push(error)
         await this.#noteFailure(source, error)
+        if (++failures === sources.length) throw error
+        this.#isIncomplete = true
       }
     }
-    if (failures.length === sources.length) throw failures.at(-1)!
-    return failures.length === 0
   }
 
   async #noteFailure({ id, url, displayName }: EpgSource, { message }: EpgException) {
@@ -157,6 +157,10 @@ export class GuideImport {
     for await (const batch of this.#readGuide(this.#keepingClaim(feed), source)) {
       this.#parseMs += performance.now() - waitingSince
       await this.#writer.write(batch)
+      if (batch.isCutOff) {
+        this.#isIncomplete = true
+        this.#errors.push(`EPG feed from ${source} ended early`)
+      }
       this.#onProgress('writing_epg', this.#writer.counts.programmes)
       waitingSince = performance.now()
     }
@@ -170,11 +174,12 @@ export class GuideImport {
     }
   }
 
-  async #carryOver(everything: boolean) {
+  async #carryOver() {
+    const everything = this.#isIncomplete
     try {
       await this.#writer.carryOver({ everything })
     } catch (error) {
-      // Without a replayable past the new guide is still worth having; without a source's part it isn't.
+      // A new guide without a past to replay is worth having, one without a source's part isn't.
       if (everything || error instanceof ClaimLost) throw error
       AppLogger.warn(`EPG import: playlist ${this.#playlistId} kept no catch-up past — ${String(error)}`)
     }

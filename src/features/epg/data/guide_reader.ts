@@ -7,6 +7,8 @@ import { XmltvParser, type XmltvChannel, type XmltvProgramme } from './xmltv_par
 export interface GuideBatch {
   channels: XmltvChannel[]
   programmes: XmltvProgramme[]
+  /** The feed has ended before its time: a provider's script ran out of it, for one. */
+  isCutOff?: boolean
 }
 
 type Bytes = AsyncIterable<Uint8Array>
@@ -14,11 +16,14 @@ type Bytes = AsyncIterable<Uint8Array>
 /** Unpacks a gzip body as it arrives. */
 export type Gunzip = (packed: Bytes) => Bytes
 
+/** A batch is this many programmes, or fewer where their texts are very long. */
 const batchSize = 5000
+const batchBytes = 8 * 1024 * 1024
 
 /** Reads a feed, packed or not. `source` is what messages call it. */
 export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip): AsyncGenerator<GuideBatch> {
   let batch: GuideBatch = { channels: [], programmes: [] }
+  let length = 0
   const parser = new XmltvParser(
     (channel) => batch.channels.push(channel),
     (programme) => batch.programmes.push(programme),
@@ -27,9 +32,11 @@ export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip
   try {
     for await (const chunk of limitFeed(unpacked(feed, gunzip), source)) {
       parser.push(decoder.decode(chunk, { stream: true }))
-      if (batch.programmes.length >= batchSize) {
+      length += chunk.length
+      if (batch.programmes.length >= batchSize || length > batchBytes) {
         yield batch
         batch = { channels: [], programmes: [] }
+        length = 0
       }
     }
   } catch (error) {
@@ -45,7 +52,7 @@ export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip
   }
   // Some providers answer with a web page where their guide should be.
   if (!parser.isXmltv) throw new EpgFormatException(`EPG feed from ${source} is no XMLTV`)
-  yield batch
+  yield { ...batch, isCutOff: parser.isOpen }
 }
 
 async function* unpacked(feed: Bytes, gunzip: Gunzip): AsyncGenerator<Uint8Array> {

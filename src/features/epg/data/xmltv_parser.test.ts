@@ -1,6 +1,9 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { XmltvParser, parseXmltvTimeOrNull, type XmltvChannel, type XmltvProgramme } from './xmltv_parser.ts'
+
+const lines: string[] = []
+configureLogger({ print: (line) => lines.push(line) })
 
 function parse(...chunks: string[]) {
   const found: (XmltvChannel | XmltvProgramme)[] = []
@@ -17,7 +20,11 @@ const programme = (inside: string) =>
   `<programme start="20300101200000" stop="20300101210000" channel="1">${inside}</programme>`
 
 for (const { what, title, reads } of [
-  { what: 'entities', title: 'Tom &amp; Jerry &lt;3 &quot;x&quot; &apos;y&apos; &gt;', reads: `Tom & Jerry <3 "x" 'y' >` },
+  {
+    what: 'entities',
+    title: 'Tom &amp; Jerry &lt;3 &quot;x&quot; &apos;y&apos; &gt;',
+    reads: `Tom & Jerry <3 "x" 'y' >`,
+  },
   { what: 'numeric references', title: 'L&#39;&#201;t&#xe9; &#x1F600;', reads: "L'Été 😀" },
   { what: 'references that are none', title: '&#x110000; &nbsp; &amp;#39;', reads: '&#x110000; &nbsp; &#39;' },
   { what: 'a bare "&"', title: 'Q&A & more &', reads: 'Q&A & more &' },
@@ -68,7 +75,9 @@ test('a guide reads the same wherever its chunks end', () => {
     },
   ])
   for (let at = 1; at < document.length; at++) {
-    expect(parse(document.slice(0, at), document.slice(at)), `split before ${document.slice(at, at + 20)}`).toEqual(whole)
+    expect(parse(document.slice(0, at), document.slice(at)), `split before ${document.slice(at, at + 20)}`).toEqual(
+      whole,
+    )
   }
   expect(parse(...document)).toEqual(whole)
 })
@@ -81,9 +90,7 @@ test('a missing quotation mark costs one entry', () => {
 })
 
 test('incomplete entries are skipped and counted', () => {
-  const lines: string[] = []
-  configureLogger({ print: (line) => lines.push(line) })
-  onTestFinished(() => configureLogger({ print: (line) => console.log(line) }))
+  lines.length = 0
   const feed = [
     '<channel><display-name>No id</display-name></channel>',
     '<programme start="soon" stop="20300101210000" channel="1"><title>No start</title></programme>',

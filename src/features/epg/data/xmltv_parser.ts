@@ -37,6 +37,8 @@ export class XmltvParser implements XmlReceiver {
   #channelsWithoutId = 0
   /** Whether the document is a guide at all, be it an empty one. */
   isXmltv = false
+  /** Its end is still to come. */
+  isOpen = false
 
   constructor(onChannel: (channel: XmltvChannel) => void, onProgramme: (programme: XmltvProgramme) => void) {
     this.#onChannel = onChannel
@@ -85,8 +87,9 @@ export class XmltvParser implements XmlReceiver {
       else if (name === 'icon') this.#readIcon(this.#channel)
     } else if (name === 'tv' || name === 'channel' || name === 'programme') {
       this.isXmltv = true
-      if (name === 'programme') this.#openProgramme()
-      else if (name === 'channel') this.#openChannel()
+      if (name === 'tv') this.isOpen = true
+      else if (name === 'programme') this.#openProgramme()
+      else this.#openChannel()
     }
   }
 
@@ -98,8 +101,10 @@ export class XmltvParser implements XmlReceiver {
     } else if (this.#programme) {
       if (name === 'credits' || name === 'rating') this.#context = null
       else if (name === 'programme') this.#closeProgramme(this.#programme)
-    } else if (this.#channel && name === 'channel') {
-      this.#closeChannel(this.#channel)
+    } else if (this.#channel) {
+      if (name === 'channel') this.#closeChannel(this.#channel)
+    } else if (name === 'tv') {
+      this.isOpen = false
     }
   }
 

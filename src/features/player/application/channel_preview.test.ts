@@ -31,6 +31,7 @@ test('a focused channel plays small and muted, and tells that its host works', a
   tv.engine.start()
   tv.engine.moveTo(500)
   tv.engine.moveTo(1000)
+  tv.engine.fail('No playable audio track', { kind: 'audioUnsupported' })
   await preview.preview(sport(), true)
   expect(tv.engine).toMatchObject({ opened: ['http://tv.test/sport.ts'], isMuted: true, isLowest: true })
   expect(tv.engine.headers[0]).toMatchObject({ Referer: 'http://sport.test' })

@@ -173,7 +173,8 @@ export class ChannelPreviewController {
   }
 
   #onError(channel: Channel, error: EngineError) {
-    if (error.message === '') return
+    // The preview is mostly mute, and a picture without sound is better than none.
+    if (error.message === '' || error.kind === 'audioUnsupported') return
     if (error.kind !== 'refused' || this.#isRefusalForgiven) {
       this.#fail(channel, error)
       return

@@ -86,10 +86,12 @@ export class EngineSlot {
     await disposeEngine(this.detach())
   }
 
-  /** Gives the engine away as it plays. */
+  /** Gives the engine away as it plays. Its picture leaves a place that may be gone before the next one is there. */
   detach(): PlayerEngine | null {
     this.#startChange()
-    return this.#takeOut()
+    const engine = this.#takeOut()
+    engine?.showIn(null)
+    return engine
   }
 
   setMuted(isMuted: boolean) {
@@ -145,8 +147,7 @@ export class EngineSlot {
     engine.setStatsEnabled(this.#stats.hasListeners)
     this.setMuted(this.#isMuted)
     this.setLowestRendition(this.#isLowestRendition)
-    // Until there is a place here, an adopted engine stays where it is shown: out of the page it would pause.
-    if (this.#parent) this.showIn(this.#parent, this.#fit)
+    this.showIn(this.#parent, this.#fit)
   }
 
   #onStats(stats: PlaybackStats) {

@@ -100,6 +100,16 @@ export function channelOf(source: PlaybackSource): Channel | null {
   return source.kind === 'live' || source.kind === 'catchup' ? source.channel : null
 }
 
+/** What is left of the programme, at least its last minute. Many archives only know whole minutes. */
+export function startingLater(source: CatchupSource, byMs: number): CatchupSource {
+  const { start, stop } = source.programme
+  const wanted = Math.min(start.getTime() + byMs, stop.getTime() - minuteMs)
+  const wholeMinute = Math.max(Math.floor(wanted / minuteMs) * minuteMs, start.getTime())
+  return { ...source, programme: { ...source.programme, start: new Date(wholeMinute) } }
+}
+
+const minuteMs = 60_000
+
 /** Where to start when nothing else is asked for. */
 export function resumePosition(source: PlaybackSource): number | null {
   return (source.kind === 'movie' || source.kind === 'episode') && source.resumeAtMs ? source.resumeAtMs : null

@@ -286,6 +286,19 @@ test.each(['pastNews', 'recording'] as const)('%s goes on at its last position t
   expect(await storedProgress()).toEqual([])
 })
 
+test('a past programme of unknown length goes on by its address', async () => {
+  await watch('pastNews')
+  await playFor(100)
+  tv.engine.playing = false
+  tv.engine.fail('Connection reset')
+  await seconds(1)
+  tv.engine.start()
+  await playFor(70)
+  await player.reopen()
+  expect(tv.engine.opened).toEqual([0, 60, 120].map((start) => `http://tv.test/archive/${start}`))
+  expect(tv.engine.seeks).toEqual([])
+})
+
 test('a film that fails five times in a row is given up', async () => {
   await player.open(tv.sources.film)
   tv.engine.refusal = new Error('Connection refused')
@@ -300,7 +313,7 @@ test('a film that fails five times in a row is given up', async () => {
 test('how far a film was watched is stored every 30 s, and when it is left', async () => {
   await watch('film', 3_600_000)
   await playFor(29)
-  expect(await storedProgress()).toEqual([])
+  expect(await storedProgress()).toMatchObject([{ 3: 1000 }])
   await playFor(1)
   expect(await storedProgress()).toEqual([['movie', 1, '77', 30_000, 3_600_000]])
   await playFor(4)

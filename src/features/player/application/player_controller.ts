@@ -26,6 +26,7 @@ import {
   resumePosition,
   sourceHeaders,
   sourceTraits,
+  startingLater,
   type LiveChannelSource,
   type PlaybackSource,
 } from './playback_source.ts'
@@ -116,7 +117,7 @@ export class PlayerController {
 
   /** Opens the source once more, where it was left. */
   async reopen() {
-    if (this.#source) await this.open(this.#source, this.#place())
+    if (this.#source) await this.open(...this.#rest(this.#source))
   }
 
   async stop() {
@@ -162,9 +163,9 @@ export class PlayerController {
       this.#onReturn = () => this.resume()
       await pausing
     } else if (source && (this.#state.phase === 'opening' || this.#state.phase === 'retrying')) {
-      const place = this.#place()
+      const rest = this.#rest(source)
       const stopping = this.stop()
-      this.#onReturn = () => this.open(source, place)
+      this.#onReturn = () => this.open(...rest)
       await stopping
     }
   }
@@ -304,7 +305,7 @@ export class PlayerController {
     if (isPlaying) this.#progress.isEndSuspected = false
     if (!isPlaying || this.#state.phase !== 'opening') return
     this.#cascade.notePlaying()
-    this.#resume.noteDuration(durationMs)
+    this.#resume.notePlaying(positionMs, durationMs)
     const { contentId, aspect } = this.#state
     this.#publish({ phase: 'playing', contentId, aspect, positionMs, durationMs: durationMs || null })
     this.#record.noteDuration(durationMs)
@@ -393,7 +394,7 @@ export class PlayerController {
 
   /** For the user it's still the same opening. */
   #openAgain(source: PlaybackSource) {
-    this.#open(source, this.#place()).catch(warn('player.open failed'))
+    this.#open(...this.#rest(source)).catch(warn('player.open failed'))
   }
 
   #reconnect(source: PlaybackSource, failure: PlayerError) {
@@ -416,14 +417,16 @@ export class PlayerController {
       const message = `Reconnect failed ${attempt} times in a row — still retrying slowly`
       this.#report(message, 'reconnect_exhausted', attempt)
     }
-    this.#resume.start(this.#place().resumeAtMs)
+    const [rest, { resumeAtMs }] = this.#rest(source)
+    this.#source = rest
+    this.#resume.start(resumeAtMs)
     this.#startRun()
     const aspect = currentAspect(this.#state) ?? 'fit'
     const dueAt = new Date(Date.now() + delayMs)
     this.#publish({ phase: 'retrying', contentId: contentId(source), aspect, attempt, dueAt, error, slow })
     this.#later(delayMs, () => {
       this.#publishOpening(source, aspect)
-      this.#load(source, this.#slot.engine!).catch(warn('player.open failed'))
+      this.#load(rest, this.#slot.engine!).catch(warn('player.open failed'))
     })
     if (slow) this.#askForReachability()
   }
@@ -493,13 +496,15 @@ export class PlayerController {
     reportPlaybackError(this.#container, { message, code, number, channel: this.#source && channelOf(this.#source) })
   }
 
-  /** Where the source goes on when it is opened again. */
-  #place() {
-    const isFinite = this.#source !== null && sourceTraits(this.#source).finite
-    return {
-      resumeAtMs: this.#resume.targetMs ?? (isFinite ? this.#progress.positionMs || null : null),
-      durationHintMs: this.#record.durationMs,
+  /** What to open to go on where the source is now. */
+  #rest(source: PlaybackSource): [PlaybackSource, { resumeAtMs: number | null; durationHintMs: number }] {
+    const positionMs = this.#resume.targetMs ?? (sourceTraits(source).finite ? this.#progress.positionMs : 0)
+    const durationHintMs = this.#record.durationMs
+    // Nobody can seek in a stream of unknown length. But an archive begins wherever it is asked to.
+    if (source.kind === 'catchup' && durationHintMs === 0) {
+      return [startingLater(source, positionMs), { resumeAtMs: null, durationHintMs }]
     }
+    return [source, { resumeAtMs: positionMs || null, durationHintMs }]
   }
 
   #watchedPosition(): number | null {

@@ -37,3 +37,14 @@ test('a failed seek is tried once more; the place is kept until playback reaches
   resume.notePosition(598_000)
   expect(resume.targetMs).toBeNull()
 })
+
+test('a seek that the engine has lost while it loaded is repeated once the picture is there', async () => {
+  const seek = vi.fn(async () => {})
+  const resume = new ResumeSeek(seek)
+  resume.start(600_000)
+  resume.sourceOpened()
+  resume.noteDuration(3_600_000)
+  await Promise.resolve()
+  resume.notePlaying(0, 3_600_000)
+  expect(seek).toHaveBeenCalledTimes(2)
+})

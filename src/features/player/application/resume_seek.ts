@@ -48,6 +48,13 @@ export class ResumeSeek {
     this.#trySeek()
   }
 
+  /** The picture is there. An engine may have lost a seek that came before it. */
+  notePlaying(positionMs: number, durationMs: number) {
+    this.notePosition(positionMs)
+    if (this.#step === 'sought' && this.#attempts < maxAttempts) this.#step = 'ready'
+    this.noteDuration(durationMs)
+  }
+
   notePosition(positionMs: number) {
     if (this.#targetMs === null || this.#step !== 'sought') return
     if (positionMs + nearEnoughMs >= this.#reachable(this.#targetMs)) this.clear()

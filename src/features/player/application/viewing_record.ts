@@ -12,7 +12,7 @@ export class ViewingRecord {
   readonly #positionMs: () => number | null
   #source: PlaybackSource | null = null
   #durationMs = 0
-  #isChannelMarked = false
+  #isNoted = false
   #timer: ReturnType<typeof setInterval> | undefined
 
   constructor(container: Container, positionMs: () => number | null) {
@@ -30,7 +30,7 @@ export class ViewingRecord {
     this.flush()
     this.#source = source
     this.#durationMs = durationMs
-    this.#isChannelMarked = false
+    this.#isNoted = false
   }
 
   noteDuration(durationMs: number) {
@@ -43,14 +43,13 @@ export class ViewingRecord {
     this.#timer = setInterval(() => this.save(), everyMs)
   }
 
-  /** The picture moves on. Only then does the channel count as watched, not when somebody zaps past it. */
+  /** The picture moves on. Only then does a source count as watched, not when somebody zaps past it. */
   noteProgress() {
-    if (this.#isChannelMarked || this.#source?.kind !== 'live') return
-    this.#isChannelMarked = true
-    this.#container
-      .read(catalogue)
-      .playlists.markChannelWatched(this.#source.channel.id)
-      .catch((error: unknown) => AppLogger.warn('markChannelWatched failed', error))
+    if (this.#isNoted) return
+    this.#isNoted = true
+    if (this.#source?.kind === 'live') this.#markChannel(this.#source.channel.id)
+    // A page that closes can only repeat what it has written before: its first write of a kind takes two ways.
+    else this.save()
   }
 
   flush() {
@@ -67,5 +66,12 @@ export class ViewingRecord {
       .read(appDatabase)
       .watchProgress.saveProgress({ ...key, positionMs, durationMs })
       .catch((error: unknown) => AppLogger.warn('watch progress write failed', error))
+  }
+
+  #markChannel(id: number) {
+    this.#container
+      .read(catalogue)
+      .playlists.markChannelWatched(id)
+      .catch((error: unknown) => AppLogger.warn('markChannelWatched failed', error))
   }
 }

@@ -1,6 +1,6 @@
 import { platform } from '../../../app/platform_state.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
-import type { Container } from '../../../core/state/container.ts'
+import { provider, type Container } from '../../../core/state/container.ts'
 import { playerBackends, type EngineProfile, type PlayerBackend, type PlayerEngine } from './player_engine.ts'
 
 export interface EngineOptions {
@@ -23,16 +23,25 @@ export async function createPlayerEngine(
   const chosen = profile === 'probe' ? 'libmpv' : backend
   if (chosen === 'platformPlayer') throw new Error('the platform player is for debugging and not part of this build')
   AppLogger.info(`qorvane.engine backend=${chosen} profile=${profile}`)
+  const options =
+    profile === 'fullScreen' ? { bufferSeconds, hardwareDecoding } : { bufferSeconds: 4, hardwareDecoding: true }
   if (chosen === 'libmpv') {
-    // The place of the libmpv engine: `bufferBytesForSeconds(bufferSeconds)` and `hardwareDecoding` are its options.
-    throw new Error('the libmpv engine is not part of this build')
+    await c.read(mediaEngineReady)
+    const { LibmpvEngine } = await import('./libmpv_engine.ts')
+    const engine = new LibmpvEngine(c.read(platform).mpv, await c.read(platform).media.port(), {
+      hasPicture: profile !== 'probe',
+      bufferBytes: profile === 'probe' ? probeBufferBytes : bufferBytesForSeconds(options.bufferSeconds),
+      decodesInHardware: options.hardwareDecoding,
+    })
+    await engine.start()
+    return engine
   }
   const { Media3Engine } = await import('./media3_engine.ts')
-  return new Media3Engine(
-    c.read(platform).media,
-    profile === 'lean' ? { bufferSeconds: 4, hardwareDecoding: true } : { bufferSeconds, hardwareDecoding },
-  )
+  return new Media3Engine(c.read(platform).media, options)
 }
+
+/** libmpv, loaded once: a process of the host's has it ready for the first player. Fails where it is missing. */
+export const mediaEngineReady = provider('mediaEngineReady', ({ container }) => container.read(platform).mpv.load())
 
 /** The engine that this build starts from: `VITE_PLAYER_BACKEND` at build time, else the media engine. */
 export function choosePlayerBackend(allowsMediaEngine: boolean): PlayerBackend {
@@ -46,6 +55,7 @@ export function bufferBytesForSeconds(seconds: number): number {
 }
 
 const defaultBufferSeconds = 8
+const probeBufferBytes = 33_554_432
 
 /** Put in place by the build; tests in Node have none. */
 const buildSettings = (import.meta as { env?: Readonly<Record<string, unknown>> }).env

@@ -64,8 +64,8 @@ export class Media3Engine implements PlayerEngine {
   readonly #decodes: string[]
   readonly #port: Promise<number>
   readonly #mpegts = loadMpegts()
-  readonly #picture = new Picture()
-  readonly #video = this.#picture.video
+  readonly #video = document.createElement('video')
+  readonly #picture = new Picture(this.#video)
   readonly #meter = new PlaybackMeter(this.#video)
   readonly #subtitles = new SubtitleDisplay(this.#video)
   readonly #starts = new NewestRun()
@@ -87,6 +87,7 @@ export class Media3Engine implements PlayerEngine {
     // Chromium leaves these to the machine's own decoders; without them they go through ffmpeg.
     this.#decodes = hardwareDecoding ? extraCodecs() : []
     this.#port = media.port()
+    this.#video.playsInline = true
     this.#listenToVideo()
   }
 

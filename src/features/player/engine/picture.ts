@@ -2,32 +2,36 @@ import type { PictureFit } from './player_engine.ts'
 
 const fits = { contain: 'contain', cover: 'cover', fill: 'fill', scaleDown: 'scale-down' } as const
 
-/** The `<video>` of an engine, wherever it is shown: it plays on while it moves. */
+/** The element that an engine draws in, wherever it is shown: a `<video>` plays on while it moves. */
 export class Picture {
-  readonly video = document.createElement('video')
+  readonly #element: HTMLVideoElement | HTMLCanvasElement
 
-  constructor() {
-    const { style } = this.video
+  constructor(element: HTMLVideoElement | HTMLCanvasElement) {
+    this.#element = element
+    const { style } = element
     style.width = style.height = '100%'
     style.background = 'black'
-    this.video.playsInline = true
     this.setFit('contain')
     this.showIn(null)
   }
 
   showIn(parent: HTMLElement | null) {
     const place = parent ?? parkingPlace()
-    if (this.video.isConnected && place.isConnected) place.moveBefore(this.video, null)
-    else place.append(this.video)
+    if (this.#element.isConnected && place.isConnected) place.moveBefore(this.#element, null)
+    else place.append(this.#element)
   }
 
   setFit(fit: PictureFit) {
-    this.video.style.objectFit = fits[fit]
+    this.#element.style.objectFit = fits[fit]
   }
 
+  remove() {
+    this.#element.remove()
+  }
+
+  /** None while there is none. */
   async capture(): Promise<ImageBitmap | null> {
-    const hasFrame = this.video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && this.video.videoWidth > 0
-    return hasFrame ? createImageBitmap(this.video) : null
+    return createImageBitmap(this.#element).catch(() => null)
   }
 }
 
@@ -37,7 +41,8 @@ let parked: HTMLElement | undefined
 function parkingPlace() {
   if (!parked) {
     parked = document.createElement('div')
-    parked.style.cssText = 'position: fixed; width: 1px; height: 1px; overflow: hidden; opacity: 0; pointer-events: none'
+    parked.style.cssText =
+      'position: fixed; width: 1px; height: 1px; overflow: hidden; opacity: 0; pointer-events: none'
     document.body.append(parked)
   }
   return parked

@@ -1,7 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { data, failed, loading, type Async } from '../../../core/state/async.ts'
-import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import type { WorkerDatabase } from '../../../platform/node/local_database.ts'
 import { noCounts, type ImportProgressCallback } from '../data/import_contract.ts'
 import { M3uXtreamFallbackHint } from '../data/import_errors.ts'
@@ -15,8 +14,7 @@ import {
   type PlaylistImport,
 } from './playlist_import.ts'
 import type { GuideRefresher, PlaylistRefreshes } from './playlist_refreshes.ts'
-import { PlaylistNotFound } from './playlist_refusals.ts'
-import { addPlaylist, type PlaylistDraft } from './playlist_repository.ts'
+import { addPlaylist, getPlaylist, type PlaylistDraft } from './playlist_repository.ts'
 
 interface Submission {
   playlistId: number | null
@@ -95,7 +93,7 @@ export class AddPlaylistController {
     let report
     try {
       report = await run('channels', 'connecting_to_provider', async (onProgress) =>
-        this.#refreshes.refresh(await this.#load(id), false, onProgress),
+        this.#refreshes.refresh(await getPlaylist(this.#database, id), false, onProgress),
       )
     } catch (error) {
       const channelsAdded = await this.#database.channels.countChannels(id)
@@ -136,10 +134,14 @@ export class AddPlaylistController {
     // An M3U playlist has brought its films and series along.
     const isXtream = kind === 'xtream'
     await follow('movies', 'loading_movie_categories', async (onProgress) =>
-      isXtream ? (await this.#refreshes.refreshMovies(await this.#load(id), onProgress)).movies : report.moviesAdded,
+      isXtream
+        ? (await this.#refreshes.refreshMovies(await getPlaylist(this.#database, id), onProgress)).movies
+        : report.moviesAdded,
     )
     await follow('series', 'loading_series_categories', async (onProgress) =>
-      isXtream ? (await this.#refreshes.refreshSeries(await this.#load(id), onProgress)).series : report.seriesAdded,
+      isXtream
+        ? (await this.#refreshes.refreshSeries(await getPlaylist(this.#database, id), onProgress)).series
+        : report.seriesAdded,
     )
     await follow(
       'epg',
@@ -147,12 +149,6 @@ export class AddPlaylistController {
       async (onProgress) => (await this.#guides.refreshPlaylist(id, onProgress)).programmesImported,
     )
     return { report, warnings: [] }
-  }
-
-  async #load(id: number): Promise<Playlist> {
-    const row = await this.#database.playlists.findPlaylistRow(id)
-    if (!row) throw new PlaylistNotFound(id)
-    return playlistFromRow(row)
   }
 
   /** The import's own failure is what the user hears of, not that of clearing up. */

@@ -37,7 +37,7 @@ export class PlaylistRepository {
 
   /** Ends when the channels are there; films, series and guide follow in the background. */
   async refreshPlaylist(id: number, onProgress?: ImportProgressCallback): Promise<RefreshReport> {
-    return this.#refreshes.refresh(await this.#load(id), true, onProgress)
+    return this.#refreshes.refresh(await getPlaylist(this.#runtime.database, id), true, onProgress)
   }
 
   /** Ends when nothing of the playlist is being refreshed any more. Doesn't fail with what it waits for. */
@@ -90,7 +90,7 @@ export class PlaylistRepository {
     id: number,
     connection: XtreamCredentials | { m3uUrl: string },
   ): Promise<XtreamUserInfo | null> {
-    const playlist = await this.#load(id)
+    const playlist = await getPlaylist(this.#runtime.database, id)
     if (playlist.remoteLocked) throw new PlaylistLocked(id, 'edited')
     let changes: XtreamCredentials | { m3uUrl: string }
     let login: XtreamCredentials | null
@@ -128,12 +128,6 @@ export class PlaylistRepository {
     return claimed.length
   }
 
-  async #load(id: number): Promise<Playlist> {
-    const row = await this.#runtime.database.playlists.findPlaylistRow(id)
-    if (!row) throw new PlaylistNotFound(id)
-    return playlistFromRow(row)
-  }
-
   async #change(id: number, verb: LockedVerb, changes: Partial<PlaylistRow>) {
     await this.#runtime.database.transaction((db) => {
       refuseLocked(db, id, verb)
@@ -148,6 +142,12 @@ export class PlaylistRepository {
       db.playlists.updatePlaylist(id, { m3uUrl, updatedAt: new Date() })
     })
   }
+}
+
+export async function getPlaylist(database: WorkerDatabase, id: number): Promise<Playlist> {
+  const row = await database.playlists.findPlaylistRow(id)
+  if (!row) throw new PlaylistNotFound(id)
+  return playlistFromRow(row)
 }
 
 /** Stores a new playlist, with its guide address as the first guide source, and answers its id. */

@@ -35,13 +35,14 @@ export function replaceCategories(
   playlistId: number,
   kind: CategoryKind,
   list: readonly ImportedCategory[],
-  writeRows: (ids: CategoryIds) => Promise<void>,
+  writeRows: (ids: CategoryIds) => Promise<unknown>,
 ): Promise<number> {
   return replaceRows(
     db.connection,
     {
       table: categories,
       scope: { playlistId, kind },
+      rowOf: (category: ImportedCategory, sortOrder) => ({ ...category, sortOrder }),
       idColumn: 'providerCategoryId',
       marks: ['isHidden'],
       async beforeDeletes(gone) {
@@ -50,50 +51,55 @@ export function replaceCategories(
         await writeRows(new Map(staying.map(({ id, providerCategoryId }) => [providerCategoryId, id])))
       },
     },
-    list.map((category, sortOrder) => ({ ...category, playlistId, kind, sortOrder })),
+    list,
   )
 }
 
-export function replaceChannels(
+export function replaceChannels<Entry>(
   db: DatabaseTransaction,
   { id: playlistId, kind }: Pick<Playlist, 'id' | 'kind'>,
-  list: readonly Imported<NewChannel>[],
+  list: readonly Entry[],
+  channelOf: (entry: Entry) => Imported<NewChannel>,
 ): Promise<number> {
   return replaceRows(
     db.connection,
     {
       table: channels,
       scope: { playlistId },
+      rowOf(entry: Entry, sortOrder) {
+        const channel = channelOf(entry)
+        return { ...channel, sortOrder, nameFolded: foldForSearch(channel.name) }
+      },
       idColumn: 'providerStreamId',
-      ownStream: (row) => (kind === 'xtream' ? (xtreamStreamIdOrDerived(row) ?? '') : row.streamUrl),
+      ownStream: ({ xtreamStreamId = null, streamUrl = '' }) =>
+        (kind === 'xtream' && xtreamStreamIdOrDerived({ xtreamStreamId, streamUrl })) || streamUrl,
       marks: ['isFavorite', 'isHidden', 'customName', 'customNumber', 'customHeaders', 'lastWatchedAt'],
       keepsOrder: true,
     },
-    list.map((row, sortOrder) => ({ ...row, playlistId, sortOrder, nameFolded: foldForSearch(row.name) })),
+    list,
   )
 }
 
-export function replaceMovies(
+export function replaceMovies<Entry>(
   db: DatabaseTransaction,
   playlistId: number,
-  list: readonly Imported<NewMovie>[],
+  list: readonly Entry[],
+  movieOf: (entry: Entry) => Imported<NewMovie>,
 ): Promise<number> {
   return replaceRows(
     db.connection,
     {
       table: movies,
       scope: { playlistId },
+      rowOf(entry: Entry, sortOrder) {
+        const movie = movieOf(entry)
+        return { ...withoutDetails, ...movie, sortOrder, nameFolded: foldForSearch(movie.title) }
+      },
       idColumn: 'providerStreamId',
-      ownStream: ({ streamUrl }) => streamUrl,
+      ownStream: ({ streamUrl = '' }) => streamUrl,
       marks: ['isFavorite'],
     },
-    list.map((row, sortOrder) => ({
-      ...withoutDetails,
-      ...row,
-      playlistId,
-      sortOrder,
-      nameFolded: foldForSearch(row.title),
-    })),
+    list,
   )
 }
 
@@ -110,15 +116,25 @@ const withoutDetails = {
 }
 
 /** Episodes of series that come back stay. */
-export function replaceSeries(
+export function replaceSeries<Entry>(
   db: DatabaseTransaction,
   playlistId: number,
-  list: readonly Imported<NewSeries>[],
+  list: readonly Entry[],
+  seriesOf: (entry: Entry) => Imported<NewSeries>,
 ): Promise<number> {
   return replaceRows(
     db.connection,
-    { table: series, scope: { playlistId }, idColumn: 'providerSeriesId', marks: ['isFavorite'] },
-    list.map((row, sortOrder) => ({ ...row, playlistId, sortOrder, nameFolded: foldForSearch(row.name) })),
+    {
+      table: series,
+      scope: { playlistId },
+      rowOf(entry: Entry, sortOrder) {
+        const one = seriesOf(entry)
+        return { ...one, sortOrder, nameFolded: foldForSearch(one.name) }
+      },
+      idColumn: 'providerSeriesId',
+      marks: ['isFavorite'],
+    },
+    list,
   )
 }
 
@@ -129,7 +145,12 @@ export function replaceEpisodes(
 ): Promise<number> {
   return replaceRows(
     db.connection,
-    { table: episodes, scope: { playlistId }, idColumn: 'providerEpisodeId' },
-    list.map((row) => ({ ...row, playlistId })),
+    {
+      table: episodes,
+      scope: { playlistId },
+      rowOf: (episode: (typeof list)[number]) => episode,
+      idColumn: 'providerEpisodeId',
+    },
+    list,
   )
 }

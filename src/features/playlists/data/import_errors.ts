@@ -1,7 +1,7 @@
 import { sendableError } from '../../../core/errors/error_data.ts'
 import type { DescribedErrors, NetworkErrorKind, ServerErrorHint } from '../../../core/errors/user_messages.ts'
 
-/** What a playlist's source can fail with. Messages name no host, login or address. */
+/** What a playlist's source can fail with. */
 export class PlaylistImportException extends Error {
   static {
     sendableError('PlaylistImportException', this)

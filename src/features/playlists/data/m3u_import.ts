@@ -59,15 +59,13 @@ export async function importM3u(
     database.transaction(async (db) => {
       const categories = categoriesOf(titles, kind !== 'live')
       counts.categoriesAdded += categories.length
-      counts.newCategories += await replaceCategories(db, playlistId, kind, categories, async (ids) => {
-        await writeRows(db, ids)
-      })
+      counts.newCategories += await replaceCategories(db, playlistId, kind, categories, (ids) => writeRows(db, ids))
     })
 
   await write('live', live.map(groupTitleOf), async (db, categoryIds) => {
     onProgress('writing_channels', live.length, live.length)
     const favorites = new Set(db.channels.listFavoriteProviderIds(playlistId))
-    const rows = live.map((entry) => ({
+    counts.newChannels = await replaceChannels(db, playlist, live, (entry) => ({
       categoryId: categoryIds.get(entry.groupTitle) ?? null,
       providerStreamId: providerIdOf(entry),
       name: entry.name,
@@ -78,9 +76,8 @@ export async function importM3u(
       // The user's own stays when the playlist names none.
       catchupSource: entry.catchupSource ?? undefined,
     }))
-    counts.newChannels = await replaceChannels(db, playlist, rows)
-    for (const { providerStreamId } of rows) favorites.delete(providerStreamId)
     if (favorites.size === 0) return
+    for (const entry of live) favorites.delete(providerIdOf(entry))
     const others = [...movies, ...episodes.map(([entry]) => entry)]
     counts.favoritesDropped = others.filter((entry) => favorites.has(providerIdOf(entry))).length
   })
@@ -92,7 +89,7 @@ export async function importM3u(
 
   await write('vod', movies.map(groupTitleOf), (db, categoryIds) => {
     onProgress('writing_movies', movies.length, movies.length)
-    const rows = movies.map((entry) => ({
+    return replaceMovies(db, playlistId, movies, (entry) => ({
       categoryId: categoryIds.get(entry.groupTitle || uncategorized)!,
       providerStreamId: providerIdOf(entry),
       title: entry.name,
@@ -101,21 +98,19 @@ export async function importM3u(
       containerExtension: fileExtension(entry.streamUrl),
       year: trailingYear(entry.name),
     }))
-    return replaceMovies(db, playlistId, rows)
   })
 
   await write('series', series.map(groupTitleOf), async (db, categoryIds) => {
     onProgress('writing_series', series.length, series.length)
-    const rows = series.map(({ key, title, logo, groupTitle, episodes }) => ({
+    await replaceSeries(db, playlistId, series, ({ key, title, logo, groupTitle, episodes }) => ({
       categoryId: categoryIds.get(groupTitle || uncategorized)!,
       providerSeriesId: `m3u:${key}`,
       name: title,
       posterUrl: logo,
       episodeCount: episodes.length,
     }))
-    await replaceSeries(db, playlistId, rows)
     const seriesIds = new Map([...db.series.selectProviderIds(playlistId)].map((row) => [row.providerSeriesId, row.id]))
-    const episodeRows = series.flatMap(({ key, episodes }) =>
+    const rows = series.flatMap(({ key, episodes }) =>
       episodes.map(({ entry, season, episode }) => ({
         seriesId: seriesIds.get(`m3u:${key}`)!,
         providerEpisodeId: idByAddress(entry),
@@ -127,7 +122,7 @@ export async function importM3u(
         streamUrl: entry.streamUrl,
       })),
     )
-    await replaceEpisodes(db, playlistId, episodeRows)
+    await replaceEpisodes(db, playlistId, rows)
   })
   return counts
 }

@@ -34,7 +34,7 @@ export async function importXtreamLive(
   let newChannels = 0
   const newCategories = await writeList(runtime, playlist, 'live', categories, streams, async (db, categoryIds) => {
     onProgress('writing_channels', streams.length, streams.length)
-    const rows = streams.map((stream) => ({
+    newChannels = await replaceChannels(db, playlist, streams, (stream) => ({
       categoryId: categoryIds.get(stream.categoryId) ?? null,
       providerStreamId: stream.epgChannelId || stream.streamId,
       name: stream.name,
@@ -44,7 +44,6 @@ export async function importXtreamLive(
       tvArchiveDuration: archiveDuration(stream.tvArchiveDays),
       xtreamStreamId: stream.streamId,
     }))
-    newChannels = await replaceChannels(db, playlist, rows)
   })
   return {
     ...noCounts,
@@ -68,7 +67,7 @@ export async function importXtreamMovies(
   const streams = await client.getVodStreams()
   await writeList(runtime, playlist, 'vod', categories, streams, async (db, categoryIds) => {
     onProgress('writing_movies', streams.length, streams.length)
-    const rows = streams.map((stream) => ({
+    await replaceMovies(db, playlist.id, streams, (stream) => ({
       categoryId: categoryIds.get(stream.categoryId) ?? null,
       providerStreamId: stream.streamId,
       title: stream.name,
@@ -79,7 +78,6 @@ export async function importXtreamMovies(
       rating: stream.rating,
       addedAt: stream.added,
     }))
-    await replaceMovies(db, playlist.id, rows)
   })
   return { categories: countIds(categories), movies: streams.length }
 }
@@ -97,7 +95,7 @@ export async function importXtreamSeries(
   const items = await client.getSeries()
   await writeList(runtime, playlist, 'series', categories, items, async (db, categoryIds) => {
     onProgress('writing_series', items.length, items.length)
-    const rows = items.map(({ seriesId, categoryId, cover, coverBig, lastModified, ...item }) => ({
+    await replaceSeries(db, playlist.id, items, ({ seriesId, categoryId, cover, coverBig, lastModified, ...item }) => ({
       ...item,
       categoryId: categoryIds.get(categoryId) ?? null,
       providerSeriesId: seriesId,
@@ -106,7 +104,6 @@ export async function importXtreamSeries(
       lastModifiedAt: lastModified,
       enrichedAt: null,
     }))
-    await replaceSeries(db, playlist.id, rows)
   })
   return { categories: countIds(categories), series: items.length }
 }

@@ -9,6 +9,7 @@ import { SpinningIcon } from '../../../ui/controls/marks.tsx'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { ActionRowOrColumn } from '../../../ui/layout/action_row_or_column.tsx'
 import { messageContext } from '../../../ui/message_context.ts'
 import {
   ImportCancelled,
@@ -43,20 +44,22 @@ export function ImportProgressPanel({ runInBackground }: { runInBackground: () =
         ))}
       </div>
       <div className={styles.actions}>
-        <FocusSurfaceButton
-          label={text.runInBackground}
-          radius="var(--pill-radius)"
-          autofocus
-          onSelect={runInBackground}
-        />
-        <FocusSurfaceButton
-          label={text.cancel}
-          radius="var(--pill-radius)"
-          className={styles.cancel}
-          // It takes effect when the running phase has ended.
-          disabled={isCancelling}
-          onSelect={cancel}
-        />
+        <ActionRowOrColumn spacing={8}>
+          <FocusSurfaceButton
+            label={text.runInBackground}
+            radius="var(--pill-radius)"
+            autofocus
+            onSelect={runInBackground}
+          />
+          <FocusSurfaceButton
+            label={text.cancel}
+            radius="var(--pill-radius)"
+            className={styles.cancel}
+            // It takes effect when the running phase has ended.
+            disabled={isCancelling}
+            onSelect={cancel}
+          />
+        </ActionRowOrColumn>
       </div>
     </ImportPage>
   )
@@ -64,7 +67,6 @@ export function ImportProgressPanel({ runInBackground }: { runInBackground: () =
 
 function ImportPhaseRow({ phase, progress }: { phase: ImportPhase; progress: PhaseProgress }) {
   const context = useWatch(messageContext)
-  const fraction = phaseFraction(progress)
   return (
     <div className={styles.phase} data-status={progress.status}>
       <span className={styles.phaseIcon}>
@@ -77,7 +79,7 @@ function ImportPhaseRow({ phase, progress }: { phase: ImportPhase; progress: Pha
       <div className={styles.phaseTexts}>
         <div className={styles.phaseTitle}>{importPhaseTitle(phase, context.language)}</div>
         <div className={styles.phaseStatus}>{phaseStatusText(phase, progress, context)}</div>
-        {progress.status === 'running' && <ProgressBar fraction={fraction} />}
+        {progress.status === 'running' && <ProgressBar fraction={phaseFraction(progress) || null} />}
       </div>
     </div>
   )
@@ -85,7 +87,7 @@ function ImportPhaseRow({ phase, progress }: { phase: ImportPhase; progress: Pha
 
 const phaseIcons = { pending: 'waiting', complete: 'checked', failed: 'failed' } as const
 
-/** Without a fraction it only shows that something goes on. */
+/** Without a fraction, also as long as nothing is done, it only shows that something goes on. */
 export function ProgressBar({ fraction }: { fraction: number | null }) {
   return (
     <div className={styles.track}>

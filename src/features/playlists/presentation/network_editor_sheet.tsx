@@ -90,6 +90,7 @@ export function NetworkEditorSheet({ playlist }: { playlist: Playlist }) {
         custom={custom}
         onPreset={setPreset}
         onCustom={setCustom}
+        autofocus
         customNode={customNode}
         onCustomKey={chainKeys(customNode)}
       />

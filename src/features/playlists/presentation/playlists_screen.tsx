@@ -53,55 +53,48 @@ function playlistsSubtitle(playlists: readonly Playlist[], language: Language): 
 
 function PlaylistsListPane() {
   const c = useContainer()
-  const navigator = useNavigator()
   const context = useWatch(messageContext)
   const text = texts(context.language)
   const playlists = useWatch(playlistList)
-  const isImporting = useWatch(playlistImportState, (result) => result?.status === 'loading')
-  const { isCurrent } = usePage()
   if (playlists.status === 'loading') return <SkeletonCardList count={4} />
   if (playlists.status === 'error') {
     const retry = { label: text.retry, autofocus: true, onSelect: () => c.invalidate(playlistList) }
     const message = userMessageForError(playlists.error, context)
     return <StatusPanel icon="warning" title={text.loadFailed} message={message} action={retry} />
   }
-  const add = () => {
-    openAddPlaylist(navigator, c).catch(reportError)
-  }
-  if (playlists.value.length === 0 && !isImporting) {
-    // Under the wizard or a dialog it leaves the focus there.
-    const action = { label: text.addFirst, autofocus: isCurrent, onSelect: add }
-    return <VodStatusPanel icon="noPlaylists" title={text.empty} message={text.emptyMessage} action={action} />
-  }
-  return <PlaylistsList playlists={playlists.value} isImporting={isImporting} add={add} />
+  return <PlaylistsList playlists={playlists.value} />
 }
 
 const zoneId = 'playlists.list'
 
-function PlaylistsList({
-  playlists,
-  isImporting,
-  add,
-}: {
-  playlists: readonly Playlist[]
-  isImporting: boolean
-  add: () => void
-}) {
+function PlaylistsList({ playlists }: { playlists: readonly Playlist[] }) {
   const c = useContainer()
   const navigator = useNavigator()
   const text = texts(useLanguage())
+  const isImporting = useWatch(playlistImportState, (result) => result?.status === 'loading')
+  const isEmpty = playlists.length === 0 && !isImporting
   const place = { c, navigator }
+  const add = () => {
+    openAddPlaylist(navigator, c).catch(reportError)
+  }
   useListFocus()
   return (
-    <div className={styles.scroller}>
-      <FocusZoneRegion
-        zoneId={zoneId}
-        memoryKey={{ scope: 'playlists', section: 'list' }}
-        itemKeys={[...(isImporting ? ['import'] : []), ...playlists.map(({ id }) => `playlist.${id}`), 'add']}
-        className={styles.list}
-      >
-        {(zone) => (
-          <>
+    <FocusZoneRegion
+      zoneId={zoneId}
+      memoryKey={{ scope: 'playlists', section: 'list' }}
+      itemKeys={[...(isImporting ? ['import'] : []), ...playlists.map(({ id }) => `playlist.${id}`), 'add']}
+      className={styles.scroller}
+    >
+      {(zone) =>
+        isEmpty ? (
+          <VodStatusPanel
+            icon="noPlaylists"
+            title={text.empty}
+            message={text.emptyMessage}
+            action={{ label: text.addFirst, node: zone.nodeFor('add'), onSelect: add }}
+          />
+        ) : (
+          <div className={styles.list}>
             <h2 className={styles.header}>
               {text.yourPlaylists}
               <span className={styles.count}>{playlists.length}</span>
@@ -132,10 +125,10 @@ function PlaylistsList({
               </span>
               {text.add}
             </PressableSurface>
-          </>
-        )}
-      </FocusZoneRegion>
-    </div>
+          </div>
+        )
+      }
+    </FocusZoneRegion>
   )
 }
 

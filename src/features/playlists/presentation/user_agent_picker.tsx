@@ -17,6 +17,7 @@ export function UserAgentPicker({
   custom,
   onPreset,
   onCustom,
+  autofocus,
   customNode,
   onCustomKey,
 }: {
@@ -24,6 +25,7 @@ export function UserAgentPicker({
   custom: string
   onPreset: (preset: string) => void
   onCustom: (text: string) => void
+  autofocus?: boolean
   customNode?: FocusNode
   onCustomKey?: KeyHandler
 }) {
@@ -43,7 +45,12 @@ export function UserAgentPicker({
     <div className={styles.picker}>
       <div>
         <div className={styles.label}>User-Agent</div>
-        <FocusSurfaceButton label={`User-Agent: ${current}`} className={styles.choice} onSelect={choose}>
+        <FocusSurfaceButton
+          label={`User-Agent: ${current}`}
+          autofocus={autofocus}
+          className={styles.choice}
+          onSelect={choose}
+        >
           <span className={styles.current}>{current}</span>
           <Icon name="expand" size={18} className={styles.caret} />
         </FocusSurfaceButton>

@@ -1,0 +1,338 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Remote } from '../../../platform/calls/peer.ts'
+import type {
+  ChangeableMpvProperty,
+  MpvEvent,
+  MpvOptions,
+  MpvService,
+  WatchedMpvProperty,
+} from '../../../platform/contracts.ts'
+import { Emitter } from './emitter.ts'
+import { allStatsProperties, lightStatsProperties, noStats, statsFrom } from './libmpv_stats.ts'
+import { mediaError } from './media_types.ts'
+import { Picture } from './picture.ts'
+import type { DrawingOrder } from './picture_worker.ts'
+import {
+  noTracks,
+  type EngineError,
+  type PictureFit,
+  type PlaybackStats,
+  type PlayerEngine,
+  type TrackList,
+  type TrackSelection,
+} from './player_engine.ts'
+
+/** How far libmpv looks into a live stream before it plays. */
+const liveOpenTuning = { 'demuxer-lavf-analyzeduration': '0.5', 'demuxer-lavf-probesize': '1000000' } as const
+type TunedProperty = keyof typeof liveOpenTuning
+const tunedProperties = Object.keys(liveOpenTuning) as TunedProperty[]
+/** libmpv's own values, as far as it takes them: a size of 0, which it reads as this one, it refuses. */
+const defaultOpenTuning = { 'demuxer-lavf-analyzeduration': '0', 'demuxer-lavf-probesize': '5000000' } as const
+
+/** Plays on libmpv, which runs in a process of the host's. When that dies, the next stream gets another. */
+export class LibmpvEngine implements PlayerEngine {
+  readonly errors = new Emitter<EngineError>()
+  readonly positionChanges = new Emitter<number>()
+  readonly durationChanges = new Emitter<number>()
+  readonly playingChanges = new Emitter<boolean>()
+  readonly completions = new Emitter<void>()
+  readonly trackChanges = new Emitter<TrackList>()
+  readonly stats = new Emitter<PlaybackStats>()
+
+  playing = false
+  positionMs = 0
+  durationMs = 0
+  tracks = noTracks
+  selection: TrackSelection = { audio: null, subtitle: null, video: null }
+
+  readonly #mpv: Remote<MpvService>
+  readonly #options: MpvOptions
+  readonly #screen: Screen | null
+  readonly #stopping = new AbortController()
+  readonly #timer = setInterval(() => this.#pollStats(), 1000)
+  /** The id of the player that runs. */
+  #player: Promise<string> | null = null
+  #playerEnd: Promise<unknown> = Promise.resolve()
+  /** What the next player must know too. */
+  readonly #settings = new Map<ChangeableMpvProperty, string>()
+  #savedTuning: Map<TunedProperty, string> | null = null
+  #hasStream = false
+  #isPaused = false
+  #pictureSize: Pick<PlaybackStats, 'width' | 'height'> = noStats
+  #wantsAllStats = false
+  #lastStats = noStats
+
+  /** The pictures come from the media port. */
+  constructor(mpv: Remote<MpvService>, mediaPort: number, options: MpvOptions) {
+    this.#mpv = mpv
+    this.#options = options
+    this.#screen = options.hasPicture ? new Screen(mediaPort) : null
+  }
+
+  /** Starts a player, unless one runs. `open` does it too. */
+  start(): Promise<string> {
+    this.#player ??= this.#startPlayer()
+    return this.#player
+  }
+
+  async open(address: string, headers: Readonly<Record<string, string>>) {
+    const player = await this.start()
+    this.positionMs = this.durationMs = 0
+    this.#hasStream = true
+    await this.#mpv.open(player, address, headers)
+  }
+
+  play() {
+    return this.#change('pause', 'no')
+  }
+
+  pause() {
+    return this.#change('pause', 'yes')
+  }
+
+  seek(positionMs: number) {
+    return this.#change('time-pos', String(positionMs / 1000))
+  }
+
+  setMuted(muted: boolean) {
+    return this.#keep('volume', muted ? '0' : '100')
+  }
+
+  setAudioTrack(trackId: string) {
+    return this.#change('aid', trackId)
+  }
+
+  /** "no" switches them off. */
+  setSubtitleTrack(trackId: string) {
+    return this.#change('sid', trackId)
+  }
+
+  async setLowestRendition(lowest: boolean) {
+    await this.#attempt(`setLowestRendition(${lowest})`, () => this.#keep('hls-bitrate', lowest ? 'min' : 'no'))
+  }
+
+  setStatsEnabled(enabled: boolean) {
+    const isNew = enabled && !this.#wantsAllStats
+    this.#wantsAllStats = enabled
+    if (isNew) this.#pollStats()
+  }
+
+  async setBufferBytes(bytes: number) {
+    if (bytes <= 0) return false
+    return this.#attempt(`setBufferBytes(${bytes})`, async () => {
+      await this.#keep('demuxer-max-bytes', String(bytes))
+      await this.#keep('demuxer-max-back-bytes', String(bytes))
+    })
+  }
+
+  async applyLiveOpenTuning() {
+    if (this.#savedTuning) return true
+    return this.#attempt('applyLiveOpenTuning', async () => {
+      const values = await this.#mpv.read(await this.start(), tunedProperties)
+      this.#savedTuning = new Map(
+        tunedProperties.map((name, i) => [name, Number(values[i]) > 0 ? values[i]! : defaultOpenTuning[name]]),
+      )
+      for (const name of tunedProperties) await this.#keep(name, liveOpenTuning[name])
+    })
+  }
+
+  async restoreDefaultOpenTuning() {
+    const saved = this.#savedTuning
+    if (!saved) return false
+    return this.#attempt('restoreDefaultOpenTuning', async () => {
+      for (const [name, value] of saved) await this.#keep(name, value)
+      this.#savedTuning = null
+    })
+  }
+
+  async captureFrame() {
+    return this.#screen && this.#pictureSize.width ? this.#screen.picture.capture() : null
+  }
+
+  showIn(parent: HTMLElement | null) {
+    this.#screen?.picture.showIn(parent)
+  }
+
+  setFit(fit: PictureFit) {
+    this.#screen?.picture.setFit(fit)
+  }
+
+  async dispose() {
+    clearInterval(this.#timer)
+    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges])
+      emitter.close()
+    for (const emitter of [this.completions, this.trackChanges, this.stats]) emitter.close()
+    this.#stopping.abort()
+    this.#screen?.close()
+    await this.#playerEnd
+  }
+
+  get buffering() {
+    return this.#hasStream && !this.playing && !this.#isPaused
+  }
+
+  async #startPlayer(): Promise<string> {
+    const id = crypto.randomUUID()
+    const { promise: isReady, resolve, reject } = Promise.withResolvers<void>()
+    const hear = (event: MpvEvent) => (event.type === 'ready' ? resolve() : this.#hear(event))
+    const end = this.#mpv.run(id, this.#options, hear, this.#stopping.signal)
+    this.#playerEnd = end.catch((error: unknown) => {
+      this.#player = null
+      reject(error)
+      AppLogger.warn('libmpv has ended', error)
+      if (this.#hasStream) this.#fail(mediaError('decode', 'libmpv has ended'))
+    })
+    await isReady
+    for (const [property, value] of this.#settings) await this.#mpv.change(id, property, value)
+    this.#screen?.drawFrom(id)
+    return id
+  }
+
+  #hear(event: Exclude<MpvEvent, { type: 'ready' }>) {
+    switch (event.type) {
+      case 'changed':
+        return this.#hearChange(event.property, event.value)
+      case 'ended':
+        this.#hasStream = false
+        this.#setPlaying(false)
+        return this.completions.emit()
+      case 'failed': {
+        const { kind, message, httpStatus } = event.failure
+        this.#fail(mediaError(kind, message, { httpStatus }))
+      }
+    }
+  }
+
+  #hearChange(property: WatchedMpvProperty, value: string | null) {
+    switch (property) {
+      case 'core-idle':
+        return this.#setPlaying(value === 'no')
+      case 'pause':
+        this.#isPaused = value === 'yes'
+        return
+      case 'time-pos':
+        if (value === null) return
+        this.positionMs = Math.round(Number(value) * 1000)
+        return this.positionChanges.emit(this.positionMs)
+      case 'duration':
+        if (value === null) return
+        this.durationMs = Math.round(Number(value) * 1000)
+        return this.durationChanges.emit(this.durationMs)
+      case 'track-list':
+        return this.#hearTracks(JSON.parse(value ?? '[]') as MpvTrack[])
+      case 'video-params': {
+        const { w = null, h = null } = JSON.parse(value ?? '{}') as { w?: number; h?: number }
+        const isNew = w !== this.#pictureSize.width
+        this.#pictureSize = { width: w, height: h }
+        if (isNew && w !== null) this.#pollStats()
+      }
+    }
+  }
+
+  #hearTracks(tracks: readonly MpvTrack[]) {
+    const ofType = (wanted: MpvTrack['type']) =>
+      tracks
+        .filter(({ type }) => type === wanted)
+        .map(({ id, title = null, lang = null, codec = null, 'demux-bitrate': bitrate = null }) => ({
+          id: String(id),
+          title,
+          language: lang,
+          codec,
+          bitrate,
+        }))
+    const selected = (wanted: MpvTrack['type']) => {
+      const track = tracks.find(({ type, selected }) => type === wanted && selected)
+      return track ? String(track.id) : null
+    }
+    this.tracks = { audio: ofType('audio'), subtitle: ofType('sub'), video: ofType('video') }
+    this.selection = { audio: selected('audio'), subtitle: selected('sub'), video: selected('video') }
+    this.trackChanges.emit(this.tracks)
+  }
+
+  #pollStats() {
+    this.#readStats().catch((error: unknown) => AppLogger.debug(`stats poll failed: ${String(error)}`))
+  }
+
+  async #readStats() {
+    const player = await this.#player
+    if (!player) return
+    const names = this.#wantsAllStats ? allStatsProperties : lightStatsProperties
+    const values = await this.#mpv.read(player, names)
+    const stats = statsFrom(new Map(names.map((name, i) => [name, values[i]!])), this.#pictureSize)
+    if (JSON.stringify(stats) === JSON.stringify(this.#lastStats)) return
+    this.#lastStats = stats
+    this.stats.emit(stats)
+  }
+
+  /** Tells whether it went well. */
+  async #attempt(what: string, action: () => Promise<void>): Promise<boolean> {
+    try {
+      await action()
+      return true
+    } catch (error) {
+      AppLogger.debug(`${what} failed: ${String(error)}`)
+      return false
+    }
+  }
+
+  async #keep(property: ChangeableMpvProperty, value: string) {
+    this.#settings.set(property, value)
+    await this.#change(property, value)
+  }
+
+  async #change(property: ChangeableMpvProperty, value: string) {
+    const player = await this.#player
+    if (player) await this.#mpv.change(player, property, value)
+  }
+
+  #setPlaying(playing: boolean) {
+    if (playing === this.playing) return
+    this.playing = playing
+    this.playingChanges.emit(playing)
+  }
+
+  #fail(error: EngineError) {
+    this.#hasStream = false
+    this.#setPlaying(false)
+    this.errors.emit(error)
+  }
+}
+
+/** As libmpv lists them. */
+interface MpvTrack {
+  readonly id: number
+  readonly type: 'video' | 'audio' | 'sub'
+  readonly selected: boolean
+  readonly title?: string
+  readonly lang?: string
+  readonly codec?: string
+  readonly 'demux-bitrate'?: number
+}
+
+/** A canvas on which a worker draws: a page that is busy doesn't hold the picture up. */
+class Screen {
+  readonly picture: Picture
+  readonly #worker = new Worker(new URL('./picture_worker.ts', import.meta.url), { type: 'module' })
+  readonly #mediaPort: number
+
+  constructor(mediaPort: number) {
+    this.#mediaPort = mediaPort
+    const canvas = document.createElement('canvas')
+    this.picture = new Picture(canvas)
+    const offscreen = canvas.transferControlToOffscreen()
+    this.#order({ canvas: offscreen }, [offscreen])
+  }
+
+  drawFrom(player: string) {
+    this.#order({ address: `http://${location.hostname}:${this.#mediaPort}/${player}/pictures` })
+  }
+
+  close() {
+    this.#worker.terminate()
+    this.picture.remove()
+  }
+
+  #order(order: DrawingOrder, transferred: Transferable[] = []) {
+    this.#worker.postMessage(order, transferred)
+  }
+}

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import {
+  customHeadersFromForm,
+  customUserAgentPreset,
+  emptyM3uForm,
+  emptyXtreamForm,
+  isHttpOrHttpsUrl,
+  isM3uFormComplete,
+  isXtreamFormComplete,
+  m3uDraft,
+  userAgentFromForm,
+  userAgentPresetFor,
+  xtreamDraft,
+} from './playlist_forms.ts'
+
+test.each([
+  ['https://host', true],
+  ['  http://host:8080/c/ ', true],
+  ['HTTPS://HOST', true],
+  ['http://[::1]:80', true],
+  ['', false],
+  ['host:8080', false],
+  ['ftp://host', false],
+  ['http:host', false],
+  ['http://', false],
+  ['http:///host', false],
+  ['http://host:port', false],
+])('"%s" is a web address: %s', (text, expected) => {
+  expect(isHttpOrHttpsUrl(text)).toBe(expected)
+})
+
+const login = { ...emptyXtreamForm, name: ' TV ', host: ' http://host ', username: ' me ', password: ' x ' }
+const list = { ...emptyM3uForm, name: 'TV', url: ' http://host/list.m3u ' }
+
+test('only complete forms can be sent', () => {
+  expect(isXtreamFormComplete(login)).toBe(true)
+  for (const field of ['name', 'host', 'username', 'password'])
+    expect(isXtreamFormComplete({ ...login, [field]: ' ' }), field).toBe(false)
+  expect(isM3uFormComplete(list)).toBe(true)
+  for (const field of ['name', 'url']) expect(isM3uFormComplete({ ...list, [field]: ' ' }), field).toBe(false)
+})
+
+test('what becomes of the forms', () => {
+  const account = { kind: 'xtream', name: 'TV', host: 'http://host', username: 'me', password: 'x', m3uUrl: null }
+  expect(xtreamDraft({ ...login, epgUrl: ' ' })).toMatchObject({ ...account, epgUrl: null })
+  expect(m3uDraft(list)).toMatchObject({ kind: 'm3u_url', m3uUrl: 'http://host/list.m3u', host: null })
+  expect(m3uDraft({ ...list, url: 'http://host/get.php?username=me&password=x&type=m3u' })).toMatchObject(account)
+})
+
+test('user agents and headers', () => {
+  expect(userAgentFromForm('Exoplayer', 'Mine', null)).toBe('ExoPlayerLib/2.19.1')
+  expect(userAgentFromForm(customUserAgentPreset, ' Mine ', 'Old')).toBe('Mine')
+  expect(userAgentFromForm(customUserAgentPreset, ' ', 'Old')).toBe('Old')
+  expect(userAgentFromForm(customUserAgentPreset, ' ', null)).toMatch(/^VLC/)
+  expect(['ExoPlayerLib/2.19.1', 'Mine'].map(userAgentPresetFor)).toEqual(['Exoplayer', customUserAgentPreset])
+  const rows = [
+    { name: ' Referer ', value: 'a' },
+    { name: ' ', value: 'nobody' },
+    { name: 'Cookie', value: '' },
+    { name: 'Referer', value: ' b ' },
+  ]
+  expect(Object.entries(customHeadersFromForm(rows))).toEqual([
+    ['Referer', 'b'],
+    ['Cookie', ''],
+  ])
+})

@@ -1,0 +1,260 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { AccessObjects } from '../../../database/access_objects.ts'
+import type { Connection } from '../../../database/connection.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+import { pressKey, typeByRemote } from '../../../ui/gallery/remote_typing.ts'
+
+// Machines that run tests are busy.
+vi.setConfig({ testTimeout: 180_000 })
+
+let program: TestProgram
+let provider: SampleProvider
+let connection: Connection
+let database: AccessObjects
+beforeAll(async () => {
+  program = await TestProgram.start()
+  provider = await startProvider()
+  connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  database = new AccessObjects(connection)
+}, 180_000)
+beforeEach(() => {
+  for (const { id } of database.playlists.selectLivePlaylists()) database.playlists.softDelete(id, new Date())
+})
+afterEach(async () => {
+  provider.faults.clear()
+  await program.closePages()
+})
+afterAll(async () => {
+  connection.close()
+  await provider.close()
+  await program.close()
+})
+
+/** Waits until the control of this name has the focus. */
+const focus = (page: Page, name: string | RegExp) =>
+  page
+    .locator('[data-focused]')
+    .and(page.getByRole('button', { name, exact: true }))
+    .waitFor()
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+/** Keeps back what the provider answers to such requests, until the returned function is called. */
+function holdBack(part: string) {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const { faults } = provider
+  const answer = faults.answer.bind(faults)
+  vi.spyOn(faults, 'answer').mockImplementation(async (request, usual) => {
+    if (request.path.includes(part)) await promise
+    return answer(request, usual)
+  })
+  return resolve
+}
+
+const field = (page: Page, name: string) => page.locator(`input[name=${name}]`)
+
+/** Like somebody with a real keyboard. */
+async function fill(page: Page, values: Record<string, string>) {
+  for (const [name, value] of Object.entries(values)) {
+    await field(page, name).focus()
+    await page.keyboard.press('ControlOrMeta+A')
+    await page.keyboard.insertText(value)
+  }
+}
+
+test('by remote alone, from the first start to a whole playlist, and all that can be done with it', async () => {
+  const page = await program.open('/')
+  for (const button of ['Get started', 'Continue', 'Next', 'Next', 'Enter the app']) {
+    await focus(page, button)
+    await press(page, 'Enter')
+  }
+  await focus(page, 'Xtream Codes')
+  await press(page, 'Enter')
+  for (const [name, text] of [
+    ['xtream_name', 'TV'],
+    ['xtream_host', provider.address],
+    ['xtream_user', 'demo'],
+    ['xtream_pass', 'demo'],
+  ] as const) {
+    await page.locator(`input[name=${name}][data-focused]`).waitFor()
+    await press(page, 'Enter')
+    await page.locator('[role=group][data-open]').waitFor()
+    await typeByRemote(page, text)
+    // The login is tried while the keyboard is still there.
+    if (name === 'xtream_pass') await page.getByText('Connected').waitFor()
+    await pressKey(page, 'done')
+  }
+  await press(page, 'ArrowDown')
+  await focus(page, 'Advanced')
+  await press(page, 'ArrowDown')
+  await focus(page, 'Add playlist')
+
+  const releaseChannels = holdBack('get_live_streams')
+  await press(page, 'Enter')
+  await focus(page, 'Run in background')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Cancel')
+  await press(page, 'Enter')
+  releaseChannels()
+  await page.getByRole('heading', { name: 'Import cancelled' }).waitFor()
+  await focus(page, 'Close')
+  await press(page, 'Enter')
+  await focus(page, 'Add playlist')
+  expect(await field(page, 'xtream_pass').inputValue()).toBe('demo')
+
+  const releaseMovies = holdBack('get_vod_streams')
+  await press(page, 'Enter')
+  await page.getByText('80 channels imported').waitFor()
+  await page.getByText('Loading movies').waitFor()
+  await focus(page, 'Run in background')
+  await press(page, 'Enter')
+  await focus(page, 'Live TV')
+
+  // A page that is loaded anew shows the import again.
+  await page.goto(`http://127.0.0.1:${program.host.port}/playlists`)
+  await focus(page, 'Importing playlist…')
+  await press(page, 'Enter')
+  await focus(page, 'Run in background')
+  releaseMovies()
+  await page.getByRole('heading', { name: 'Playlist added' }).waitFor()
+  await page.getByText('Imported 80 channels in 8 categories').waitFor()
+  await focus(page, 'Done')
+  await press(page, 'Enter')
+
+  await focus(page, 'TV')
+  await press(page, 'Enter')
+  await focus(page, 'Refresh now')
+  await press(page, 'Enter')
+  await page.getByText('Refreshed: 80 channels, 8 categories').waitFor()
+
+  await focus(page, 'TV')
+  await press(page, 'Enter', ...Array<string>(2).fill('ArrowDown'))
+  await focus(page, 'Rename')
+  await press(page, 'Enter')
+  await page.locator('input[name=rename_field][data-focused]').waitFor()
+  await press(page, 'Enter')
+  await typeByRemote(page, '2')
+  await pressKey(page, 'done')
+  await focus(page, 'Rename')
+  await press(page, 'Enter')
+
+  await focus(page, 'TV2')
+  await press(page, 'Enter', ...Array<string>(7).fill('ArrowDown'))
+  await focus(page, 'Delete')
+  await press(page, 'Enter')
+  await focus(page, 'Cancel')
+  await press(page, 'ArrowRight', 'Enter')
+  await page.getByText('No playlists yet').waitFor()
+  await focus(page, 'Undo')
+  await press(page, 'Enter')
+  await page.getByText('TV2 is back').waitFor()
+  await page.getByRole('button', { name: 'TV2' }).waitFor()
+})
+
+test('what a provider refuses is told in the user’s language, and what was typed stays', async () => {
+  const page = await program.open('/playlists', { locale: 'fr-FR' })
+  await focus(page, 'Ajouter ta première playlist')
+  await press(page, 'Enter')
+  await focus(page, 'Xtream Codes')
+  await press(page, 'Enter')
+  const login = { xtream_name: 'TV', xtream_host: provider.address, xtream_user: 'demo', xtream_pass: 'wrong' }
+  await fill(page, login)
+  await page.getByText('Ton fournisseur a rejeté ces identifiants.').waitFor()
+  const add = page.getByRole('button', { name: 'Ajouter une playlist' })
+  expect(await add.getAttribute('aria-disabled')).toBe('true')
+
+  await page.getByRole('button', { name: 'Retour aux types' }).click()
+  await page.getByRole('button', { name: 'URL M3U' }).click()
+  await fill(page, { m3u_url_name: 'TV', m3u_url_url: 'ftp://host' })
+  await page.getByText('Doit commencer par http:// ou https://').waitFor()
+  provider.faults.set('webPage')
+  await fill(page, { m3u_url_url: provider.playlistAddress })
+  await add.click()
+  await page.getByText('Ce lien ne contenait pas de playlist.').waitFor()
+  await press(page, 'Escape')
+  expect(await field(page, 'm3u_url_url').inputValue()).toBe(provider.playlistAddress)
+
+  await page.getByRole('button', { name: 'Retour aux types' }).click()
+  await page.getByRole('button', { name: 'Xtream Codes' }).click()
+  expect(await field(page, 'xtream_pass').inputValue()).toBe('wrong')
+})
+
+test('an import that fails in the background says so, wherever the user is', async () => {
+  const page = await program.open('/playlists')
+  await focus(page, 'Add your first playlist')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'M3U URL' }).click()
+  await fill(page, { m3u_url_name: 'TV', m3u_url_url: provider.playlistAddress })
+  const release = holdBack('playlist.m3u')
+  provider.faults.set('notFound')
+  await page.getByRole('button', { name: 'Add playlist' }).click()
+  await focus(page, 'Run in background')
+  await press(page, 'Escape')
+  await page.getByRole('button', { name: 'Importing playlist…' }).first().waitFor()
+  await press(page, 'Escape')
+  await focus(page, 'Live TV')
+  release()
+  await page.getByText('Playlist import failed.').waitFor()
+})
+
+test('a playlist’s connection, headers and guide sources', async () => {
+  const now = new Date()
+  const id = database.playlists.insertPlaylist({
+    name: 'TV',
+    kind: 'xtream',
+    host: provider.address,
+    username: 'demo',
+    password: 'demo',
+    userAgent: 'Mine',
+    createdAt: now,
+    updatedAt: now,
+  })
+  const page = await program.open('/playlists')
+  const open = async (entry: string) => {
+    await focus(page, 'TV')
+    await press(page, 'Enter')
+    await page.getByRole('button', { name: entry }).click()
+    await page.getByRole('heading', { name: 'TV' }).waitFor({ state: 'detached' })
+  }
+  await open('Edit connection')
+  await fill(page, { edit_connection_password: 'wrong' })
+  await press(page, 'ArrowDown')
+  await focus(page, 'Save changes')
+  await press(page, 'Enter')
+  await page.getByText("That login was rejected — your saved connection wasn't changed.").waitFor()
+  expect(await field(page, 'edit_connection_password').inputValue()).toBe('wrong')
+  expect(database.playlists.findPlaylistRow(id)).toMatchObject({ password: 'demo' })
+  await press(page, 'Escape')
+
+  await open('Edit headers')
+  await focus(page, 'User-Agent: Custom…')
+  await page.getByRole('button', { name: 'Add' }).click()
+  await fill(page, { edit_network_header_key_0: 'Referer', edit_network_header_value_0: 'http://host/' })
+  await press(page, 'ArrowDown', 'Enter')
+  const settings = { userAgent: 'Mine', customHeaders: { Referer: 'http://host/' } }
+  await expect.poll(() => database.playlists.findPlaylistRow(id)).toMatchObject(settings)
+
+  await open('EPG sources')
+  for (const url of ['http://one/guide?password=secret', 'http://two/guide']) {
+    await focus(page, 'Add EPG source')
+    await press(page, 'Enter')
+    await page.getByLabel('XMLTV URL').fill(url)
+    await press(page, 'ArrowDown', 'Enter')
+    await page.getByText(new URL(url).host, { exact: true }).waitFor()
+  }
+  await page.getByText('http://one/guide?password=<redacted>').waitFor()
+  await press(page, 'ArrowUp')
+  await page.getByRole('button', { name: 'Move two up' }).click()
+  await focus(page, 'Use two')
+  await press(page, 'Enter', 'ArrowDown', 'ArrowRight')
+  await focus(page, 'Delete one')
+  await press(page, 'Enter')
+  const sources = [{ url: 'http://two/guide', isEnabled: false, sortOrder: 0 }]
+  await expect.poll(() => database.epgSources.selectSources(id)).toMatchObject(sources)
+})

@@ -1,0 +1,65 @@
+import { randomBytes } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { changeableMpvProperties, type ChangeableMpvProperty, type MpvEvent } from '../../platform/contracts.ts'
+import { refuse } from '../loopback.ts'
+import type { MediaSource } from '../media/media_server.ts'
+import type { SessionServices } from '../media/media_session.ts'
+import type { PlayerProcess } from './spawn_player.ts'
+import { StreamRelay } from './stream_relay.ts'
+
+/** What libmpv fetches by itself. Playlists come from strangers, and it knows schemes that lead to this machine. */
+const ownSchemes = /^(?:rtmps?|rtsps?|rtp|udp|mmsh?|srt):\/\//i
+
+/** Stands between one player, its provider and the page. */
+export class MpvSession implements MediaSource {
+  readonly secret = randomBytes(16).toString('hex')
+  readonly #services: SessionServices
+  readonly #port: number
+  readonly #tell: (event: MpvEvent) => void
+  readonly #process: PlayerProcess
+  #relay: StreamRelay | null = null
+
+  constructor(services: SessionServices, port: number, process: PlayerProcess, tell: (event: MpvEvent) => void) {
+    this.#services = services
+    this.#port = port
+    this.#process = process
+    this.#tell = tell
+  }
+
+  async open(address: string, headers: Readonly<Record<string, string>>) {
+    this.#relay = /^https?:/i.test(address)
+      ? new StreamRelay(this.#services, address, headers, `http://127.0.0.1:${this.#port}/${this.secret}/`)
+      : null
+    const [, file] = /^file:\/\/(.+)$/.exec(address) ?? []
+    if (file) await this.#process.player.open(await this.#services.locateFile(file))
+    else if (this.#relay || ownSchemes.test(address)) await this.#process.player.open(this.#relay?.address ?? address)
+    else throw new Error('an address that may not be played')
+  }
+
+  async change(property: ChangeableMpvProperty, value: string) {
+    if (!changeableMpvProperties.includes(property)) throw new Error(`${property} may not be changed`)
+    await this.#process.player.change(property, value)
+  }
+
+  read(properties: readonly string[]) {
+    return this.#process.player.read(properties)
+  }
+
+  /** The relay knows better why libmpv got no stream, or the end of one that goes on. */
+  hear(event: MpvEvent) {
+    const failure = this.#relay?.failure
+    const isEnd = event.type === 'ended' || event.type === 'failed'
+    this.#tell(isEnd && failure ? { type: 'failed', failure } : event)
+  }
+
+  async answer(request: IncomingMessage, response: ServerResponse, { pathname }: URL) {
+    const [, name, file] = pathname.split('/')
+    if (name === this.secret && this.#relay) return this.#relay.answer(request, response)
+    if (name === this.secret || file !== 'pictures') return refuse(response, 404)
+    response.setHeader('Content-Type', 'application/octet-stream')
+    response.setHeader('Cache-Control', 'no-store')
+    response.setHeader('Connection', 'close')
+    const headers = Object.entries(response.getHeaders()).map(([header, value]) => `${header}: ${String(value)}`)
+    this.#process.sendPictures(response.socket!, ['HTTP/1.1 200 OK', ...headers, '', ''].join('\r\n'))
+  }
+}

@@ -1,0 +1,189 @@
+import { Socket } from 'node:net'
+import { type MpvEvent, type MpvOptions, type WatchedMpvProperty } from '../../platform/contracts.ts'
+import {
+  check,
+  createPlayer,
+  endReasons,
+  errorText,
+  fileEndOf,
+  formatErrors,
+  logLineOf,
+  observeProperty,
+  propertyOf,
+  reportIds,
+  reportsOf,
+  requestLog,
+  requestProperty,
+  sendCommand,
+  setOption,
+  startPlayer,
+  textFormat,
+  wakeupPipeOf,
+  type FileEnd,
+  type MpvReport,
+  type Property,
+} from './libmpv.ts'
+import { Painter } from './painter.ts'
+
+/** Without "file": a provider's playlist could have files of this machine played. Recordings don't need it. */
+const protocols =
+  'http,https,tcp,tls,crypto,data,udp,rtp,srtp,rtsp,rtsps,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp,mms,mmsh,mmst,srt'
+
+const fixedOptions = {
+  config: 'no',
+  ytdl: 'no',
+  'load-scripts': 'no',
+  osc: 'no',
+  terminal: 'no',
+  'osd-level': '0',
+  idle: 'yes',
+  // libmpv's own readers would follow lists of all sorts to wherever they lead.
+  demuxer: 'lavf',
+  'demuxer-lavf-o': `protocol_whitelist=[${protocols}]`,
+  // These belong to one stream.
+  'reset-on-next-file': 'pause,aid,sid',
+  ao: 'pipewire,pulse,alsa',
+  'audio-fallback-to-null': 'yes',
+  'audio-client-name': 'Qorvane',
+  // The page fits the picture into its place.
+  keepaspect: 'no',
+  'sub-font-size': '32',
+  'sub-color': '#FFFFFFFF',
+  'sub-border-size': '0',
+  'sub-back-color': '#AA000000',
+  'sub-margin-x': '16',
+  'sub-margin-y': '24',
+}
+
+/** In this order their changes are told. */
+const watched = ['seekable', 'pause', 'duration', 'time-pos', 'video-params', 'track-list', 'core-idle'] as const
+
+const positionStepSeconds = 0.25
+
+/** One player of libmpv's. It lives as long as its process. */
+export class MpvPlayer {
+  readonly #handle = createPlayer()
+  readonly #tell: (event: MpvEvent) => void
+  readonly painter: Painter | null
+  readonly #replies = new Map<number, (error: number, value: string | null) => void>()
+  #lastRequest = 0
+  /** libmpv numbers them in the same way. */
+  #lastStream = 0
+  #isSeekable = false
+  #positionSeconds = 0
+  /** What libmpv has said against the present stream. */
+  #complaints: string[] = []
+
+  constructor(options: MpvOptions, tell: (event: MpvEvent) => void) {
+    this.#tell = tell
+    const own = {
+      vo: options.hasPicture ? 'libmpv' : 'null',
+      hwdec: options.decodesInHardware ? 'auto-copy-safe' : 'no',
+      'demuxer-max-bytes': String(options.bufferBytes),
+      'demuxer-max-back-bytes': String(options.bufferBytes),
+    }
+    for (const [name, value] of Object.entries({ ...fixedOptions, ...own })) {
+      check(setOption(this.#handle, name, value), name)
+    }
+    check(startPlayer(this.#handle), 'start')
+    check(requestLog(this.#handle, 'warn'), 'log')
+    for (const name of watched) check(observeProperty(this.#handle, 0, name, textFormat), name)
+    this.painter = options.hasPicture ? new Painter(this.#handle) : null
+    new Socket({ fd: wakeupPipeOf(this.#handle), writable: false }).on('data', () => this.#listen())
+    tell({ type: 'ready' })
+  }
+
+  /** Draws the pictures, for ever. */
+  run(): Promise<never> {
+    return this.painter?.run() ?? new Promise(() => {})
+  }
+
+  async open(address: string) {
+    this.#lastStream++
+    this.#complaints = []
+    await this.#command('loadfile', address)
+  }
+
+  change(property: string, value: string) {
+    return this.#command('set', property, value)
+  }
+
+  read(properties: readonly string[]): Promise<(string | null)[]> {
+    return Promise.all(
+      properties.map(
+        (name) =>
+          new Promise<string | null>((resolve) => {
+            this.#replies.set(++this.#lastRequest, (_, value) => resolve(value))
+            check(requestProperty(this.#handle, this.#lastRequest, name, textFormat), name)
+          }),
+      ),
+    )
+  }
+
+  #command(...words: string[]): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#replies.set(++this.#lastRequest, (error) => {
+        if (error < 0) reject(new Error(`libmpv: ${words[0]}: ${errorText(error)}`))
+        else resolve()
+      })
+      check(sendCommand(this.#handle, this.#lastRequest, [...words, null]), words[0]!)
+    })
+  }
+
+  #listen() {
+    let end: FileEnd | null = null
+    for (const report of reportsOf(this.#handle)) {
+      if (report.id === reportIds.fileEnd) end = fileEndOf(report)
+      else this.#hear(report)
+    }
+    // The reasons for it may come behind it.
+    if (end?.stream === this.#lastStream) this.#hearEnd(end)
+  }
+
+  #hear(report: MpvReport) {
+    switch (report.id) {
+      case reportIds.command:
+      case reportIds.property: {
+        const reply = this.#replies.get(report.request)!
+        this.#replies.delete(report.request)
+        const hasValue = report.id === reportIds.property && report.error >= 0
+        return reply(report.error, hasValue ? propertyOf(report).value : null)
+      }
+      case reportIds.propertyChange:
+        return this.#hearChange(propertyOf(report))
+      case reportIds.log: {
+        const { module, text } = logLineOf(report)
+        // A missing sound card is no fault of the stream.
+        if (!module.startsWith('ao')) this.#complaints = [...this.#complaints.slice(-3), text.trim()]
+      }
+    }
+  }
+
+  #hearChange({ name, value }: Property) {
+    if (name === 'seekable') {
+      this.#isSeekable = value === 'yes'
+      return
+    }
+    // Of a live stream it's only how much has come so far.
+    if (name === 'duration' && !this.#isSeekable) return
+    if (name === 'time-pos' && value !== null) {
+      // It changes with each picture.
+      const step = Math.abs(Number(value) - this.#positionSeconds)
+      if (step < positionStepSeconds) return
+      this.#positionSeconds = Number(value)
+    }
+    if (name === 'video-params' && value !== null) {
+      const { dw, dh } = JSON.parse(value) as { dw?: number; dh?: number }
+      if (dw && dh) this.painter?.resize(dw, dh)
+    }
+    this.#tell({ type: 'changed', property: name as WatchedMpvProperty, value })
+  }
+
+  #hearEnd({ reason, error }: FileEnd) {
+    if (reason === endReasons.endOfFile) this.#tell({ type: 'ended' })
+    if (reason !== endReasons.error) return
+    const kind = formatErrors.includes(error) ? 'codec' : 'network'
+    const message = [...this.#complaints, errorText(error)].join(' ')
+    this.#tell({ type: 'failed', failure: { kind, message, httpStatus: null } })
+  }
+}

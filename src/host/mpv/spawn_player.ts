@@ -1,0 +1,41 @@
+import { fork } from 'node:child_process'
+import type { Socket } from 'node:net'
+import { fileURLToPath } from 'node:url'
+import { Peer, type Remote } from '../../platform/calls/peer.ts'
+import { processWire } from '../../platform/node/process_wire.ts'
+import type { MpvPlayer } from './player.ts'
+import type { PlayerStarter } from './player_process.ts'
+
+export interface PlayerProcess {
+  readonly starter: Remote<PlayerStarter>
+  /** From `starter.run` on. */
+  readonly player: Remote<MpvPlayer>
+  /** Gives a connection of the page's away: the pictures go there, behind the head of the answer. */
+  sendPictures(connection: Socket, head: string): void
+  kill(): void
+}
+
+/** Starts a process that has loaded libmpv. Fails where the library is missing. */
+export async function spawnPlayer(): Promise<PlayerProcess> {
+  const child = fork(fileURLToPath(new URL('./player_process.ts', import.meta.url)), {
+    execArgv: [],
+    env: { ...process.env, MALLOC_ARENA_MAX: '2' },
+    // libmpv's sound libraries complain there, whatever one tells them.
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  })
+  const peer = new Peer(processWire(child))
+  const starter = peer.service<PlayerStarter>('starter')
+  const kill = () => void child.kill('SIGKILL')
+  try {
+    await starter.load()
+  } catch (error) {
+    kill()
+    throw error
+  }
+  return {
+    starter,
+    player: peer.service('player'),
+    sendPictures: (connection, head) => child.send({ head }, connection, () => {}),
+    kill,
+  }
+}

@@ -1,0 +1,84 @@
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { HttpClient } from '../../core/network/http.ts'
+import type { Headers } from '../../core/network/request_headers.ts'
+import { readText } from '../../core/network/response_body.ts'
+import type { MediaFailure } from '../../platform/contracts.ts'
+import { refuse } from '../loopback.ts'
+import { isHlsPlaylist, rewritePlaylist } from '../media/hls_playlist.ts'
+import type { SessionServices } from '../media/media_session.ts'
+import { peek } from '../media/peek.ts'
+import { streamClient } from '../media/stream_client.ts'
+import { expectStream, mediaFailure, refusalKind, StreamRefused } from '../media/stream_failure.ts'
+
+/**
+ * Fetches for libmpv all that one stream consists of. By itself libmpv tells of a refused login only that it "failed to
+ * open", and it would send headers that are meant for one host to all others too.
+ */
+export class StreamRelay {
+  /** What went wrong, until something works again. */
+  failure: MediaFailure | null = null
+  readonly #client: HttpClient
+  readonly #address: string
+  readonly #ownAddress: string
+
+  /** libmpv finds us at `ownAddress`. */
+  constructor(services: SessionServices, address: string, headers: Headers, ownAddress: string) {
+    this.#client = streamClient(services.http, address, headers, services.lookup)
+    this.#address = address
+    this.#ownAddress = ownAddress
+  }
+
+  /** What libmpv opens. */
+  get address(): string {
+    return this.#lead(this.#address)
+  }
+
+  async answer({ headers, url = '' }: IncomingMessage, response: ServerResponse) {
+    const closed = new AbortController()
+    response.once('close', () => closed.abort())
+    const path = url.slice(new URL(this.#ownAddress).pathname.length)
+    // It asks for the rest of everything, and providers answer oddly.
+    const range = headers.range === 'bytes=0-' ? undefined : headers.range
+    try {
+      await this.#pass(path.replace('/', '://'), range, response, closed.signal)
+    } catch (error) {
+      if (closed.signal.aborted) return
+      this.failure = mediaFailure(error)
+      if (response.headersSent) response.destroy()
+      else refuse(response, this.failure.httpStatus ?? 502)
+    }
+  }
+
+  async #pass(url: string, range: string | undefined, response: ServerResponse, signal: AbortSignal) {
+    const sent = await this.#client({ url, headers: range ? { Range: range } : {}, signal })
+    const { start, answer } = await peek(await expectStream(sent))
+    if (isHlsPlaylist(start.toString())) {
+      const playlist = await readText(answer, 16 * 1024 * 1024)
+      response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
+      response.end(rewritePlaylist(playlist, answer.url, (address) => this.#lead(address)))
+      return
+    }
+    const isText = start.every((byte) => byte >= 9) && !start.includes('<MPD')
+    if (isText && url === this.#address) {
+      throw new StreamRefused(refusalKind(200, start.toString()), 'the provider sent a text in place of the stream')
+    }
+    this.failure = null
+    const { 'content-type': type, 'content-length': length, 'content-range': part } = answer.headers
+    response.writeHead(answer.status, {
+      ...(type && { 'Content-Type': type }),
+      // Some live streams claim a length beyond all bounds.
+      ...(Number(length) < 2 ** 50 && { 'Content-Length': length, 'Accept-Ranges': 'bytes' }),
+      ...(part && { 'Content-Range': part }),
+    })
+    for await (const chunk of answer.body) {
+      if (!response.write(chunk)) await once(response, 'drain', { signal })
+    }
+    response.end()
+  }
+
+  /** The address as a path of ours: names relative to it stay right. */
+  #lead(address: string): string {
+    return this.#ownAddress + address.replace('://', '/')
+  }
+}
