@@ -43,7 +43,8 @@ export class PreferencesFile implements PreferencesService {
       try {
         await replaceFile(this.#path, JSON.stringify(Object.fromEntries(next), null, 2))
       } catch (error) {
-        AppLogger.warn(`prefs: "${change.key}" could not be written`, error)
+        // Whoever asked for it says so; the reason is for who looks closer.
+        AppLogger.info(`prefs: "${change.key}" could not be written (${String(error)})`)
         return false
       }
       this.#values = Promise.resolve(next)

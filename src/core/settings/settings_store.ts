@@ -10,6 +10,8 @@ export class SettingsStore {
   readonly #preferences: Remote<PreferencesService>
   readonly #values: Map<string, PreferenceValue>
   readonly #listeners = new Map<string, Set<() => void>>()
+  /** How many writes of a key are under way. */
+  readonly #writes = new Map<string, number>()
 
   private constructor(preferences: Remote<PreferencesService>, values: Record<string, PreferenceValue>) {
     this.#preferences = preferences
@@ -19,7 +21,7 @@ export class SettingsStore {
   static async load(preferences: Remote<PreferencesService>): Promise<SettingsStore> {
     let store: SettingsStore | null = null
     // Listen first: a change between reading and listening would be missed.
-    preferences.listen(({ key, value }) => store?.keepValue(key, value), new AbortController().signal).catch(() => {}) // ends with the host
+    preferences.listen(({ key, value }) => store?.#takeChange(key, value), new AbortController().signal).catch(() => {}) // ends with the host
     store = new SettingsStore(preferences, await preferences.readAll())
     return store
   }
@@ -46,12 +48,12 @@ export class SettingsStore {
   /** Reads give the new value at once; the answer tells whether it was stored. */
   set(key: string, value: PreferenceValue): Promise<boolean> {
     this.keepValue(key, value)
-    return this.#preferences.write(key, value)
+    return this.#counted(key, this.#preferences.write(key, value))
   }
 
   remove(key: string): Promise<boolean> {
     this.keepValue(key, undefined)
-    return this.#preferences.remove(key)
+    return this.#counted(key, this.#preferences.remove(key))
   }
 
   /** Changes this copy alone: what another wrote, or what is really stored after a refused write. */
@@ -67,6 +69,22 @@ export class SettingsStore {
     const listeners = this.#listeners.get(key) ?? new Set()
     this.#listeners.set(key, listeners.add(changed))
     return () => listeners.delete(changed)
+  }
+
+  /** The host repeats each change to everyone. While newer writes of ours are under way, that is old news. */
+  #takeChange(key: string, value: PreferenceValue | undefined) {
+    if (!this.#writes.has(key)) this.keepValue(key, value)
+  }
+
+  async #counted(key: string, write: Promise<boolean>): Promise<boolean> {
+    this.#writes.set(key, (this.#writes.get(key) ?? 0) + 1)
+    try {
+      return await write
+    } finally {
+      const left = this.#writes.get(key)! - 1
+      if (left > 0) this.#writes.set(key, left)
+      else this.#writes.delete(key)
+    }
   }
 
   // A damaged value must not pass for an unset one: a lock would open by it.

@@ -1,0 +1,89 @@
+import { mkdtemp, readFile, rm, writeFile, mkdir } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PreferencesFile } from '../../host/preferences.ts'
+import { Peer } from '../../platform/calls/peer.ts'
+import { wirePair } from '../../platform/calls/wire.ts'
+import type { Platform } from '../../platform/contracts.ts'
+import { configureLogger } from '../log/logger.ts'
+import { Container } from '../state/container.ts'
+import { adultLockSetting, connectTimeoutSetting, themeModeSetting } from './app_settings.ts'
+import { settingsStore, writeSettingWithReadBack } from './setting.ts'
+import { SettingsStore } from './settings_store.ts'
+
+let file: string
+let preferences: PreferencesFile
+const lines: string[] = []
+
+beforeEach(async () => {
+  file = join(await mkdtemp(join(tmpdir(), 'qorvane-settings-')), 'preferences.json')
+  preferences = new PreferencesFile(file)
+  lines.length = 0
+  configureLogger({ print: (line) => lines.push(line) })
+})
+afterEach(() => configureLogger({ print: console.log }))
+
+/** A page or worker with its own copy of the settings. */
+async function connect() {
+  const [near, far] = wirePair()
+  new Peer(far, { preferences })
+  const store = await SettingsStore.load(new Peer(near).services<Platform>().preferences)
+  return new Container().override(settingsStore, () => store)
+}
+
+test('a changed setting reaches everybody at once and survives a restart', async () => {
+  const page = await connect()
+  const worker = await connect()
+  const told = vi.fn<() => void>()
+  worker.listen(connectTimeoutSetting, told)
+  const saving = writeSettingWithReadBack(page, connectTimeoutSetting, 30)
+  expect(page.read(connectTimeoutSetting)).toBe(30)
+  expect(await saving).toBe(true)
+  await expect.poll(() => worker.read(connectTimeoutSetting)).toBe(30)
+  expect(told).toHaveBeenCalledOnce()
+  preferences = new PreferencesFile(file)
+  expect((await connect()).read(connectTimeoutSetting)).toBe(30)
+})
+
+test('stored values out of bounds, unknown or damaged', async () => {
+  await writeFile(
+    file,
+    JSON.stringify({
+      'playback.connect_timeout_seconds': 90,
+      'theme.mode': 'Dark',
+      'parental.lock_enabled_v1': 'no',
+    }),
+  )
+  const c = await connect()
+  expect([c.read(connectTimeoutSetting), c.read(themeModeSetting), c.read(adultLockSetting)]).toEqual([
+    60,
+    'appleDark',
+    true,
+  ])
+})
+
+test('a file that cannot be written brings the saved value back, with one line about it', async () => {
+  const c = await connect()
+  await writeSettingWithReadBack(c, connectTimeoutSetting, 20)
+  await rm(file)
+  await mkdir(file) // nothing can take its place now
+  const first = writeSettingWithReadBack(c, connectTimeoutSetting, 30)
+  const second = writeSettingWithReadBack(c, connectTimeoutSetting, 40)
+  expect(c.read(connectTimeoutSetting)).toBe(40)
+  expect(await Promise.all([first, second])).toEqual([false, false])
+  expect(c.read(connectTimeoutSetting)).toBe(20)
+  expect(lines.filter((line) => line.includes('was not persisted; showing the saved value'))).toHaveLength(2)
+  await rm(file, { recursive: true })
+  expect(await writeSettingWithReadBack(c, connectTimeoutSetting, 50)).toBe(true)
+  expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ 'playback.connect_timeout_seconds': 50 })
+})
+
+test('quick writes of one key end with the last one, whatever the host repeats meanwhile', async () => {
+  const c = await connect()
+  const store = c.read(settingsStore)
+  const seen: unknown[] = []
+  store.listen('key', () => seen.push(store.get('key')))
+  await Promise.all([1, 2, 3, 4].map((value) => store.set('key', value)))
+  expect(seen).toEqual([1, 2, 3, 4])
+})
