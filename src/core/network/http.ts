@@ -20,6 +20,8 @@ export interface HttpRequest {
 /** Any answer with a status, also 404 or 503: callers look at the status themselves. */
 export interface HttpResponse {
   readonly status: number
+  /** The server's own words for it, where the client tells them. */
+  readonly statusText?: string
   /** Names in lower case. */
   readonly headers: Readonly<Record<string, string>>
   /** Where it came from in the end. */

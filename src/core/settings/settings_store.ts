@@ -1,6 +1,6 @@
 import { AppLogger } from '../log/logger.ts'
 import type { Remote } from '../../platform/calls/peer.ts'
-import type { PreferencesService, PreferenceValue } from '../../platform/contracts.ts'
+import type { PreferenceChange, PreferencesService, PreferenceValue } from '../../platform/contracts.ts'
 
 /**
  * Settings and small persisted states by key. Each page and worker has its own copy, read once and kept up to date by
@@ -21,7 +21,10 @@ export class SettingsStore {
   static async load(preferences: Remote<PreferencesService>): Promise<SettingsStore> {
     let store: SettingsStore | null = null
     // Listen first: a change between reading and listening would be missed.
-    preferences.listen(({ key, value }) => store?.#takeChange(key, value), new AbortController().signal).catch(() => {}) // ends with the host
+    const takeChange = ({ key, value }: PreferenceChange) => {
+      if (store) store.#takeChange(key, value)
+    }
+    preferences.listen(takeChange, new AbortController().signal).catch(() => {}) // ends with the host
     store = new SettingsStore(preferences, await preferences.readAll())
     return store
   }

@@ -65,7 +65,13 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
       clearTimeout(timer)
       response = arrived
       const body = bodyOf(arrived, receiveTimeoutMs, (error) => failureOf(error, request))
-      resolve({ status: arrived.statusCode!, headers: headersOf(arrived), url: url.href, body })
+      resolve({
+        status: arrived.statusCode!,
+        statusText: arrived.statusMessage,
+        headers: headersOf(arrived),
+        url: url.href,
+        body,
+      })
     })
     sending.on('error', (error: NodeJS.ErrnoException) => {
       const isStale = sending.reusedSocket && !response && (error.code === 'ECONNRESET' || error.code === 'EPIPE')
