@@ -4,6 +4,7 @@ import { valueOr } from '../core/state/async.ts'
 import type { Container } from '../core/state/container.ts'
 import { useContainer, useWatch } from '../core/state/react.tsx'
 import { EpgAutoRefreshTicker } from '../features/epg/application/epg_refresh_state.ts'
+import { keepPlaylistSelected } from '../features/playlists/application/startup_playlist.ts'
 import { ImportProgressStrip, ImportResultSnackListener } from '../features/playlists/presentation/import_notices.tsx'
 import { focusTree } from '../ui/focus/focus_tree.ts'
 import { appLanguage } from '../ui/language.ts'
@@ -36,6 +37,7 @@ export function AppRoot() {
   // The settings are here, so it is known whether the user is new.
   useLayoutEffect(() => container.set(startupStatus, 'started'), [container])
   const [guideChecks] = useState(() => new EpgAutoRefreshTicker(container))
+  useEffect(() => keepPlaylistSelected(container), [container])
   useEffect(() => watchPageLifecycle(container, guideChecks), [container, guideChecks])
   useEffect(() => afterFirstFrame(() => finishBoot(container, guideChecks)), [container, guideChecks])
   return (

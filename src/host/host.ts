@@ -126,8 +126,8 @@ export async function startHost({
     async close() {
       backgroundWork.stop()
       await server.close()
-      await media.close()
       await mpv.close()
+      await media.close()
       await Promise.all([...Object.values(database), catalogue].map((thread) => thread.close()))
     },
   }

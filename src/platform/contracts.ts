@@ -4,6 +4,7 @@
  * program to another machine means writing these again, and nothing else.
  */
 import type { CrashEvent } from '../core/errors/crash_event.ts'
+import type { MediaForm } from '../core/network/media_paths.ts'
 import type { NetworkFailureKind, NetworkHealth } from '../core/network/network_health.ts'
 import type { ResolvedStreamAddress } from '../core/network/stream_host.ts'
 
@@ -145,11 +146,10 @@ export interface MediaFailure {
 }
 
 export type MediaEvent =
-  /** To be played from now on, at `path` of the media port. */
+  /** To be played from now on, from the media port. */
   | {
       type: 'source'
-      form: 'transportStream' | 'hls' | 'file'
-      path: string
+      form: MediaForm
       /** None for live streams, and where the player finds out by itself. */
       durationSeconds: number | null
       /** The tracks that play. */
@@ -190,7 +190,7 @@ export interface MediaService {
 }
 
 export interface MpvOptions {
-  /** Without it libmpv draws nothing, but tells all the same what the stream holds. */
+  /** Without it libmpv draws nothing, and hurries: enough to learn what a stream holds. */
   hasPicture: boolean
   /** How much of a stream it may keep. */
   bufferBytes: number
@@ -200,6 +200,8 @@ export interface MpvOptions {
 export type MpvEvent =
   /** From now on it can be used. */
   | { type: 'ready' }
+  /** All that comes now is about the stream that was opened last. */
+  | { type: 'opening' }
   /** Values come as libmpv writes them: "yes" and "no", numbers, lists in JSON. None where there is none now. */
   | { type: 'changed'; property: WatchedMpvProperty; value: string | null }
   | { type: 'ended' }

@@ -13,25 +13,23 @@ export const playerRows: BenchRow[] = [
     goal: 1.2,
     async prepare() {
       const program = await startPlayerProgram()
-      const browser = await chromium.launch({
-        executablePath: findChromium(),
-        // The empty page reads straight from the provider.
-        args: ['--autoplay-policy=no-user-gesture-required', '--disable-web-security'],
-      })
-      const empty = await browser.newPage()
-      await empty.setContent('<video></video>')
-      await empty.addScriptTag({ path: library })
-      const page = await browser.newPage()
-      await page.goto(program.address)
-      await page.waitForFunction(() => 'watchedEngine' in globalThis)
+      const flags = ['--autoplay-policy=no-user-gesture-required']
+      const launch = (args: string[]) => chromium.launch({ executablePath: findChromium(), args })
+      // The empty page reads straight from the provider, which our host would not let it do.
+      const browsers = await Promise.all([launch(flags), launch([...flags, '--disable-web-security'])])
+      const [page, empty] = await Promise.all(browsers.map((browser) => browser.newPage()))
+      await empty!.setContent('<video></video>')
+      await empty!.addScriptTag({ path: library })
+      await page!.goto(program.address)
+      await page!.waitForFunction(() => 'watchedEngine' in globalThis)
       const channel = (number: number) => `${program.provider.address}/live/demo/demo/${number}.ts`
       return {
         async run() {
-          const floorMs = await firstPictureOfLibrary(empty, channel(1))
-          return (await firstPictureOfEngine(page, channel(3))) / floorMs
+          const floorMs = await firstPictureOfLibrary(empty!, channel(1))
+          const own = await firstPictureOfEngine(page!, channel(3)); if (process.env.SHOW) console.log(own.toFixed(), floorMs.toFixed()); return own / floorMs
         },
         async close() {
-          await browser.close()
+          await Promise.all(browsers.map((browser) => browser.close()))
           await program.close()
         },
       }

@@ -98,7 +98,7 @@ export class HlsContent implements MediaContent {
     if (!isList) this.#current = { url, seconds: playlistSeconds(text) }
     // The browser's library chooses among the renditions; ffmpeg would open them all.
     const served = this.#isAllUndecodable ? firstRendition(text) : text
-    response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl', 'Cache-Control': 'no-store' })
+    response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
     response.end(
       rewritePlaylist(served, url, (address) => {
         const extension = /^\.\w{1,4}$/.exec(extname(new URL(address).pathname))?.[0] ?? '.ts'

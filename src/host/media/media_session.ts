@@ -3,6 +3,7 @@ import { EventEmitter, once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
+import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
 import { readText } from '../../core/network/response_body.ts'
 import type { HostLookupService, MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
@@ -25,8 +26,6 @@ export interface SessionServices {
   locateFile(path: string): Promise<string>
 }
 
-const paths = { transportStream: 'stream', hls: 'playlist.m3u8', file: 'film' } as const
-
 /** One stream of one player, from the provider to what the browser can play. */
 export class MediaSession {
   /** ffmpeg has no cookie: it comes by this name. */
@@ -34,10 +33,11 @@ export class MediaSession {
   readonly #services: SessionServices
   readonly #context: SessionContext
   readonly #player = new EventEmitter()
+  readonly #opened = Promise.withResolvers<void>()
   #content: MediaContent | null = null
   #choice: Choice = { audio: null, subtitle: null, atSeconds: 0 }
   /** What the page was last told to play. */
-  #told = { form: '', number: 0 }
+  #form: MediaForm | null = null
   #sending = new AbortController()
   #playedSeconds = 0
 
@@ -58,7 +58,7 @@ export class MediaSession {
       signal,
       tell,
       announce: () => {
-        if (this.#content!.present(this.#choice).form !== this.#told.form) this.#announce()
+        if (this.#content!.present(this.#choice).form !== this.#form) this.#announce()
       },
     }
   }
@@ -71,6 +71,7 @@ export class MediaSession {
     } catch (error) {
       this.#tellFailure(error)
     }
+    this.#opened.resolve()
   }
 
   change({ audio, subtitle, atSeconds }: MediaChange) {
@@ -91,11 +92,13 @@ export class MediaSession {
   }
 
   async answer(request: IncomingMessage, response: ServerResponse, address: URL) {
-    const content = this.#content
-    if (!content) return refuse(response, 404)
     const closed = new AbortController()
     response.once('close', () => closed.abort())
-    const isStream = address.pathname.endsWith(`/${paths.transportStream}`)
+    const isStream = address.pathname.endsWith(`/${mediaPaths.transportStream}`)
+    // The page asks for a stream before it knows whether it is one.
+    if (isStream) await this.#opened.promise
+    const content = this.#content
+    if (!content || (isStream && this.#form !== 'transportStream')) return refuse(response, 404)
     try {
       if (isStream) await this.#sendStream(response, closed.signal)
       else await content.serve(request, response, address, closed.signal)
@@ -138,11 +141,10 @@ export class MediaSession {
 
   #announce() {
     const { form, durationSeconds, audio, subtitle } = this.#content!.present(this.#choice)
-    this.#told = { form, number: this.#told.number + 1 }
+    this.#form = form
     this.#context.tell({
       type: 'source',
       form,
-      path: `/${this.#context.request.id}/${paths[form]}?${this.#told.number}`,
       durationSeconds,
       audio: audio?.id ?? null,
       subtitle: subtitle?.id ?? null,
@@ -156,7 +158,7 @@ export class MediaSession {
     const signal = AbortSignal.any([closed, this.#sending.signal, this.#context.signal])
     const { bufferSeconds } = this.#context.request
     this.#playedSeconds = 0
-    response.writeHead(200, { 'Content-Type': 'video/mp2t', 'Cache-Control': 'no-store' })
+    response.writeHead(200, { 'Content-Type': 'video/mp2t' })
     try {
       for await (const { bytes, seconds } of this.#content!.stream(this.#choice, signal)) {
         if (!response.write(bytes)) await once(response, 'drain', { signal })

@@ -30,6 +30,11 @@ export const observeProperty = nativeCall<(player: Pointer, request: number, nam
   libmpv,
   'int mpv_observe_property(void *, uint64_t, const char *, int)',
 )
+/** All that were observed under this number. */
+export const stopObserving = nativeCall<(player: Pointer, request: number) => number>(
+  libmpv,
+  'int mpv_unobserve_property(void *, uint64_t)',
+)
 export const textFormat = 1
 
 /** A file descriptor that can be read when events wait. */
@@ -47,7 +52,7 @@ export interface MpvReport {
   readonly data: Pointer
 }
 
-export const reportIds = { log: 2, property: 3, command: 5, fileEnd: 7, propertyChange: 22 } as const
+export const reportIds = { log: 2, property: 3, command: 5, fileStart: 6, fileEnd: 7, propertyChange: 22 } as const
 export const endReasons = { endOfFile: 0, error: 4 } as const
 /** There is nothing to play, or it's in a format that libmpv doesn't know or can't play. */
 export const formatErrors: readonly number[] = [-16, -17, -18]
@@ -63,7 +68,7 @@ export function* reportsOf(player: Pointer): Generator<MpvReport> {
 
 const reportType = koffi.struct({ id: 'int', error: 'int', request: 'uint64_t', data: 'void *' })
 const propertyType = koffi.struct({ name: 'const char *', format: 'int', value: 'void *' })
-const fileEndType = koffi.struct({ reason: 'int', error: 'int', stream: 'int64_t' })
+const fileEndType = koffi.struct({ reason: 'int', error: 'int', file: 'int64_t' })
 const logLineType = koffi.struct({ module: 'const char *', level: 'const char *', text: 'const char *' })
 
 export interface Property {
@@ -80,10 +85,11 @@ export function propertyOf({ data }: MpvReport): Property {
 export interface FileEnd {
   readonly reason: number
   readonly error: number
-  /** The number of the file among all that were opened. */
-  readonly stream: number
+  readonly file: number
 }
 
+/** The number of the file among all that were opened. */
+export const startedFileOf = ({ data }: MpvReport) => koffi.decode(data, 'int64_t') as number
 export const fileEndOf = ({ data }: MpvReport) => koffi.decode(data, fileEndType) as FileEnd
 export const logLineOf = ({ data }: MpvReport) => koffi.decode(data, logLineType) as { module: string; text: string }
 

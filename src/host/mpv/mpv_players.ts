@@ -8,6 +8,7 @@ export class MpvPlayers implements MpvService {
   readonly #services: SessionServices
   readonly #media: MediaServer
   readonly #sessions = new Map<string, MpvSession>()
+  readonly #closing = new AbortController()
   /** Has loaded the library and waits for its player. */
   #spare: Promise<PlayerProcess> | null = null
 
@@ -21,7 +22,8 @@ export class MpvPlayers implements MpvService {
     await this.#spare
   }
 
-  async run(id: string, options: MpvOptions, tell: (event: MpvEvent) => void, signal: AbortSignal) {
+  async run(id: string, options: MpvOptions, tell: (event: MpvEvent) => void, stopping: AbortSignal) {
+    const signal = AbortSignal.any([stopping, this.#closing.signal])
     const spare = this.#spare
     this.#spare = null
     const player = await (spare ?? spawnPlayer())
@@ -55,6 +57,7 @@ export class MpvPlayers implements MpvService {
   }
 
   async close() {
+    this.#closing.abort()
     const spare = await this.#spare?.catch(() => null) // told to who has asked for it
     spare?.kill()
   }

@@ -21,7 +21,7 @@ const onChange = nativeCall<(renderer: Pointer, callback: Pointer, argument: Buf
   'void mpv_render_context_set_update_callback(void *, void *, void *)',
 )
 const system = koffi.load(null)
-const postSemaphore = system.symbol('sem_post') as Pointer
+const postSemaphore = nativeCall<(semaphore: Buffer) => number>(system, 'int sem_post(void *)')
 const initSemaphore = nativeCall<(semaphore: Buffer, isShared: number, value: number) => number>(
   system,
   'int sem_init(void *, int, unsigned int)',
@@ -38,7 +38,9 @@ export class Painter {
   readonly #renderer: Pointer
   readonly #semaphore = Buffer.alloc(64)
   readonly #skipping = new ParameterList([[parameterIds.skipsDrawing, int32s(1)]])
-  #picture = new PictureMemory(16, 16)
+  /** None until their size is known. */
+  #picture: PictureMemory | null = null
+  #hasNewSize = false
   #output: Writable | null = null
   #isSending = false
 
@@ -48,13 +50,16 @@ export class Painter {
     check(createRenderer(renderer, player, api.memory), 'renderer')
     this.#renderer = renderer[0]!
     initSemaphore(this.#semaphore, 0, 0)
-    onChange(this.#renderer, postSemaphore, this.#semaphore)
+    onChange(this.#renderer, system.symbol('sem_post') as Pointer, this.#semaphore)
   }
 
   /** Pictures come as the viewer sees them: this size has square pixels. */
   resize(width: number, height: number) {
     const scale = Math.min(mostWidth / width, mostHeight / height, 1)
     this.#picture = new PictureMemory(Math.round(width * scale), Math.round(height * scale))
+    // The first picture is there already, and a second one may take its time.
+    this.#hasNewSize = true
+    postSemaphore(this.#semaphore)
   }
 
   /** Takes the place of where they went before. */
@@ -66,15 +71,19 @@ export class Painter {
   async run(): Promise<never> {
     for (;;) {
       await waitForSemaphore(this.#semaphore)
-      if ((changesOf(this.#renderer) & newPicture) === 0) continue
+      if ((changesOf(this.#renderer) & newPicture) === 0 && !this.#hasNewSize) continue
       // Who reads slowly misses pictures; libmpv must never wait for him.
-      if (this.#isSending || !this.#output) await render(this.#renderer, this.#skipping.memory)
-      else await this.#send(this.#picture, this.#output)
+      const canSend = this.#output && this.#picture && !this.#isSending
+      if (canSend) await this.#send(this.#picture!, this.#output!)
+      else await render(this.#renderer, this.#skipping.memory)
     }
   }
 
-  async #send({ parameters, message, pixels }: PictureMemory, output: Writable) {
-    check(await render(this.#renderer, parameters.memory), 'render')
+  async #send(picture: PictureMemory, output: Writable) {
+    this.#hasNewSize = false
+    this.#drawing = picture
+    check(await render(this.#renderer, picture.parameters.memory), 'render')
+    const { message, pixels } = this.#drawing
     // The fourth byte comes as it likes, and would make the picture transparent.
     for (let i = 0; i < pixels.length; i++) pixels[i]! |= 0xff000000
     this.#isSending = true

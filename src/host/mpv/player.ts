@@ -16,7 +16,9 @@ import {
   requestProperty,
   sendCommand,
   setOption,
+  startedFileOf,
   startPlayer,
+  stopObserving,
   textFormat,
   wakeupPipeOf,
   type FileEnd,
@@ -58,7 +60,8 @@ const fixedOptions = {
 /** In this order their changes are told. */
 const watched = ['seekable', 'pause', 'duration', 'time-pos', 'video-params', 'track-list', 'core-idle'] as const
 
-const positionStepSeconds = 0.25
+/** The position changes with each picture, and the length of some live streams too. */
+const leastSteps: Partial<Record<string, number>> = { 'time-pos': 0.25, duration: 1 }
 
 /** One player of libmpv's. It lives as long as its process. */
 export class MpvPlayer {
@@ -67,10 +70,11 @@ export class MpvPlayer {
   readonly painter: Painter | null
   readonly #replies = new Map<number, (error: number, value: string | null) => void>()
   #lastRequest = 0
-  /** libmpv numbers them in the same way. */
-  #lastStream = 0
+  /** The present one. libmpv numbers them in the same way. */
+  #stream = 0
+  #watchedStream = 0
   #isSeekable = false
-  #positionSeconds = 0
+  readonly #toldSeconds = new Map<string, number>()
   /** What libmpv has said against the present stream. */
   #complaints: string[] = []
 
@@ -78,6 +82,7 @@ export class MpvPlayer {
     this.#tell = tell
     const own = {
       vo: options.hasPicture ? 'libmpv' : 'null',
+      speed: options.hasPicture ? '1' : '8',
       hwdec: options.decodesInHardware ? 'auto-copy-safe' : 'no',
       'demuxer-max-bytes': String(options.bufferBytes),
       'demuxer-max-back-bytes': String(options.bufferBytes),
@@ -87,7 +92,6 @@ export class MpvPlayer {
     }
     check(startPlayer(this.#handle), 'start')
     check(requestLog(this.#handle, 'warn'), 'log')
-    for (const name of watched) check(observeProperty(this.#handle, 0, name, textFormat), name)
     this.painter = options.hasPicture ? new Painter(this.#handle) : null
     new Socket({ fd: wakeupPipeOf(this.#handle), writable: false }).on('data', () => this.#listen())
     tell({ type: 'ready' })
@@ -99,7 +103,8 @@ export class MpvPlayer {
   }
 
   async open(address: string) {
-    this.#lastStream++
+    this.#tell({ type: 'opening' })
+    this.#stream++
     this.#complaints = []
     await this.#command('loadfile', address)
   }
@@ -137,7 +142,7 @@ export class MpvPlayer {
       else this.#hear(report)
     }
     // The reasons for it may come behind it.
-    if (end?.stream === this.#lastStream) this.#hearEnd(end)
+    if (end?.file === this.#stream) this.#hearEnd(end)
   }
 
   #hear(report: MpvReport) {
@@ -149,14 +154,24 @@ export class MpvPlayer {
         const hasValue = report.id === reportIds.property && report.error >= 0
         return reply(report.error, hasValue ? propertyOf(report).value : null)
       }
+      case reportIds.fileStart:
+        return startedFileOf(report) === this.#stream ? this.#watchStream() : undefined
       case reportIds.propertyChange:
-        return this.#hearChange(propertyOf(report))
+        return report.request === this.#stream ? this.#hearChange(propertyOf(report)) : undefined
       case reportIds.log: {
         const { module, text } = logLineOf(report)
         // A missing sound card is no fault of the stream.
         if (!module.startsWith('ao')) this.#complaints = [...this.#complaints.slice(-3), text.trim()]
       }
     }
+  }
+
+  /** Anew for each stream: then libmpv tells all values, also those that the one before had too. */
+  #watchStream() {
+    stopObserving(this.#handle, this.#watchedStream)
+    this.#watchedStream = this.#stream
+    this.#toldSeconds.clear()
+    for (const name of watched) check(observeProperty(this.#handle, this.#stream, name, textFormat), name)
   }
 
   #hearChange({ name, value }: Property) {
@@ -166,11 +181,11 @@ export class MpvPlayer {
     }
     // Of a live stream it's only how much has come so far.
     if (name === 'duration' && !this.#isSeekable) return
-    if (name === 'time-pos' && value !== null) {
-      // It changes with each picture.
-      const step = Math.abs(Number(value) - this.#positionSeconds)
-      if (step < positionStepSeconds) return
-      this.#positionSeconds = Number(value)
+    const leastStep = leastSteps[name]
+    if (leastStep !== undefined && value !== null) {
+      const told = this.#toldSeconds.get(name) ?? -Infinity
+      if (Math.abs(Number(value) - told) < leastStep) return
+      this.#toldSeconds.set(name, Number(value))
     }
     if (name === 'video-params' && value !== null) {
       const { dw, dh } = JSON.parse(value) as { dw?: number; dh?: number }

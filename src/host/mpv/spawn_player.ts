@@ -7,6 +7,7 @@ import type { MpvPlayer } from './player.ts'
 import type { PlayerStarter } from './player_process.ts'
 
 export interface PlayerProcess {
+  readonly id: number
   readonly starter: Remote<PlayerStarter>
   /** From `starter.run` on. */
   readonly player: Remote<MpvPlayer>
@@ -33,6 +34,7 @@ export async function spawnPlayer(): Promise<PlayerProcess> {
     throw error
   }
   return {
+    id: child.pid!,
     starter,
     player: peer.service('player'),
     sendPictures: (connection, head) => child.send({ head }, connection, () => {}),

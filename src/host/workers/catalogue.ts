@@ -4,6 +4,7 @@
  */
 import { EpgFreshnessSweeper } from '../../features/epg/application/epg_freshness.ts'
 import { EpgRefreshService } from '../../features/epg/application/epg_refresh_service.ts'
+import { StreamProbes } from '../../features/player/application/stream_probe.ts'
 import { AddPlaylistController } from '../../features/playlists/application/add_playlist_controller.ts'
 import { PlaylistRefreshes } from '../../features/playlists/application/playlist_refreshes.ts'
 import { PlaylistRepository } from '../../features/playlists/application/playlist_repository.ts'
@@ -15,6 +16,7 @@ export interface CatalogueServices {
   playlistImport: AddPlaylistController
   epgRefresh: EpgRefreshService
   epgFreshness: EpgFreshnessSweeper
+  streamProbes: StreamProbes
 }
 
 serveWorker((runtime) => {
@@ -25,5 +27,6 @@ serveWorker((runtime) => {
     playlistImport: new AddPlaylistController(runtime.database, refreshes, guides),
     epgRefresh: guides,
     epgFreshness: new EpgFreshnessSweeper(runtime.database, guides),
+    streamProbes: new StreamProbes(runtime),
   } satisfies CatalogueServices
 })

@@ -3,6 +3,7 @@ import { BackdropsPage } from './backdrops_page.tsx'
 import { ControlsPage } from './controls_page.tsx'
 import { FeaturedPage } from './featured_page.tsx'
 import { FieldsPage } from './fields_page.tsx'
+import { FormsPage } from './forms_page.tsx'
 import { HomeArtPage } from './home_art_page.tsx'
 import { IconsPage } from './icons_page.tsx'
 import { ListsPage } from './lists_page.tsx'
@@ -18,6 +19,7 @@ export const galleryPages: Record<string, ComponentType> = {
   posters: PostersPage,
   states: StatesPage,
   fields: FieldsPage,
+  forms: FormsPage,
   featured: FeaturedPage,
   home_art: HomeArtPage,
   icons: IconsPage,

@@ -1,12 +1,13 @@
 import { useRef } from 'react'
-import type { AppDatabase } from '../../../database/app_database.ts'
-import { useNavigator } from '../../../app/router/navigator_view.tsx'
 import { appDatabase } from '../../../app/platform_state.ts'
+import type { Navigator } from '../../../app/router/navigator.ts'
+import { useNavigator } from '../../../app/router/navigator_view.tsx'
 import { isTvLayout } from '../../../core/device/layout.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { redactUrlCredentials } from '../../../core/log/redaction.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import type { AppDatabase } from '../../../database/app_database.ts'
 import type { EpgSource, Playlist } from '../../../database/records.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { TypingDots } from '../../../ui/controls/marks.tsx'
@@ -17,7 +18,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { messageContext } from '../../../ui/message_context.ts'
 import { useDrag } from '../../../ui/popups/drag.ts'
-import { showAppDialog } from '../../../ui/popups/popups.tsx'
+import { showAppBottomSheet, showAppDialog, tallSheet } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
@@ -29,7 +30,11 @@ const sourcesZone = 'sheet.epgSources'
 const addZone = 'sheet.epgSources.add'
 
 /** Where a playlist's guide comes from. Changes count from its next refresh on. */
-export function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
+export function openEpgSourcesSheet(navigator: Navigator, playlist: Playlist) {
+  return showAppBottomSheet(navigator, () => <EpgSourcesSheet playlist={playlist} />, { height: tallSheet })
+}
+
+function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
   const c = useContainer()
   const navigator = useNavigator()
   const text = texts(useLanguage())

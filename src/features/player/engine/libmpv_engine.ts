@@ -57,6 +57,8 @@ export class LibmpvEngine implements PlayerEngine {
   readonly #settings = new Map<ChangeableMpvProperty, string>()
   #savedTuning: Map<TunedProperty, string> | null = null
   #hasStream = false
+  /** What libmpv tells is still about the stream before. */
+  #isWaiting = false
   #isPaused = false
   #pictureSize: Pick<PlaybackStats, 'width' | 'height'> = noStats
   #wantsAllStats = false
@@ -78,8 +80,14 @@ export class LibmpvEngine implements PlayerEngine {
   async open(address: string, headers: Readonly<Record<string, string>>) {
     const player = await this.start()
     this.positionMs = this.durationMs = 0
-    this.#hasStream = true
-    await this.#mpv.open(player, address, headers)
+    this.#isWaiting = this.#hasStream = true
+    this.#setPlaying(false)
+    try {
+      await this.#mpv.open(player, address, headers)
+    } catch (error) {
+      this.#hasStream = false
+      throw error
+    }
   }
 
   play() {
@@ -189,7 +197,11 @@ export class LibmpvEngine implements PlayerEngine {
   }
 
   #hear(event: Exclude<MpvEvent, { type: 'ready' }>) {
+    if (this.#isWaiting && event.type !== 'opening') return
     switch (event.type) {
+      case 'opening':
+        this.#isWaiting = false
+        return
       case 'changed':
         return this.#hearChange(event.property, event.value)
       case 'ended':

@@ -1,3 +1,4 @@
+import { mediaPaths, type MediaForm } from '../../../core/network/media_paths.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { MediaChange, MediaEvent, MediaService, MediaTrack } from '../../../platform/contracts.ts'
@@ -27,6 +28,8 @@ interface OpenStream {
   readonly stopping: AbortController
   /** None while the host prepares the first one, or another. */
   source: Source | null
+  /** Its player waits for the host's answer. */
+  isPrepared: boolean
   tracks: readonly MediaTrack[]
   bitrates: Readonly<Record<string, number>>
   /** The position at the zero of the `<video>`'s clock. */
@@ -97,6 +100,7 @@ export class Media3Engine implements PlayerEngine {
       id: crypto.randomUUID(),
       stopping: new AbortController(),
       source: null,
+      isPrepared: hasNoOtherForm(address),
       tracks: [],
       bitrates: {},
       zeroSeconds: 0,
@@ -117,6 +121,8 @@ export class Media3Engine implements PlayerEngine {
       if (!signal.aborted) this.#hear(stream, event)
     }
     this.#media.open(request, hear, signal).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+    // Most are transport streams: their player gets ready while the provider is asked.
+    if (stream.isPrepared) this.#startSource(stream, 'transportStream')
   }
 
   async play() {
@@ -229,7 +235,9 @@ export class Media3Engine implements PlayerEngine {
       case 'source':
         stream.source = event
         if (event.durationSeconds !== null) this.#setDuration(event.durationSeconds)
-        this.#start(stream, event).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+        if (stream.isPrepared && event.form === 'transportStream') this.#startPicture()
+        else this.#startSource(stream, event.form)
+        stream.isPrepared = false
         return
       case 'tracks':
         stream.tracks = event.tracks
@@ -269,10 +277,14 @@ export class Media3Engine implements PlayerEngine {
     }
   }
 
-  async #start(stream: OpenStream, { form, path }: Source) {
+  #startSource(stream: OpenStream, form: MediaForm) {
+    this.#start(stream, form).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+  }
+
+  async #start(stream: OpenStream, form: MediaForm) {
     const isNewest = this.#starts.start()
     const failed = (error: EngineError) => this.#fail(stream, error)
-    const url = `http://${location.hostname}:${await this.#port}${path}`
+    const url = `http://${location.hostname}:${await this.#port}/${stream.id}/${mediaPaths[form]}`
     const mpegts = form === 'transportStream' ? await this.#mpegts : null
     const hls = form === 'hls' ? await import('./hls_playback.ts') : null
     if (!isNewest()) return
@@ -379,7 +391,7 @@ export class Media3Engine implements PlayerEngine {
       else {
         // The codecs have changed: what follows needs a player of its own.
         stream.zeroSeconds += video.currentTime
-        this.#start(stream, stream.source!).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+        this.#startSource(stream, 'transportStream')
       }
     })
     on('error', (stream) => {
@@ -472,6 +484,9 @@ export class Media3Engine implements PlayerEngine {
     this.#subtitles.clear()
   }
 }
+
+/** By its name: any but ".ts" is something else. */
+const hasNoOtherForm = (address: string) => !/\.(?!ts$)\w+$/i.test(URL.parse(address)?.pathname ?? '')
 
 function isBuffered({ buffered }: HTMLVideoElement, seconds: number): boolean {
   return Array.from({ length: buffered.length }).some((_, i) => buffered.start(i) <= seconds && seconds < buffered.end(i))

@@ -1,6 +1,6 @@
 import { appDatabase } from '../../../app/platform_state.ts'
 import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
-import { mapData, type Async } from '../../../core/state/async.ts'
+import { mapData, valueOr, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, state, type Ref } from '../../../core/state/container.ts'
 import { fromStream } from '../../../core/state/sources.ts'
 import {
@@ -22,10 +22,16 @@ export const playlistList = provider('playlistList', (ref: Ref<Async<Playlist[]>
 })
 
 /** The selected playlist if it is still there, else the default one, else the first. */
-export const effectivePlaylistId = provider('effectivePlaylistId', (ref): Async<number | null> => {
-  const wanted = [ref.watch(selectedPlaylistId), ref.watch(defaultPlaylistSetting)]
-  return mapData(ref.watch(playlistList), (list) => choosePlaylist(list, wanted)?.id ?? null)
-})
+export const effectivePlaylistId = provider(
+  'effectivePlaylistId',
+  (ref: Ref<Async<number | null>>): Async<number | null> => {
+    const wanted = [ref.watch(selectedPlaylistId), ref.watch(defaultPlaylistSetting)]
+    const next = mapData(ref.watch(playlistList), (list) => choosePlaylist(list, wanted)?.id ?? null)
+    const before = ref.current()
+    // The same playlist again is no news: all lists of what it holds would start anew.
+    return before?.status === 'data' && before.value === valueOr(next, undefined) ? before : next
+  },
+)
 
 /** The first of the wanted ones that is in the list, else the list's first. */
 export function choosePlaylist<P extends { id: number }>(

@@ -1,13 +1,13 @@
 import { useEffect } from 'react'
 import type { Navigator } from '../../../app/router/navigator.ts'
-import { useBackHandler } from '../../../app/router/navigator_view.tsx'
+import { useBackHandler, usePage } from '../../../app/router/navigator_view.tsx'
 import { state } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { playlistImportState } from '../application/playlist_import_state.ts'
 import { ImportFailurePage, ImportProgressPanel, ImportResultPage } from './import_pages.tsx'
 
-/** For whoever would open it a second time. */
+/** For whoever would open it a second time, or tell what it shows. */
 export const isImportDialogOpen = state('isImportDialogOpen', false)
 
 /**
@@ -22,10 +22,11 @@ function PlaylistImportDialog() {
   const c = useContainer()
   const close = useClosePopup<'failed'>()
   const result = useWatch(playlistImportState)
+  const { isCurrent } = usePage()
   useEffect(() => {
-    c.set(isImportDialogOpen, true)
+    c.set(isImportDialogOpen, isCurrent)
     return () => c.set(isImportDialogOpen, false)
-  }, [c])
+  }, [c, isCurrent])
   useBackHandler(() => {
     if (result?.status !== 'error') return false
     close('failed')

@@ -14,7 +14,7 @@ import { ChoiceSheetZone } from '../../../ui/popups/choice_sheet_zone.tsx'
 import { showAppBottomSheet, showAppDialog, tallSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { epgRefreshService } from '../../epg/application/epg_refresh_state.ts'
-import { EpgSourcesSheet } from '../../epg/presentation/epg_sources_sheet.tsx'
+import { openEpgSourcesSheet } from '../../epg/presentation/epg_sources_sheet.tsx'
 import { PlaylistLocked } from '../application/playlist_refusals.ts'
 import { EditConnectionSheet } from './edit_connection_sheet.tsx'
 import { NetworkEditorSheet } from './network_editor_sheet.tsx'
@@ -90,10 +90,6 @@ export async function openPlaylistActions(place: Place, playlist: Playlist) {
   await chosen?.run(place, playlist)
 }
 
-export function openEpgSourcesSheet(navigator: Navigator, playlist: Playlist) {
-  return showAppBottomSheet(navigator, () => <EpgSourcesSheet playlist={playlist} />, { height: tallSheet })
-}
-
 function PlaylistActionsSheet({ playlist: { name, remoteLocked } }: { playlist: Playlist }) {
   const close = useClosePopup<PlaylistAction>()
   const text = labels(useLanguage())
@@ -113,6 +109,7 @@ function PlaylistActionsSheet({ playlist: { name, remoteLocked } }: { playlist: 
                 icon={action.icon}
                 label={text[action.label]}
                 isDestructive={action.isDestructive}
+                autofocus={index === 0}
                 onSelect={() => close(action)}
               />
             </div>

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { FaultSwitches } from '../../../../tools/provider/faults.ts'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
-import type { Connection } from '../../../database/connection.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 import { pressKey, typeByRemote } from '../../../ui/gallery/remote_typing.ts'
@@ -13,7 +13,7 @@ vi.setConfig({ testTimeout: 180_000 })
 
 let program: TestProgram
 let provider: SampleProvider
-let connection: Connection
+let connection: Awaited<ReturnType<typeof openConnection>>
 let database: AccessObjects
 beforeAll(async () => {
   program = await TestProgram.start()
@@ -48,12 +48,10 @@ async function press(page: Page, ...keys: string[]) {
 /** Keeps back what the provider answers to such requests, until the returned function is called. */
 function holdBack(part: string) {
   const { promise, resolve } = Promise.withResolvers<void>()
-  const { faults } = provider
-  const answer = faults.answer.bind(faults)
-  vi.spyOn(faults, 'answer').mockImplementation(async (request, usual) => {
+  provider.faults.answer = async function (this: FaultSwitches, request, usual) {
     if (request.path.includes(part)) await promise
-    return answer(request, usual)
-  })
+    return FaultSwitches.prototype.answer.call(this, request, usual)
+  }
   return resolve
 }
 
@@ -110,8 +108,9 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
 
   const releaseMovies = holdBack('get_vod_streams')
   await press(page, 'Enter')
-  await page.getByText('80 channels imported').waitFor()
-  await page.getByText('Loading movies').waitFor()
+  const dialog = page.locator('[data-place=top]').getByRole('dialog')
+  await dialog.getByText('80 channels imported').waitFor()
+  await dialog.getByText('Loading movies').waitFor()
   await focus(page, 'Run in background')
   await press(page, 'Enter')
   await focus(page, 'Live TV')
@@ -134,7 +133,9 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await page.getByText('Refreshed: 80 channels, 8 categories').waitFor()
 
   await focus(page, 'TV')
-  await press(page, 'Enter', ...Array<string>(2).fill('ArrowDown'))
+  await press(page, 'Enter')
+  await focus(page, 'Refresh now')
+  await press(page, ...Array<string>(2).fill('ArrowDown'))
   await focus(page, 'Rename')
   await press(page, 'Enter')
   await page.locator('input[name=rename_field][data-focused]').waitFor()
@@ -145,7 +146,9 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await press(page, 'Enter')
 
   await focus(page, 'TV2')
-  await press(page, 'Enter', ...Array<string>(7).fill('ArrowDown'))
+  await press(page, 'Enter')
+  await focus(page, 'Refresh now')
+  await press(page, ...Array<string>(7).fill('ArrowDown'))
   await focus(page, 'Delete')
   await press(page, 'Enter')
   await focus(page, 'Cancel')
@@ -234,7 +237,7 @@ test('a playlist’s connection, headers and guide sources', async () => {
 
   await open('Edit headers')
   await focus(page, 'User-Agent: Custom…')
-  await page.getByRole('button', { name: 'Add' }).click()
+  await page.getByRole('button', { name: 'Add', exact: true }).click()
   await fill(page, { edit_network_header_key_0: 'Referer', edit_network_header_value_0: 'http://host/' })
   await press(page, 'ArrowDown', 'Enter')
   const settings = { userAgent: 'Mine', customHeaders: { Referer: 'http://host/' } }
@@ -244,17 +247,18 @@ test('a playlist’s connection, headers and guide sources', async () => {
   for (const url of ['http://one/guide?password=secret', 'http://two/guide']) {
     await focus(page, 'Add EPG source')
     await press(page, 'Enter')
-    await page.getByLabel('XMLTV URL').fill(url)
+    await page.locator('[data-place=top]').getByLabel('XMLTV URL').fill(url)
     await press(page, 'ArrowDown', 'Enter')
     await page.getByText(new URL(url).host, { exact: true }).waitFor()
   }
   await page.getByText('http://one/guide?password=<redacted>').waitFor()
   await press(page, 'ArrowUp')
   await page.getByRole('button', { name: 'Move two up' }).click()
+  await expect.poll(() => page.getByText(/^(one|two)$/).allInnerTexts()).toEqual(['two', 'one'])
   await focus(page, 'Use two')
   await press(page, 'Enter', 'ArrowDown', 'ArrowRight')
   await focus(page, 'Delete one')
   await press(page, 'Enter')
   const sources = [{ url: 'http://two/guide', isEnabled: false, sortOrder: 0 }]
-  await expect.poll(() => database.epgSources.selectSources(id)).toMatchObject(sources)
+  await expect.poll(() => [...database.epgSources.selectSources(id)]).toMatchObject(sources)
 })

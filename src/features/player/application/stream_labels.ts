@@ -1,0 +1,53 @@
+/** How people read what an engine measures. What isn't known is "—". */
+export const unknownValue = '—'
+
+export function resolutionLabel(width: number | null, height: number | null): string {
+  return width === null || height === null ? unknownValue : `${width}×${height}`
+}
+
+export function bitrateLabel(kilobitsPerSecond: number | null): string {
+  if (kilobitsPerSecond === null || kilobitsPerSecond <= 0) return unknownValue
+  if (kilobitsPerSecond < 1000) return `${kilobitsPerSecond.toFixed(0)} kbps`
+  const megabits = kilobitsPerSecond / 1000
+  return `${megabits.toFixed(megabits < 10 ? 1 : 0)} Mbps`
+}
+
+export function frameRateLabel(framesPerSecond: number | null): string {
+  if (framesPerSecond === null || framesPerSecond <= 0) return unknownValue
+  const whole = Math.round(framesPerSecond)
+  return Math.abs(framesPerSecond - whole) <= 0.01 ? String(whole) : framesPerSecond.toFixed(2)
+}
+
+export const videoCodecLabel = (id: string | null) => codecLabel(id, videoCodecs)
+export const audioCodecLabel = (id: string | null) => codecLabel(id, audioCodecs)
+
+function codecLabel(id: string | null, names: ReadonlyMap<string, string>): string {
+  return id ? (names.get(id.trim().toLowerCase()) ?? id.toUpperCase()) : unknownValue
+}
+
+const videoCodecs = new Map([
+  ...['h264', 'avc', 'avc1'].map((id) => [id, 'H.264 (AVC)'] as const),
+  ...['h265', 'hevc', 'hvc1', 'hev1'].map((id) => [id, 'H.265 (HEVC)'] as const),
+  ['vp8', 'VP8'],
+  ['vp9', 'VP9'],
+  ['av1', 'AV1'],
+  ['mpeg2video', 'MPEG-2'],
+  ['mpeg2', 'MPEG-2'],
+  ['mpeg4', 'MPEG-4'],
+])
+
+const audioCodecs = new Map([
+  ['aac', 'AAC'],
+  ['mp4a', 'AAC'],
+  ['ac3', 'AC-3'],
+  ['ac-3', 'AC-3'],
+  ['eac3', 'E-AC-3'],
+  ['ec-3', 'E-AC-3'],
+  ['mp3', 'MP3'],
+  ['opus', 'Opus'],
+  ['flac', 'FLAC'],
+  ['vorbis', 'Vorbis'],
+  ['dts', 'DTS'],
+  ['truehd', 'TrueHD'],
+  ['pcm', 'PCM'],
+])

@@ -1,0 +1,98 @@
+import { redactErrorText, redactUrlCredentials } from '../../../core/log/redaction.ts'
+import { defineTexts, type Language } from '../../../core/translations/languages.ts'
+import { audioCodecLabel, bitrateLabel, frameRateLabel, resolutionLabel, videoCodecLabel } from './stream_labels.ts'
+import type { MediaProbeReport } from './stream_probe.ts'
+import { redactHeaderValue, redactSecrets, resolveUrl } from './stream_secrets.ts'
+
+/**
+ * A stream test as a text that users can send to their support: it keeps the shape of all addresses and headers, but no
+ * login. Headings are English in every language.
+ */
+export function buildStreamTestReport(
+  report: MediaProbeReport,
+  guideEntryCount: number | null,
+  language: Language,
+): string {
+  const { address, finalAddress, error } = report
+  const lines = [
+    'STREAM TEST RESULT',
+    '==================',
+    `Request URL : ${redactUrlCredentials(address)}`,
+    `Elapsed     : ${Math.trunc(report.elapsedMs)} ms`,
+    ...(error === null
+      ? [
+          `Final URL   : ${redactUrlCredentials(finalAddress ?? address)}`,
+          `Status      : ${report.status ?? ''} ${report.statusText ?? ''}`.trimEnd(),
+        ]
+      : [`Error       : ${httpErrorText(report)}`]),
+    ...(guideEntryCount === null ? [] : [`EPG entries : ${guideEntryCount}`]),
+    ...redirectLines(report),
+    ...playbackLines(report, language),
+    ...headerLines('Request headers:', report.headers, address),
+    ...(report.responseHeaders
+      ? headerLines('Response headers:', report.responseHeaders, finalAddress ?? address)
+      : []),
+  ]
+  return redactSecrets(lines.map((line) => `${line}\n`).join(''), report.secrets)
+}
+
+/** Why the server gave no answer, without addresses and logins. */
+export function httpErrorText({ error, secrets }: Pick<MediaProbeReport, 'error' | 'secrets'>): string {
+  return redactSecrets(redactErrorText(error ?? ''), secrets)
+}
+
+function redirectLines({ redirects, address }: MediaProbeReport): string[] {
+  if (redirects.length === 0) return []
+  let previous = address
+  const hops = redirects.map(({ location, status }, i) => {
+    const url = resolveUrl(previous, location)
+    previous = url ?? previous
+    const shown = location.trim() === '' ? location : url === null ? '<redacted>' : redactUrlCredentials(url)
+    return `  ${i + 1}. → ${shown} (${status})`
+  })
+  return ['', 'Redirects   :', ...hops]
+}
+
+function playbackLines(
+  { firstFrameMs, stats, playbackError, secrets }: MediaProbeReport,
+  language: Language,
+): string[] {
+  const text = texts(language)
+  if (firstFrameMs === null || !stats) {
+    if (playbackError === null) return []
+    return ['', `${text.playback}: ${text.wouldNotPlay}${httpErrorText({ error: playbackError, secrets })}`]
+  }
+  return [
+    '',
+    `${text.playback}:`,
+    `  ${text.resolution}: ${resolutionLabel(stats.width, stats.height)}`,
+    `  ${text.videoCodec}: ${videoCodecLabel(stats.videoCodec)}`,
+    `  ${text.audioCodec}: ${audioCodecLabel(stats.audioCodec)}`,
+    `  ${text.videoBitrate}: ${bitrateLabel(stats.videoBitrateKbps)}`,
+    `  ${text.audioBitrate}: ${bitrateLabel(stats.audioBitrateKbps)}`,
+    `  ${text.frameRate}: ${frameRateLabel(stats.framesPerSecond)}`,
+    `  ${text.firstFrame}: ${Math.trunc(firstFrameMs)} ms`,
+  ]
+}
+
+function headerLines(heading: string, headers: Readonly<Record<string, string>>, base: string): string[] {
+  const lines = Object.entries(headers).map(([name, value]) => `  ${name}: ${redactHeaderValue(name, value, base)}`)
+  return ['', heading, ...(lines.length > 0 ? lines : ['  (none)'])]
+}
+
+const texts = defineTexts({
+  playback: { en: 'Playback', fr: 'Lecture', es: 'Reproducción', ar: 'التشغيل' },
+  resolution: { en: 'Resolution', fr: 'Résolution', es: 'Resolución', ar: 'الدقة' },
+  videoCodec: { en: 'Video codec', fr: 'Codec vidéo', es: 'Códec de vídeo', ar: 'ترميز الفيديو' },
+  audioCodec: { en: 'Audio codec', fr: 'Codec audio', es: 'Códec de audio', ar: 'ترميز الصوت' },
+  videoBitrate: { en: 'Video bitrate', fr: 'Débit vidéo', es: 'Tasa de bits de vídeo', ar: 'معدل بت الفيديو' },
+  audioBitrate: { en: 'Audio bitrate', fr: 'Débit audio', es: 'Tasa de bits de audio', ar: 'معدل بت الصوت' },
+  frameRate: { en: 'FPS', fr: 'FPS', es: 'FPS', ar: 'FPS' },
+  firstFrame: { en: 'First frame', fr: 'Première image', es: 'Primer fotograma', ar: 'الإطار الأول' },
+  wouldNotPlay: {
+    en: 'Server answered, but the stream would not play: ',
+    fr: "Le serveur a répondu, mais le flux n'a pas démarré : ",
+    es: 'El servidor respondió, pero el flujo no se reprodujo: ',
+    ar: 'استجاب الخادم، لكن البث لم يعمل: ',
+  },
+})

@@ -1,0 +1,20 @@
+import { logDebug } from '../../../core/log/logger.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { selectPlaylist } from '../../live/application/playlist_selection.ts'
+import { effectivePlaylistId, selectedPlaylistId } from './playlist_state.ts'
+
+/**
+ * What the program opens with counts as selected, and so does what takes the place of a deleted playlist: another default
+ * doesn't change what the user is looking at. Gives the way to stop.
+ */
+export function keepPlaylistSelected(c: Container): () => void {
+  const apply = () => {
+    const id = valueOr(c.read(effectivePlaylistId), null)
+    if (id === null || id === c.read(selectedPlaylistId)) return
+    logDebug(`startup: selected playlist ${id}`)
+    selectPlaylist(c, id)
+  }
+  apply()
+  return c.listen(effectivePlaylistId, apply)
+}

@@ -1,0 +1,47 @@
+import { useState } from 'react'
+import { useNavigator } from '../../app/router/navigator_view.tsx'
+import { CollapsibleSection } from '../controls/collapsible_section.tsx'
+import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
+import { LabeledTextField } from '../fields/labeled_text_field.tsx'
+import { FocusNode } from '../focus/focus_tree.ts'
+import { showAppBottomSheet, tallSheet } from '../popups/popups.tsx'
+import { SheetFrame, SheetSaveBar } from '../popups/sheet_frame.tsx'
+
+/** A fold, and a sheet that is a form. Its button turns once it is pressed. */
+export function FormsPage() {
+  const navigator = useNavigator()
+  const open = () => {
+    showAppBottomSheet(navigator, () => <FormSheet />, { height: tallSheet }).catch(reportError)
+  }
+  return (
+    <div style={{ padding: 32 }}>
+      <FocusSurfaceButton label="Form sheet" onSelect={open} />
+      <CollapsibleSection title="Advanced">
+        <FocusSurfaceButton label="What most people leave alone" />
+      </CollapsibleSection>
+    </div>
+  )
+}
+
+function FormSheet() {
+  const [name, setName] = useState('')
+  const [isSaving, setSaving] = useState(false)
+  const [saveNode] = useState(() => new FocusNode('save'))
+  return (
+    <SheetFrame
+      title="Edit connection"
+      subtitle="My provider"
+      footer={
+        <SheetSaveBar
+          saveNode={saveNode}
+          canSave={name !== ''}
+          isSaving={isSaving}
+          onSave={() => setSaving(true)}
+          onKey={() => false}
+        />
+      }
+    >
+      <LabeledTextField label="Server URL" value={name} onChanged={setName} />
+    </SheetFrame>
+  )
+}
