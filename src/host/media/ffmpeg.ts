@@ -106,7 +106,8 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
 /** Smooth where it was interlaced, and no larger than any screen needs: encoding more would take a whole processor. */
 const toShow = "yadif=deint=interlaced,scale='min(1920,iw)':-2,format=yuv420p"
 const asH264 = words('-c:v libx264 -preset ultrafast -tune zerolatency -crf 20 -g 50')
-const asAac = words('-c:a aac -b:a 192k')
+// In other layouts AAC describes its channels in a way that the page's library doesn't read.
+const asAac = words('-af aformat=channel_layouts=stereo|5.1 -c:a aac -b:a 256k')
 
 function words(text: string) {
   return text.split(' ')

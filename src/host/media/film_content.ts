@@ -36,8 +36,7 @@ export class FilmContent implements MediaContent {
   present(choice: Choice) {
     const plan = planTracks(this.#tracks.list, choice)
     const isReadable = [plan.video, plan.audio].every(
-      (track) =>
-        track === null || readable.has(track.mime) || this.#context.request.decodes.includes(track.mime),
+      (track) => track === null || readable.has(track.mime) || this.#context.request.decodes.includes(track.mime),
     )
     const isPlain = this.#hasKnownForm && isReadable && plan.subtitle === null && isFirstOfKind(plan.audio)
     return {

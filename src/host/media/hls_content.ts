@@ -75,7 +75,9 @@ export class HlsContent implements MediaContent {
 
     // ffmpeg asks so for everything, and providers answer oddly.
     const range = headers.range && headers.range !== 'bytes=0-' ? { Range: headers.range } : undefined
-    const { start, answer } = await peek(await expectStream(await this.#context.client({ url, headers: range, signal })))
+    const { start, answer } = await peek(
+      await expectStream(await this.#context.client({ url, headers: range, signal })),
+    )
     if (isHlsPlaylist(start.toString())) {
       return this.#sendPlaylist(response, await readText(answer, mostPlaylistBytes), answer.url)
     }

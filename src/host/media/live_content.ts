@@ -1,5 +1,11 @@
 import { LiveStream } from './live_stream.ts'
-import { convertedStream, type Choice, type MediaContent, type SessionContext, type StreamPart } from './media_content.ts'
+import {
+  convertedStream,
+  type Choice,
+  type MediaContent,
+  type SessionContext,
+  type StreamPart,
+} from './media_content.ts'
 import { conversionOf, dropUnplayable, needsFfmpeg, planTracks, type TrackPlan } from './track_plan.ts'
 import { noTracks, tracksOfStream, type Tracks } from './tracks.ts'
 import { StreamFilter, type Programme } from './transport_stream.ts'

@@ -48,5 +48,6 @@ export function streamClient(
     return { ...response, url: request.url }
   })
   // Streams are packed already, and what a server packs it may send late.
-  return (request) => sending({ ...request, headers: mergeHeaders({ 'Accept-Encoding': 'identity' }, own, request.headers) })
+  return (request) =>
+    sending({ ...request, headers: mergeHeaders({ 'Accept-Encoding': 'identity' }, own, request.headers) })
 }

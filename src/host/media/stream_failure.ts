@@ -17,7 +17,11 @@ export function mediaFailure(error: unknown): MediaFailure {
   if (error instanceof StreamRefused) return { kind: error.kind, message: error.message, httpStatus: error.httpStatus }
   if (!(error instanceof HttpFailure)) {
     const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
-    return { kind: isMissing ? 'gone' : 'network', message: isMissing ? 'no such file' : String(error), httpStatus: null }
+    return {
+      kind: isMissing ? 'gone' : 'network',
+      message: isMissing ? 'no such file' : String(error),
+      httpStatus: null,
+    }
   }
   const { code } = (error.cause ?? {}) as NodeJS.ErrnoException
   const message =

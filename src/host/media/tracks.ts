@@ -13,7 +13,13 @@ export const noTracks: Tracks = { list: [], bitrates: {} }
 export function tracksOfStream(reader: TransportStreamReader): Tracks {
   const streams = reader.programme?.streams ?? []
   return numbered(
-    streams.map(({ pid, kind, mime, language }) => ({ kind, mime, language, title: null, bitrate: reader.bitrateOf(pid) })),
+    streams.map(({ pid, kind, mime, language }) => ({
+      kind,
+      mime,
+      language,
+      title: null,
+      bitrate: reader.bitrateOf(pid),
+    })),
   )
 }
 

@@ -96,7 +96,7 @@ export class TransportStreamReader {
 
   #readProgramme(number: number, table: Buffer) {
     const streams: ElementaryStream[] = []
-    for (let at = 4 + (table.readUInt16BE(2) & 0xfff); at + 5 <= table.length; ) {
+    for (let at = 4 + (table.readUInt16BE(2) & 0xfff); at + 5 <= table.length;) {
       const end = at + 5 + (table.readUInt16BE(at + 3) & 0xfff)
       const entry = table.subarray(at, end)
       const stream = elementaryStream(entry)
@@ -213,7 +213,7 @@ function elementaryStream(entry: Buffer): ElementaryStream | null {
   const type = entry[0]!
   let found = streamTypes[type]
   let language: string | null = null
-  for (let at = 5; at + 2 <= entry.length; ) {
+  for (let at = 5; at + 2 <= entry.length;) {
     const tag = entry[at]!
     const content = entry.subarray(at + 2, at + 2 + entry[at + 1]!)
     if (type === 0x06) found ??= tag === 0x05 ? registeredTypes[content.toString('latin1', 0, 4)] : privateTypes[tag]

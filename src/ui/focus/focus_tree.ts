@@ -8,6 +8,8 @@ import { keyPressOf, type KeyHandler, type KeyPress } from './keys.ts'
 export class FocusNode {
   readonly label: string
   element: HTMLElement | null = null
+  /** Its row has scrolled away and will be built again: the focus waits for it, and keys still reach its parents. */
+  isParked = false
   parent: FocusNode | null = null
   readonly children = new Set<FocusNode>()
   /** Disabled items, and regions that only hand keys on, never take the focus. */
@@ -43,6 +45,7 @@ export class FocusNode {
   }
 
   attach(element: HTMLElement, parent: FocusNode | null) {
+    this.isParked = false
     if (this.element !== element) {
       this.element?.removeAttribute('data-focused')
       this.element = element
@@ -56,7 +59,14 @@ export class FocusNode {
     else focusTree.settleLater()
   }
 
+  park() {
+    this.element?.removeAttribute('data-focused')
+    this.element = null
+    this.isParked = true
+  }
+
   detach() {
+    this.isParked = false
     this.element?.removeAttribute('data-focused')
     this.element = null
     this.parent?.children.delete(this)
@@ -188,7 +198,7 @@ class FocusTree {
   /** The page or popup in front. Its last focused item gets the focus back; a new one chooses for itself. */
   enterScope(scope: FocusNode) {
     this.#front = scope
-    if (scope.hasFocus && this.primary?.isAttached) return
+    if (scope.hasFocus && !this.#isPrimaryLost) return
     if (scope.lastFocused?.isFocusable) this.focus(scope.lastFocused)
     else this.settleLater()
   }
@@ -209,7 +219,11 @@ class FocusTree {
   }
 
   get #isUnsettled() {
-    return this.#front?.isAttached === true && !(this.#front.hasFocus && this.primary!.isAttached)
+    return this.#front?.isAttached === true && (!this.#front.hasFocus || this.#isPrimaryLost)
+  }
+
+  get #isPrimaryLost() {
+    return !this.primary?.isAttached && !this.primary?.isParked
   }
 
   #focusFirstIn(scope: FocusNode) {

@@ -115,12 +115,13 @@ export class FocusZone {
       const replacement = vanished ? focusMemory.recall(config.memoryKey, config.itemKeys) : undefined
       focusMemory.setOrder(config.memoryKey, config.itemKeys)
       if (vanished) {
+        const lost = this.nodeFor(this.currentKey!)
         queueMicrotask(() => {
           if (!this.isMounted) return
           if (replacement !== undefined) settle(this.#requestItem(replacement))
           else {
             this.#requestEpoch++
-            this.config.fallbackNode?.()?.requestFocus()
+            if (!this.config.fallbackNode?.()?.requestFocus()) lost.detach()
           }
         })
       }

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { cachedImageAddress, type ImageKind } from '../../core/network/images.ts'
 import { classNames } from '../controls/class_names.ts'
-import { whenKeysRest } from './held_keys.ts'
+import { whenMotionRests } from './resting_pictures.ts'
 import styles from './network_image.module.css'
 
 export function isWebImageAddress(address: string): boolean {
@@ -45,11 +45,16 @@ function Picture({
   useLayoutEffect(() => {
     const element = image.current!
     const frame = element.parentElement!
-    return whenKeysRest(() => {
+    const callOff = whenMotionRests(() => {
       element.src = cachedImageAddress(address.trim(), kind)
       // It may be in memory still.
       if (element.complete && element.naturalWidth > 0) frame.dataset.loaded = ''
     })
+    return () => {
+      callOff()
+      // An element that is gone goes on loading, and with it one of the few connections.
+      element.removeAttribute('src')
+    }
   }, [address, kind])
   return (
     <img

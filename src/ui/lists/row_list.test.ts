@@ -24,6 +24,12 @@ test('rows stay filled while a finger scrolls far away, and the focus waits wher
   await expect.poll(() => focusedText(page)).toBe('Channel 1')
   await page.getByRole('list').evaluate((list) => (list.scrollTop = 72 * 20_000))
   await expect.poll(() => page.getByText('Channel 20001', { exact: true }).isVisible()).toBe(true)
+  // Nothing fetches the focus back, and the list with it.
+  for (let i = 0; i < 10; i++) {
+    await page.getByRole('list').evaluate((list) => (list.scrollTop += 72 * 20))
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)))
+  }
+  await expect.poll(() => page.getByText('Channel 20201', { exact: true }).isVisible()).toBe(true)
   await page.keyboard.press('ArrowDown')
   expect(await focusedText(page)).toBe('Channel 2')
 })

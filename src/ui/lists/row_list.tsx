@@ -145,6 +145,7 @@ function SlotView<T>({
 interface SlotContent<T> {
   readonly row: T
   readonly index: number
+  readonly key: string
   readonly node: FocusNode
 }
 
@@ -272,10 +273,15 @@ class RowPool<T> {
         old.node.detach()
         slot.content = null
       } else {
-        const node = zone.nodeFor(itemKeys[index]!)
+        const key = itemKeys[index]!
+        const node = zone.nodeFor(key)
         if (old?.row === row && old.index === index && old.node === node) continue
-        if (old && old.node !== node) old.node.detach()
-        slot.content = { row, index, node }
+        if (old && old.node !== node) {
+          // Only scrolled away, or gone from its place?
+          if (itemKeys[old.index] === old.key) old.node.park()
+          else old.node.detach()
+        }
+        slot.content = { row, index, key, node }
       }
       changed.push(slot)
     }

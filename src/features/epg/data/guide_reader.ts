@@ -16,15 +16,13 @@ type Bytes = AsyncIterable<Uint8Array>
 /** Unpacks a gzip body as it arrives. */
 export type Gunzip = (packed: Bytes) => Bytes
 
-/** A batch is this many programmes. The first ones are smaller, and any is where its texts are very long. */
+/** A batch is this many programmes, or fewer where their texts are very long. */
 const batchSize = 5000
-const firstBatchSize = 500
 const batchBytes = 8 * 1024 * 1024
 
 /** Reads a feed, packed or not. `source` is what messages call it. */
 export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip): AsyncGenerator<GuideBatch> {
   let batch: GuideBatch = { channels: [], programmes: [] }
-  let wantedSize = firstBatchSize
   let length = 0
   const parser = new XmltvParser(
     (channel) => batch.channels.push(channel),
@@ -35,9 +33,8 @@ export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip
     for await (const chunk of limitFeed(unpacked(feed, gunzip), source)) {
       parser.push(decoder.decode(chunk, { stream: true }))
       length += chunk.length
-      if (batch.programmes.length >= wantedSize || length > batchBytes) {
+      if (batch.programmes.length >= batchSize || length > batchBytes) {
         yield batch
-        wantedSize = Math.min(wantedSize * 2, batchSize)
         batch = { channels: [], programmes: [] }
         length = 0
       }

@@ -1,4 +1,5 @@
 import { useWatch } from '../../../core/state/react.tsx'
+import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { selectedPlaylistChannels } from '../application/channel_lists.ts'
@@ -23,6 +24,7 @@ export function ChannelsPage() {
     >
       {(channel) => (
         <div className={styles.row}>
+          <ChannelLogoTile name={channel.customName ?? channel.name} address={channel.logoUrl} size={44} />
           <span className={styles.mark}>{channel.isFavorite ? '★' : ''}</span>
           <span className={styles.name} dir="auto">
             {channel.customName ?? channel.name}

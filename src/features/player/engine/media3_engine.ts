@@ -198,7 +198,8 @@ export class Media3Engine implements PlayerEngine {
   async dispose() {
     this.#close()
     this.#video.remove()
-    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges]) emitter.close()
+    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges])
+      emitter.close()
     for (const emitter of [this.completions, this.trackChanges, this.stats]) emitter.close()
   }
 
@@ -383,7 +384,8 @@ export class Media3Engine implements PlayerEngine {
       if (stream.aimSeconds === null) this.#setPosition(stream.zeroSeconds + video.currentTime)
     })
     on('durationchange', (stream) => {
-      if (stream.source!.form !== 'transportStream' && Number.isFinite(video.duration)) this.#setDuration(video.duration)
+      if (stream.source!.form !== 'transportStream' && Number.isFinite(video.duration))
+        this.#setDuration(video.duration)
     })
     on('ended', (stream) => {
       if (stream.failure) this.#fail(stream, stream.failure)
@@ -489,5 +491,7 @@ export class Media3Engine implements PlayerEngine {
 const hasNoOtherForm = (address: string) => !/\.(?!ts$)\w+$/i.test(URL.parse(address)?.pathname ?? '')
 
 function isBuffered({ buffered }: HTMLVideoElement, seconds: number): boolean {
-  return Array.from({ length: buffered.length }).some((_, i) => buffered.start(i) <= seconds && seconds < buffered.end(i))
+  return Array.from({ length: buffered.length }).some(
+    (_, i) => buffered.start(i) <= seconds && seconds < buffered.end(i),
+  )
 }

@@ -22,7 +22,8 @@ export class PlaybackMeter {
       droppedFrames: dropped,
       renderedFrames: frames - dropped,
       // Chromium counts the sound in bytes. It only matters that they grow.
-      renderedAudioFrames: (this.#video as { webkitAudioDecodedByteCount?: number }).webkitAudioDecodedByteCount ?? null,
+      renderedAudioFrames:
+        (this.#video as { webkitAudioDecodedByteCount?: number }).webkitAudioDecodedByteCount ?? null,
       framesPerSecond: played < 1 ? null : Math.round(((frames - this.#start.frames) / played) * 100) / 100,
     }
   }

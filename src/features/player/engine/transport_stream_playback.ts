@@ -36,15 +36,31 @@ export function playTransportStream(
   })
   player.attachMediaElement(video)
   player.load()
-  revokeWorkerAddress(player)
+  mend(player)
   return () => player.destroy()
 }
 
-/** The library makes an address for each worker that it starts and never gives it back: a quarter of a megabyte each. */
-function revokeWorkerAddress(player: object) {
-  const { _player_engine: engine } = player as {
-    _player_engine?: { _transmuxer?: { _worker?: { objectURL?: string } } }
-  }
-  const address = engine?._transmuxer?._worker?.objectURL
+interface Internals {
+  readonly _transmuxer?: { readonly _worker?: { readonly objectURL?: string } }
+  readonly _mse_controller?: { appendMediaSegment(segment: object): void }
+}
+
+/** Two faults of the library. */
+function mend(player: object) {
+  const { _transmuxer: transmuxer, _mse_controller: buffers } =
+    (player as { readonly _player_engine?: Internals })._player_engine ?? {}
+  // It makes an address for each worker and never gives it back: a quarter of a megabyte each time.
+  const address = transmuxer?._worker?.objectURL
   if (address) URL.revokeObjectURL(address)
+  // What its worker still sends when the picture has failed would be an error that nobody can catch.
+  const append = buffers?.appendMediaSegment
+  if (append) {
+    buffers.appendMediaSegment = (segment) => {
+      try {
+        append.call(buffers, segment)
+      } catch {
+        // The `<video>` tells what has failed.
+      }
+    }
+  }
 }

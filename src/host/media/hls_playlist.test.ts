@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { firstRendition, isAllUndecodable, rewritePlaylist } from './hls_playlist.ts'
+
+test('all that a playlist names is led through us, and nothing of this machine', () => {
+  const playlist = `#EXTM3U
+#EXT-X-KEY:METHOD=AES-128,URI="/key?id=1",IV=0x1
+#EXT-X-MAP:URI="file:///etc/passwd"
+#EXTINF:4,
+one.ts
+#EXTINF:4,
+file:///home/user/secret.ts
+#EXTINF:4,
+https://other.test/two.ts?a=b`
+  expect(rewritePlaylist(playlist, 'http://tv.test/live/list.m3u8', (address) => `<${address}>`)).toBe(`#EXTM3U
+#EXT-X-KEY:METHOD=AES-128,URI="<http://tv.test/key?id=1>",IV=0x1
+#EXT-X-MAP:URI=""
+#EXTINF:4,
+<http://tv.test/live/one.ts>
+#EXTINF:4,
+
+#EXTINF:4,
+<https://other.test/two.ts?a=b>`)
+})
+
+test('renditions that no browser without extra decoders plays', () => {
+  const list = (...codecs: string[]) =>
+    ['#EXTM3U', ...codecs.map((codec, i) => `#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS="${codec}"\n${i}.m3u8`)].join('\n')
+  expect(isAllUndecodable(list('hvc1.1.6,mp4a.40.2', 'avc1.64,ec-3'), [])).toBe(true)
+  expect(isAllUndecodable(list('hvc1.1.6,mp4a.40.2', 'avc1.64,mp4a.40.2'), [])).toBe(false)
+  expect(isAllUndecodable(list('hvc1.1.6,mp4a.40.2'), ['video/hevc'])).toBe(false)
+  expect(isAllUndecodable('#EXTM3U\n#EXTINF:4,\none.ts', [])).toBe(false)
+  expect(firstRendition(list('avc1', 'hvc1')).match(/\d\.m3u8/g)).toEqual(['0.m3u8'])
+})

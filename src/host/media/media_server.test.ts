@@ -1,0 +1,91 @@
+import { createServer, request, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { MediaEvent } from '../../platform/contracts.ts'
+import { httpTransport } from '../../platform/node/http_transport.ts'
+import { keyCookieName } from '../loopback.ts'
+import { MediaServer } from './media_server.ts'
+
+const key = 'the-key-of-this-start'
+const pagePort = 4321
+let provider: Server
+let providerAddress: string
+let media: MediaServer
+let refuses = false
+
+beforeAll(async () => {
+  provider = createServer((_, response) => {
+    if (refuses) response.writeHead(403).end('Max connections reached')
+    else response.end('#EXTM3U\n#EXTINF:4,\none.ts\n')
+  })
+  await new Promise<void>((done) => provider.listen(0, '127.0.0.1', () => done()))
+  providerAddress = `http://127.0.0.1:${(provider.address() as AddressInfo).port}/list.m3u8`
+  media = new MediaServer(
+    {
+      http: httpTransport,
+      lookup: { resolveStreamHost: async (address) => ({ address, headers: {} }) },
+      locateFile: () => Promise.reject(new Error('not ours')),
+    },
+    key,
+  )
+  await media.listen()
+  media.admitPage(pagePort)
+})
+afterAll(async () => {
+  await media.close()
+  provider.close()
+})
+
+/** Opens a stream; gives the first thing that is told, and the way to leave it. */
+async function open(id: string, address = providerAddress) {
+  const stopping = new AbortController()
+  const told = Promise.withResolvers<MediaEvent>()
+  const left = media.open({ id, address, headers: {}, decodes: [], bufferSeconds: 4 }, told.resolve, stopping.signal)
+  const event = await told.promise
+  return {
+    event,
+    leave() {
+      stopping.abort()
+      return left
+    },
+  }
+}
+
+async function ask(path: string, headers: Record<string, string>) {
+  const port = await media.port()
+  return new Promise<number>((resolve, reject) => {
+    request({ host: '127.0.0.1', port, path, headers }, (response) => resolve(response.resume().statusCode!))
+      .on('error', reject)
+      .end()
+  })
+}
+
+test('streams are for our own page alone', async () => {
+  const { event, leave } = await open('one')
+  expect(event).toMatchObject({ type: 'source', form: 'hls' })
+  const cookie = `${keyCookieName(pagePort)}=${key}`
+  const origin = `http://127.0.0.1:${pagePort}`
+  for (const { who, path = '/one/playlist.m3u8', headers, status } of [
+    { who: 'our page', headers: { cookie, origin }, status: 200 },
+    { who: 'our page, for a stream that is not open', path: '/two/film', headers: { cookie, origin }, status: 403 },
+    { who: 'somebody without the key', headers: { origin }, status: 403 },
+    { who: 'another page', headers: { cookie, origin: 'http://127.0.0.1:9999' }, status: 403 },
+    { who: 'a page that does not say who it is', headers: { cookie }, status: 403 },
+    { who: 'a name that was pointed at us', headers: { cookie, origin, host: 'evil.example' }, status: 403 },
+  ])
+    expect(await ask(path, headers as unknown as Record<string, string>), who).toBe(status)
+  await leave()
+  expect(await ask('/one/playlist.m3u8', { cookie, origin })).toBe(403)
+})
+
+test('a connection limit just after we have left the provider is worth another try', async () => {
+  const first = await open('first')
+  refuses = true
+  const beside = await open('beside', providerAddress.replace('127.0.0.1', 'localhost'))
+  await first.leave()
+  const after = await open('after')
+  refuses = false
+  expect(beside.event).toMatchObject({ type: 'failed', failure: { kind: 'concurrent', httpStatus: 403 } })
+  expect(after.event).toMatchObject({ type: 'failed', failure: { kind: 'refused', httpStatus: 403 } })
+  await Promise.all([beside.leave(), after.leave()])
+})

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { StreamFilter, TransportStreamReader, type ElementaryStream } from './transport_stream.ts'
+
+/** As the table lists it: type, PID, and a language among the descriptors. */
+function stream(type: number, pid: number, kind: ElementaryStream['kind'], mime: string, language: string) {
+  const descriptors = Buffer.from([0x0a, 4, ...Buffer.from(language), 0])
+  const head = [type, 0xe0 | (pid >> 8), pid & 0xff, 0xf0, descriptors.length]
+  return { pid, kind, mime, language, entry: Buffer.concat([Buffer.from(head), descriptors]) }
+}
+
+test('tables are read across packets, out of pieces, and from the middle of a packet on', () => {
+  const streams = [
+    stream(0x1b, 0x100, 'video', 'video/avc', 'und'),
+    ...Array.from({ length: 20 }, (_, i) => stream(0x81, 0x200 + i, 'audio', 'audio/ac3', 'fra')),
+  ]
+  const { tables } = new StreamFilter({ number: 7, clockPid: 0x100, streams }, streams)
+  expect(tables.length).toBeGreaterThan(2 * 188)
+  const received = Buffer.concat([Buffer.from([1, 0x47, 2, 3]), tables])
+  const reader = new TransportStreamReader()
+  const packets: Buffer[] = []
+  for (let at = 0; at < received.length; at += 50) packets.push(reader.read(received.subarray(at, at + 50)))
+  expect(reader.programme).toEqual({ number: 7, clockPid: 0x100, streams })
+  expect(Buffer.concat(packets)).toEqual(tables)
+})
