@@ -4,7 +4,7 @@ import type { MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { convert, type Conversion } from './ffmpeg.ts'
 import type { TrackChoice, TrackPlan } from './track_plan.ts'
 import { TransportStreamReader } from './transport_stream.ts'
-import { WebvttReader } from './webvtt.ts'
+import { WebvttReader, type Subtitle } from './webvtt.ts'
 
 /** What a session has found at its address: a live stream, a film or a playlist. */
 export interface MediaContent {
@@ -57,13 +57,23 @@ export async function* convertedStream(
   signal: AbortSignal,
 ): AsyncGenerator<StreamPart> {
   const reader = new TransportStreamReader()
-  const subtitles = new WebvttReader((subtitle) => tell({ type: 'subtitle', ...subtitle }))
+  const webvtt = new WebvttReader()
+  const subtitles: Subtitle[] = []
   let isStartTold = false
-  for await (const bytes of convert(conversion, (text) => subtitles.read(text), signal)) {
+  const tellSubtitles = () => {
+    // They are counted from the start, and may come before it.
+    for (const subtitle of isStartTold ? subtitles.splice(0) : []) tell({ type: 'subtitle', ...subtitle })
+  }
+  const takeTexts = (text: string) => {
+    subtitles.push(...webvtt.read(text))
+    tellSubtitles()
+  }
+  for await (const bytes of convert(conversion, takeTexts, signal)) {
     reader.read(bytes)
     if (!isStartTold && reader.startSeconds !== null) {
       isStartTold = true
       tell({ type: 'start', seconds: reader.startSeconds })
+      tellSubtitles()
     }
     yield { bytes, seconds: reader.seconds }
   }

@@ -4,22 +4,18 @@ export interface Subtitle {
   text: string
 }
 
-/** Subtitles out of a WebVTT text that arrives in pieces. */
+/** Subtitles out of WebVTT as ffmpeg writes it: what ends a line ends a subtitle too, and is shown without its successor. */
 export class WebvttReader {
-  readonly #found: (subtitle: Subtitle) => void
   #rest = ''
 
-  constructor(found: (subtitle: Subtitle) => void) {
-    this.#found = found
-  }
-
-  read(piece: string) {
-    const blocks = (this.#rest + piece).split('\n\n')
-    this.#rest = blocks.pop()!
-    for (const block of blocks) {
-      const [, from, to, text] = /([\d:.]+) --> ([\d:.]+).*\n([^]+)$/.exec(block) ?? []
-      if (text) this.#found({ fromSeconds: secondsOf(from!), toSeconds: secondsOf(to!), text })
-    }
+  read(piece: string): Subtitle[] {
+    const text = this.#rest + piece
+    this.#rest = text.endsWith('\n') ? '' : text
+    if (this.#rest !== '') return []
+    return text.split(/\n{2,}/).flatMap((block) => {
+      const [, from, to, shown] = /([\d:.]+) --> ([\d:.]+).*\n([^]+)/.exec(block) ?? []
+      return shown ? [{ fromSeconds: secondsOf(from!), toSeconds: secondsOf(to!), text: shown.trimEnd() }] : []
+    })
   }
 }
 

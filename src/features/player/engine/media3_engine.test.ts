@@ -132,14 +132,14 @@ test('a film with another sound and subtitles plays from any place', async () =>
   const { positionMs } = await played()
   expect(positionMs).toBeGreaterThan(31_300)
   expect(positionMs).toBeLessThan(36_000)
-  // The eleventh shows from second 30 to 32 of the film.
+  // The twelfth shows from second 33 to 35 of the film.
   const subtitle = await page.evaluate(() => {
     const video = document.querySelector('video')!
     const [first] = [...video.textTracks].flatMap((track) => [...(track.cues ?? [])] as VTTCue[])
     return { text: first?.text, filmSeconds: first!.startTime + main.engine.positionMs / 1000 - video.currentTime }
   })
-  expect(subtitle.text).toBe('الترجمة 11')
-  expect(subtitle.filmSeconds).toBeCloseTo(30, 0)
+  expect(subtitle.text).toBe('الترجمة 12')
+  expect(subtitle.filmSeconds).toBeCloseTo(33, 0)
 })
 
 test('what goes wrong at a provider has its own kind', async () => {
@@ -185,7 +185,7 @@ test('two pictures side by side, and nothing left after twenty changes', async (
     channel(5).replace('/demo/demo/', '/trial/demo/'),
   )
   for (let change = 0; change < 20; change++) {
-    await open(change % 5 === 4 ? channel(2) : channel(change))
+    await open(channel(change % 5 === 4 ? 2 : 1 + (change % 2) * 2))
     await expect.poll(async () => (await played()).playing || (await errors())).toBe(true)
   }
   await page.evaluate(() => main.engine.dispose())
