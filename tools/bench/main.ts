@@ -5,11 +5,12 @@
 import { parseArgs } from 'node:util'
 import { guideRows } from './guide.ts'
 import { pageRows } from './page_rows.ts'
+import { playerRows } from './player.ts'
 import { playlistRows } from './playlists.ts'
 import type { BenchRow } from './row.ts'
 
 const { positionals } = parseArgs({ allowPositionals: true })
-const rows: BenchRow[] = [...pageRows, ...playlistRows, ...guideRows]
+const rows: BenchRow[] = [...pageRows, ...playerRows, ...playlistRows, ...guideRows]
 const chosen = rows.filter(({ name }) => positionals.length === 0 || positionals.some((word) => name.includes(word)))
 
 const runs = 5

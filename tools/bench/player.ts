@@ -26,9 +26,7 @@ export const playerRows: BenchRow[] = [
       return {
         async run() {
           const floorMs = await firstPictureOfLibrary(empty!, channel(1))
-          const own = await firstPictureOfEngine(page!, channel(3))
-          if (process.env.SHOW) console.log(own.toFixed(), floorMs.toFixed())
-          return own / floorMs
+          return (await firstPictureOfEngine(page!, channel(3))) / floorMs
         },
         async close() {
           await Promise.all(browsers.map((browser) => browser.close()))

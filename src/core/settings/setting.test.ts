@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile, mkdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { PreferencesFile } from '../../host/preferences.ts'
 import { Peer } from '../../platform/calls/peer.ts'
 import { wirePair } from '../../platform/calls/wire.ts'
@@ -22,7 +22,6 @@ beforeEach(async () => {
   lines.length = 0
   configureLogger({ print: (line) => lines.push(line) })
 })
-afterEach(() => configureLogger({ print: console.log }))
 
 /** A page or worker with its own copy of the settings. */
 async function connect() {

@@ -7,9 +7,6 @@ import { ProgramFiles } from '../files.ts'
 import { MediaServer } from '../media/media_server.ts'
 import { MpvPlayers } from './mpv_players.ts'
 
-/** For the title of tests that need the library. */
-export const needsLibmpv = 'with libmpv (Debian package libmpv2)'
-
 export function isLibmpvMissing(): boolean {
   try {
     koffi.load('libmpv.so.2')

@@ -1,14 +1,14 @@
 import { spawn } from 'node:child_process'
-import { get, type IncomingMessage } from 'node:http'
+import { get, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
 import { keyCookieName } from '../loopback.ts'
-import { fixturePlayers, isLibmpvMissing, needsLibmpv } from './fixture_players.ts'
+import { fixturePlayers, isLibmpvMissing } from './fixture_players.ts'
 
 let provider: SampleProvider
 let fixture: Awaited<ReturnType<typeof fixturePlayers>>
 
-describe.skipIf(isLibmpvMissing())(needsLibmpv, () => {
+describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () => {
   beforeAll(async () => {
     provider = await startProvider()
     fixture = await fixturePlayers()
@@ -34,7 +34,7 @@ describe.skipIf(isLibmpvMissing())(needsLibmpv, () => {
       stopping.signal,
     )
     await isReady
-    const request = (headers: Record<string, string>) =>
+    const request = (headers: OutgoingHttpHeaders) =>
       new Promise<IncomingMessage>((answered) =>
         get({ port: mediaPort, path: `/${id}/pictures`, headers, agent: false }, answered),
       )
@@ -57,7 +57,7 @@ describe.skipIf(isLibmpvMissing())(needsLibmpv, () => {
 
     stopping.abort()
     await end
-    await expect.poll(() => provider.openStreams).toBe(0).catch((e) => { console.log('LEFT', provider.requests.filter((r) => !r.closedAt)); throw e })
+    await expect.poll(() => provider.openStreams).toBe(0)
   })
 
   test('no player outlives a host that is killed', async () => {

@@ -81,9 +81,8 @@ export class Painter {
 
   async #send(picture: PictureMemory, output: Writable) {
     this.#hasNewSize = false
-    this.#drawing = picture
     check(await render(this.#renderer, picture.parameters.memory), 'render')
-    const { message, pixels } = this.#drawing
+    const { message, pixels } = picture
     // The fourth byte comes as it likes, and would make the picture transparent.
     for (let i = 0; i < pixels.length; i++) pixels[i]! |= 0xff000000
     this.#isSending = true

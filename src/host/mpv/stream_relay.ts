@@ -36,14 +36,13 @@ export class StreamRelay {
 
   async answer({ headers, url = '' }: IncomingMessage, response: ServerResponse) {
     const closed = new AbortController()
-    response.once('close', () => { console.log('RELAY close', url); closed.abort() }); console.log('RELAY open', url, headers.range)
+    response.once('close', () => closed.abort())
     const path = url.slice(new URL(this.#ownAddress).pathname.length)
     // It asks for the rest of everything, and providers answer oddly.
     const range = headers.range === 'bytes=0-' ? undefined : headers.range
     try {
       await this.#pass(path.replace('/', '://'), range, response, closed.signal)
     } catch (error) {
-      console.log('RELAY catch', String(error))
       if (closed.signal.aborted) return
       this.failure = mediaFailure(error)
       if (response.headersSent) response.destroy()

@@ -143,7 +143,7 @@ export class Peer {
     const colon = text.indexOf(':')
     const id = Number(text.slice(1, colon))
     const body = text.slice(colon + 1)
-    switch (text[0]) {
+    switch (text.charAt(0)) {
       case 'C':
         // Serving answers its own failures; nothing is left to catch.
         this.#serve(id, body).catch(() => this.close())
@@ -161,7 +161,7 @@ export class Peer {
       if (text[0] === 'n' || text[0] === 'd') this.#wire.send(`K${id}:`)
       return
     }
-    switch (text[0]) {
+    switch (text.charAt(0)) {
       case 'n': {
         const [index, args] = decode(body) as [number, unknown[]]
         try {

@@ -41,11 +41,11 @@ export class WatchedQueries {
         this.#connection.tablesRead.clear()
         const result = run()
         query.tables = new Set(this.#connection.tablesRead)
-        const receipts: (Promise<void> | void)[] = []
+        const receipts: Promise<void>[] = []
         for (const message of sender.messages(result, rowsPerMessage)) {
           if (receipts.length >= messagesOnTheWay) await receipts.shift()
           if (signal.aborted) return
-          receipts.push(send(message))
+          receipts.push(Promise.resolve(send(message)))
         }
         await Promise.all(receipts)
         const tookMs = performance.now() - startedAt

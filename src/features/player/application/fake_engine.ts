@@ -1,4 +1,4 @@
-import { Emitter } from '../engine/emitter.ts'
+import { EngineSignals } from '../engine/engine_signals.ts'
 import {
   engineErrorOf,
   noTracks,
@@ -9,7 +9,7 @@ import {
 } from '../engine/player_engine.ts'
 
 /** For tests: an engine that does what the test tells it, and remembers what it was asked for. */
-export class FakeEngine implements PlayerEngine {
+export class FakeEngine extends EngineSignals implements PlayerEngine {
   readonly opened: string[] = []
   readonly headers: Readonly<Record<string, string>>[] = []
   readonly seeks: number[] = []
@@ -21,20 +21,9 @@ export class FakeEngine implements PlayerEngine {
   refusal: Error | null = null
   canResizeBuffer = false
 
-  playing = false
   buffering = false
-  positionMs = 0
-  durationMs = 0
   tracks: TrackList = noTracks
   readonly selection = { audio: null, subtitle: null, video: null }
-
-  readonly errors = new Emitter<EngineError>()
-  readonly positionChanges = new Emitter<number>()
-  readonly durationChanges = new Emitter<number>()
-  readonly playingChanges = new Emitter<boolean>()
-  readonly completions = new Emitter<void>()
-  readonly trackChanges = new Emitter<TrackList>()
-  readonly stats = new Emitter<PlaybackStats>()
 
   /** The picture is there. */
   start(durationMs = 0) {

@@ -7,7 +7,7 @@ import type {
   MpvService,
   WatchedMpvProperty,
 } from '../../../platform/contracts.ts'
-import { Emitter } from './emitter.ts'
+import { EngineSignals } from './engine_signals.ts'
 import { allStatsProperties, lightStatsProperties, noStats, statsFrom } from './libmpv_stats.ts'
 import { mediaError } from './media_types.ts'
 import { Picture } from './picture.ts'
@@ -18,7 +18,6 @@ import {
   type PictureFit,
   type PlaybackStats,
   type PlayerEngine,
-  type TrackList,
   type TrackSelection,
 } from './player_engine.ts'
 
@@ -30,18 +29,7 @@ const tunedProperties = Object.keys(liveOpenTuning) as TunedProperty[]
 const defaultOpenTuning = { 'demuxer-lavf-analyzeduration': '0', 'demuxer-lavf-probesize': '5000000' } as const
 
 /** Plays on libmpv, which runs in a process of the host's. When that dies, the next stream gets another. */
-export class LibmpvEngine implements PlayerEngine {
-  readonly errors = new Emitter<EngineError>()
-  readonly positionChanges = new Emitter<number>()
-  readonly durationChanges = new Emitter<number>()
-  readonly playingChanges = new Emitter<boolean>()
-  readonly completions = new Emitter<void>()
-  readonly trackChanges = new Emitter<TrackList>()
-  readonly stats = new Emitter<PlaybackStats>()
-
-  playing = false
-  positionMs = 0
-  durationMs = 0
+export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   tracks = noTracks
   selection: TrackSelection = { audio: null, subtitle: null, video: null }
 
@@ -66,6 +54,7 @@ export class LibmpvEngine implements PlayerEngine {
 
   /** The pictures come from the media port. */
   constructor(mpv: Remote<MpvService>, mediaPort: number, options: MpvOptions) {
+    super()
     this.#mpv = mpv
     this.#options = options
     this.#screen = options.hasPicture ? new Screen(mediaPort) : null
@@ -81,7 +70,7 @@ export class LibmpvEngine implements PlayerEngine {
     const player = await this.start()
     this.positionMs = this.durationMs = 0
     this.#isWaiting = this.#hasStream = true
-    this.#setPlaying(false)
+    this.setPlaying(false)
     try {
       await this.#mpv.open(player, address, headers)
     } catch (error) {
@@ -167,9 +156,7 @@ export class LibmpvEngine implements PlayerEngine {
 
   async dispose() {
     clearInterval(this.#timer)
-    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges])
-      emitter.close()
-    for (const emitter of [this.completions, this.trackChanges, this.stats]) emitter.close()
+    this.closeSignals()
     this.#stopping.abort()
     this.#screen?.close()
     await this.#playerEnd
@@ -206,7 +193,7 @@ export class LibmpvEngine implements PlayerEngine {
         return this.#hearChange(event.property, event.value)
       case 'ended':
         this.#hasStream = false
-        this.#setPlaying(false)
+        this.setPlaying(false)
         return this.completions.emit()
       case 'failed': {
         const { kind, message, httpStatus } = event.failure
@@ -218,18 +205,16 @@ export class LibmpvEngine implements PlayerEngine {
   #hearChange(property: WatchedMpvProperty, value: string | null) {
     switch (property) {
       case 'core-idle':
-        return this.#setPlaying(value === 'no')
+        return this.setPlaying(value === 'no')
       case 'pause':
         this.#isPaused = value === 'yes'
         return
       case 'time-pos':
         if (value === null) return
-        this.positionMs = Math.round(Number(value) * 1000)
-        return this.positionChanges.emit(this.positionMs)
+        return this.setPosition(Number(value))
       case 'duration':
         if (value === null) return
-        this.durationMs = Math.round(Number(value) * 1000)
-        return this.durationChanges.emit(this.durationMs)
+        return this.setDuration(Number(value))
       case 'track-list':
         return this.#hearTracks(JSON.parse(value ?? '[]') as MpvTrack[])
       case 'video-params': {
@@ -297,15 +282,9 @@ export class LibmpvEngine implements PlayerEngine {
     if (player) await this.#mpv.change(player, property, value)
   }
 
-  #setPlaying(playing: boolean) {
-    if (playing === this.playing) return
-    this.playing = playing
-    this.playingChanges.emit(playing)
-  }
-
   #fail(error: EngineError) {
     this.#hasStream = false
-    this.#setPlaying(false)
+    this.setPlaying(false)
     this.errors.emit(error)
   }
 }

@@ -100,7 +100,7 @@ test("one connection with the channel's headers, also when the picture moves to 
     main.engine.showIn(fullScreen)
   })
   await expect.poll(async () => (await played()).frames).toBeGreaterThan(before.frames + 5)
-  expect((await played()).positionMs).toBeGreaterThan(before.positionMs)
+  await expect.poll(async () => (await played()).positionMs).toBeGreaterThan(before.positionMs)
   expect(provider.requests.map(({ status, headers }) => [status, headers['user-agent'], headers.referer])).toEqual([
     [302, 'Kodi', 'http://tv.test/'],
     [200, 'Kodi', 'http://tv.test/'],
@@ -128,10 +128,9 @@ test('a film with another sound and subtitles plays from any place', async () =>
   await page.evaluate(() => main.engine.setAudioTrack('audio:1'))
   await page.evaluate(() => main.engine.setSubtitleTrack('subtitle:1'))
   await page.evaluate(() => main.engine.seek(31_300))
+  await expect.poll(async () => (await played()).positionMs).toBeGreaterThan(31_300)
   await untilItPlays()
-  const { positionMs } = await played()
-  expect(positionMs).toBeGreaterThan(31_300)
-  expect(positionMs).toBeLessThan(36_000)
+  expect((await played()).positionMs).toBeLessThan(36_000)
   // The twelfth shows from second 33 to 35 of the film.
   const subtitle = await page.evaluate(() => {
     const video = document.querySelector('video')!

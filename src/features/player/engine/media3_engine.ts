@@ -2,7 +2,7 @@ import { mediaPaths, type MediaForm } from '../../../core/network/media_paths.ts
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { MediaChange, MediaEvent, MediaService, MediaTrack } from '../../../platform/contracts.ts'
-import { Emitter } from './emitter.ts'
+import { EngineSignals } from './engine_signals.ts'
 import type { HlsPlayback } from './hls_playback.ts'
 import { codecLabelFromMime, extraCodecs, mediaError } from './media_types.ts'
 import { Picture } from './picture.ts'
@@ -12,7 +12,6 @@ import {
   noTracks,
   type EngineError,
   type PictureFit,
-  type PlaybackStats,
   type PlayerEngine,
   type TrackList,
   type TrackSelection,
@@ -30,6 +29,10 @@ interface OpenStream {
   source: Source | null
   /** Its player waits for the host's answer. */
   isPrepared: boolean
+  /** The player of a film or playlist is there, and can be told to go elsewhere. */
+  isLoaded: boolean
+  /** Wanted while the host was still busy with another change. */
+  nextChange: MediaChange | null
   tracks: readonly MediaTrack[]
   bitrates: Readonly<Record<string, number>>
   /** The position at the zero of the `<video>`'s clock. */
@@ -48,19 +51,8 @@ const catchUpRate = 1.02
 const toleratedLagSeconds = 1.5
 
 /** Plays in a `<video>` what the host fetches and prepares. */
-export class Media3Engine implements PlayerEngine {
-  readonly errors = new Emitter<EngineError>()
-  readonly positionChanges = new Emitter<number>()
-  readonly durationChanges = new Emitter<number>()
-  readonly playingChanges = new Emitter<boolean>()
-  readonly completions = new Emitter<void>()
-  readonly trackChanges = new Emitter<TrackList>()
-  readonly stats = new Emitter<PlaybackStats>()
-
-  playing = false
+export class Media3Engine extends EngineSignals implements PlayerEngine {
   buffering = false
-  positionMs = 0
-  durationMs = 0
 
   readonly #media: Remote<MediaService>
   readonly #bufferSeconds: number
@@ -85,6 +77,7 @@ export class Media3Engine implements PlayerEngine {
     media: Remote<MediaService>,
     { bufferSeconds, hardwareDecoding }: { bufferSeconds: number; hardwareDecoding: boolean },
   ) {
+    super()
     this.#media = media
     this.#bufferSeconds = bufferSeconds
     // Chromium leaves these to the machine's own decoders; without them they go through ffmpeg.
@@ -101,6 +94,8 @@ export class Media3Engine implements PlayerEngine {
       stopping: new AbortController(),
       source: null,
       isPrepared: hasNoOtherForm(address),
+      isLoaded: false,
+      nextChange: null,
       tracks: [],
       bitrates: {},
       zeroSeconds: 0,
@@ -138,13 +133,14 @@ export class Media3Engine implements PlayerEngine {
 
   async seek(positionMs: number) {
     const stream = this.#stream
-    if (!stream?.source) return
-    const { form, durationSeconds } = stream.source
+    if (!stream) return
     const seconds = positionMs / 1000
-    if (form !== 'transportStream' || isBuffered(this.#video, seconds - stream.zeroSeconds)) {
+    const isTransportStream = stream.source?.form === 'transportStream'
+    if (stream.source && !isTransportStream && !stream.isLoaded) stream.aimSeconds = seconds
+    else if (stream.source && (!isTransportStream || isBuffered(this.#video, seconds - stream.zeroSeconds))) {
       this.#video.currentTime = seconds - stream.zeroSeconds
       this.#startPicture()
-    } else if (durationSeconds !== null) await this.#change(stream, { atSeconds: seconds })
+    } else if (this.durationMs > 0) await this.#change(stream, { atSeconds: seconds })
   }
 
   async setMuted(muted: boolean) {
@@ -198,9 +194,7 @@ export class Media3Engine implements PlayerEngine {
   async dispose() {
     this.#close()
     this.#video.remove()
-    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges])
-      emitter.close()
-    for (const emitter of [this.completions, this.trackChanges, this.stats]) emitter.close()
+    this.closeSignals()
   }
 
   get tracks(): TrackList {
@@ -235,7 +229,15 @@ export class Media3Engine implements PlayerEngine {
     switch (event.type) {
       case 'source':
         stream.source = event
-        if (event.durationSeconds !== null) this.#setDuration(event.durationSeconds)
+        stream.isLoaded = false
+        if (stream.nextChange) {
+          const change = stream.nextChange
+          stream.nextChange = null
+          stream.isPrepared = false
+          this.#change(stream, change).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+          return
+        }
+        if (event.durationSeconds !== null) this.setDuration(event.durationSeconds)
         if (stream.isPrepared && event.form === 'transportStream') this.#startPicture()
         else this.#startSource(stream, event.form)
         stream.isPrepared = false
@@ -317,6 +319,7 @@ export class Media3Engine implements PlayerEngine {
       }
     }
     if (!mpegts) {
+      stream.isLoaded = true
       stream.aimSeconds = null
       stream.zeroSeconds = 0
     }
@@ -351,16 +354,20 @@ export class Media3Engine implements PlayerEngine {
   }
 
   async #change(stream: OpenStream, change: MediaChange) {
-    if (!stream.source) return
-    await this.#reportPlayed(stream)
+    if (!stream.source) {
+      stream.nextChange = { ...stream.nextChange, ...change }
+      return
+    }
+    const reported = this.#reportPlayed(stream)
     stream.source = null
     stream.isOver = false
     stream.aimSeconds = this.durationMs > 0 ? change.atSeconds : null
     stream.zeroSeconds = change.atSeconds
     stream.clockSeconds = null
     this.buffering = true
-    this.#setPlaying(false)
-    this.#setPosition(change.atSeconds)
+    this.setPlaying(false)
+    this.setPosition(change.atSeconds)
+    await reported
     await this.#media.change(stream.id, change)
   }
 
@@ -372,20 +379,19 @@ export class Media3Engine implements PlayerEngine {
       })
     on('playing', () => {
       this.buffering = false
-      this.#setPlaying(true)
+      this.setPlaying(true)
     })
-    on('pause', () => this.#setPlaying(false))
+    on('pause', () => this.setPlaying(false))
     on('waiting', (stream) => {
       this.buffering = true
-      this.#setPlaying(false)
+      this.setPlaying(false)
       if (stream.failure && stream.source!.form !== 'file') this.#fail(stream, stream.failure)
     })
     on('timeupdate', (stream) => {
-      if (stream.aimSeconds === null) this.#setPosition(stream.zeroSeconds + video.currentTime)
+      if (stream.aimSeconds === null) this.setPosition(stream.zeroSeconds + video.currentTime)
     })
     on('durationchange', (stream) => {
-      if (stream.source!.form !== 'transportStream' && Number.isFinite(video.duration))
-        this.#setDuration(video.duration)
+      if (stream.source!.form !== 'transportStream' && Number.isFinite(video.duration)) this.setDuration(video.duration)
     })
     on('ended', (stream) => {
       if (stream.failure) this.#fail(stream, stream.failure)
@@ -439,27 +445,9 @@ export class Media3Engine implements PlayerEngine {
     else if (lag <= 0) this.#video.playbackRate = 1
   }
 
-  #setPlaying(playing: boolean) {
-    if (playing === this.playing) return
-    this.playing = playing
-    this.playingChanges.emit(playing)
-  }
-
-  #setPosition(seconds: number) {
-    this.positionMs = Math.round(seconds * 1000)
-    this.positionChanges.emit(this.positionMs)
-  }
-
-  #setDuration(seconds: number) {
-    const durationMs = Math.round(seconds * 1000)
-    if (durationMs === this.durationMs) return
-    this.durationMs = durationMs
-    this.durationChanges.emit(durationMs)
-  }
-
   #complete() {
     this.buffering = false
-    this.#setPlaying(false)
+    this.setPlaying(false)
     this.completions.emit()
   }
 
@@ -475,7 +463,7 @@ export class Media3Engine implements PlayerEngine {
     this.#starts.cancel()
     clearInterval(this.#timer)
     this.buffering = false
-    this.#setPlaying(false)
+    this.setPlaying(false)
   }
 
   #close() {

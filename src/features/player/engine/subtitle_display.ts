@@ -1,24 +1,22 @@
 /** Shows texts over a `<video>` as they come. */
 export class SubtitleDisplay {
   readonly #video: HTMLVideoElement
-  #element: HTMLTrackElement | null = null
+  #track: TextTrack | null = null
 
   constructor(video: HTMLVideoElement) {
     this.#video = video
   }
 
   add(fromSeconds: number, toSeconds: number, text: string) {
-    if (!this.#element) {
-      this.#element = document.createElement('track')
-      this.#element.kind = 'subtitles'
-      this.#video.append(this.#element)
-      this.#element.track.mode = 'showing'
+    if (!this.#track) {
+      // Without a label: those with one belong to the library that plays HLS.
+      this.#track = this.#video.addTextTrack('subtitles')
+      this.#track.mode = 'showing'
     }
-    this.#element.track.addCue(new VTTCue(fromSeconds, toSeconds, text))
+    this.#track.addCue(new VTTCue(fromSeconds, toSeconds, text))
   }
 
   clear() {
-    this.#element?.remove()
-    this.#element = null
+    for (const cue of Array.from(this.#track?.cues ?? [])) this.#track!.removeCue(cue)
   }
 }

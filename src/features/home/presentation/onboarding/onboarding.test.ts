@@ -29,7 +29,11 @@ test('OK alone leads a new user through the onboarding, and is a yes to crash re
 
 test('fingers go the same way, in Arabic too, and may swipe', async () => {
   const page = await gallery.open('onboarding', { device: 'phone', dir: 'rtl' })
-  const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap()
+  const tap = async (name: string) => {
+    // While one page pushes the other out, a finger would meet either.
+    await expect.poll(() => page.locator('[inert]').count()).toBe(0)
+    await page.getByRole('button', { name, exact: true }).tap()
+  }
   await tap('ابدأ الآن')
   await page.getByRole('heading', { name: 'ملاحظة بشأن الخصوصية' }).waitFor()
   // Forwards is towards the right here.
@@ -74,10 +78,15 @@ test('the tour can be skipped, by its button above', async () => {
   await expect.poll(() => focusedLabel(page)).toBe(completed)
 })
 
+/** As slowly as a finger: after a leap the browser would take the next taps for the end of a fling. */
 async function swipe(page: Page, from: number, to: number) {
   const touch = await page.context().newCDPSession(page)
   const at = (x: number) => [{ x, y: 500 }]
   await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(from) })
-  await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(to) })
+  for (let step = 1; step <= 10; step++) {
+    await page.waitForTimeout(16)
+    const touchPoints = at(from + ((to - from) * step) / 10)
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints })
+  }
   await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
 }
