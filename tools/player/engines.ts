@@ -1,5 +1,9 @@
-import { platform } from '../../src/app/platform_state.ts'
+import { appDatabase, catalogue, platform } from '../../src/app/platform_state.ts'
+import { settingsStore } from '../../src/core/settings/setting.ts'
+import { SettingsStore } from '../../src/core/settings/settings_store.ts'
 import { Container } from '../../src/core/state/container.ts'
+import { engineHandoff } from '../../src/features/player/application/engine_handoff.ts'
+import { channelPreview, paneController } from '../../src/features/player/application/players.ts'
 import { createPlayerEngine, type EngineOptions } from '../../src/features/player/engine/create_engine.ts'
 import type { EngineProfile, PlayerEngine } from '../../src/features/player/engine/player_engine.ts'
 import { connectToHost } from '../../src/platform/page/connection.ts'
@@ -20,8 +24,13 @@ export interface WatchedEngine {
   onEvent: (event: HeardEvent) => void
 }
 
-const { platform: host } = await connectToHost()
-const container = new Container().override(platform, () => host)
+const host = await connectToHost()
+const settings = await SettingsStore.load(host.platform.preferences)
+const container = new Container()
+  .override(platform, () => host.platform)
+  .override(appDatabase, () => host.database)
+  .override(catalogue, () => host.catalogue)
+  .override(settingsStore, () => settings)
 
 export async function watchedEngine(profile: EngineProfile = 'fullScreen', options?: EngineOptions) {
   const engine = await createPlayerEngine(container, profile, options)
@@ -55,5 +64,14 @@ export async function watchedEngine(profile: EngineProfile = 'fullScreen', optio
   return watched
 }
 
+/** The program's own players, which try again and remember. */
+const programPlayers = () => ({
+  database: host.database,
+  player: container.read(paneController(0)),
+  preview: container.read(channelPreview),
+  handoff: container.read(engineHandoff),
+})
+export type ProgramPlayers = ReturnType<typeof programPlayers>
+
 // For tests and for the console.
-Object.assign(globalThis, { watchedEngine })
+Object.assign(globalThis, { watchedEngine, programPlayers })

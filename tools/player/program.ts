@@ -18,8 +18,10 @@ export async function startPlayerProgram(options: ProviderOptions = {}, port = 0
     startProvider(options),
     build({ root, configFile, logLevel: 'error', build: { outDir: pageFolder } }),
   ])
-  const host = await startHost({ home: join(folder, 'home'), port, key, pageFolder })
+  const home = join(folder, 'home')
+  const host = await startHost({ home, port, key, pageFolder })
   return {
+    home,
     provider,
     host,
     address: `http://127.0.0.1:${host.port}/?key=${key}&provider=${encodeURIComponent(provider.address)}`,

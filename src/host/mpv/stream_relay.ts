@@ -65,10 +65,13 @@ export class StreamRelay {
     }
     this.failure = null
     const { 'content-type': type, 'content-length': length, 'content-range': part } = answer.headers
+    const { 'accept-ranges': ranges } = answer.headers
     response.writeHead(answer.status, {
       ...(type && { 'Content-Type': type }),
       // Some live streams claim a length beyond all bounds.
-      ...(Number(length) < 2 ** 50 && { 'Content-Length': length, 'Accept-Ranges': 'bytes' }),
+      ...(Number(length) < 2 ** 50 && { 'Content-Length': length }),
+      // libmpv leaps about in a film only where the provider can follow.
+      ...(ranges && { 'Accept-Ranges': ranges }),
       ...(part && { 'Content-Range': part }),
     })
     for await (const chunk of answer.body) {

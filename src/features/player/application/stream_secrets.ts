@@ -22,7 +22,7 @@ export function secretsInUrl(address: string | null): string[] {
 }
 
 /** Hides the secrets wherever they stand in a report; short ones only where an address has them as a part. */
-export function redactSecrets(text: string, secrets: readonly string[]): string {
+export function redactReportText({ secrets }: { secrets: readonly string[] }, text: string): string {
   const byLength = secrets
     .flatMap((secret) => [...new Set([secret, encodeURIComponent(secret)])])
     .toSorted((a, b) => b.length - a.length)

@@ -2,7 +2,7 @@ import { redactErrorText, redactUrlCredentials } from '../../../core/log/redacti
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import { audioCodecLabel, bitrateLabel, frameRateLabel, resolutionLabel, videoCodecLabel } from './stream_labels.ts'
 import type { MediaProbeReport } from './stream_probe.ts'
-import { redactHeaderValue, redactSecrets, resolveUrl } from './stream_secrets.ts'
+import { redactHeaderValue, redactReportText, resolveUrl } from './stream_secrets.ts'
 
 /**
  * A stream test as a text that users can send to their support: it keeps the shape of all addresses and headers, but no
@@ -33,12 +33,12 @@ export function buildStreamTestReport(
       ? headerLines('Response headers:', report.responseHeaders, finalAddress ?? address)
       : []),
   ]
-  return redactSecrets(lines.map((line) => `${line}\n`).join(''), report.secrets)
+  return redactReportText(report, lines.map((line) => `${line}\n`).join(''))
 }
 
 /** Why the server gave no answer, without addresses and logins. */
-export function httpErrorText({ error, secrets }: Pick<MediaProbeReport, 'error' | 'secrets'>): string {
-  return redactSecrets(redactErrorText(error ?? ''), secrets)
+export function httpErrorText(report: Pick<MediaProbeReport, 'error' | 'secrets'>): string {
+  return redactReportText(report, redactErrorText(report.error ?? ''))
 }
 
 function redirectLines({ redirects, address }: MediaProbeReport): string[] {

@@ -1,0 +1,121 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ProgramPlayers } from '../../../../tools/player/engines.ts'
+import { startPlayerProgram } from '../../../../tools/player/program.ts'
+import { findChromium } from '../../../../tools/system_packages.mjs'
+import type { Channel, Movie, Playlist } from '../../../database/records.ts'
+import type { PlayerState } from './player_state.ts'
+
+// The whole road: provider, host, engine and controller.
+declare const programPlayers: () => ProgramPlayers
+declare const players: ProgramPlayers
+declare const phases: string[]
+declare const content: { playlist: Playlist; channel: Channel; movie: Movie }
+
+let program: Awaited<ReturnType<typeof startPlayerProgram>>
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  program = await startPlayerProgram()
+  const args = ['--autoplay-policy=no-user-gesture-required']
+  browser = await chromium.launch({ executablePath: findChromium(), args })
+  page = await openPage()
+})
+afterAll(async () => {
+  await browser.close()
+  await program.close()
+})
+
+async function openPage() {
+  const opened = await browser.newPage()
+  await opened.goto(program.address)
+  await opened.waitForFunction(() => 'programPlayers' in globalThis)
+  await opened.evaluate(async (provider) => {
+    const players = programPlayers()
+    const { playlists, channels, movies } = players.database
+    const now = new Date()
+    const common = { name: 'TV', kind: 'm3u_url', userAgent: 'Kodi', createdAt: now, updatedAt: now } as const
+    if (!(await playlists.findPlaylistRow(1))) {
+      const playlistId = await playlists.insertPlaylist(common)
+      const streamUrl = `${provider}/live/demo/demo/1.ts`
+      await channels.insertChannels([{ playlistId, name: 'News', providerStreamId: '1', streamUrl }])
+      const film = `${provider}/movie/demo/demo/1.mkv`
+      await movies.insertMovies([{ playlistId, title: 'Film', providerStreamId: '1', streamUrl: film }])
+    }
+    const phases: string[] = []
+    players.player.stateChanges.listen(({ phase }) => {
+      if (phases.at(-1) !== phase) phases.push(phase)
+    })
+    players.player.showIn(document.body)
+    const playlist = await playlists.findPlaylistRow(1)
+    const content = { playlist, channel: await channels.findById(1), movie: await movies.findMovieById(1) }
+    Object.assign(globalThis, { players, phases, content })
+  }, program.provider.address)
+  return opened
+}
+
+const state = () => page.evaluate(() => players.player.state as PlayerState)
+const phase = async () => (await state()).phase
+const watch = () => page.evaluate(() => players.player.open({ kind: 'live', ...content }))
+
+test('the preview becomes the full picture, over the same connection', async () => {
+  program.provider.requests.length = 0
+  await page.evaluate(() => players.preview.preview(content.channel, true))
+  await expect.poll(() => page.evaluate(() => players.preview.state.status)).toBe('playing')
+  await page.evaluate(() => {
+    const { id: channelId, playlistId } = content.channel
+    const engine = players.preview.takeEngineForHandoff(channelId, playlistId)!
+    players.handoff.park({ engine, playlistId, channelId, hardwareDecoding: true })
+  })
+  await watch()
+  expect(await phase()).toBe('playing')
+  expect(program.provider.requests.length).toBe(1)
+})
+
+test('a stream that stands still says so, and comes back by itself', async () => {
+  await watch()
+  await expect.poll(phase).toBe('playing')
+  program.provider.faults.set('frozenStream', { seconds: 0 })
+  await expect.poll(phase, { timeout: 20_000 }).toBe('stalled')
+  program.provider.faults.clear()
+  await expect.poll(phase, { timeout: 5000 }).toBe('playing')
+})
+
+test('a stream that breaks is opened again, and a refused login is not', async () => {
+  await watch()
+  await expect.poll(phase).toBe('playing')
+  program.provider.faults.set('droppedStream', { seconds: 0, times: 1 })
+  const lastPhases = () => page.evaluate(() => phases.slice(-3).join())
+  await expect.poll(lastPhases, { timeout: 20_000 }).toBe('retrying,opening,playing')
+  program.provider.faults.clear()
+
+  program.provider.faults.set('refusedLogin')
+  await watch()
+  await expect.poll(state).toMatchObject({ phase: 'failed', error: { kind: 'authFailure' } })
+  program.provider.faults.clear()
+})
+
+test('a film goes on where the program was closed', async () => {
+  const film = () => page.evaluate(() => players.player.open({ kind: 'movie', ...content }))
+  const positionMs = async () => {
+    const now = await state()
+    return now.phase === 'playing' ? now.positionMs : 0
+  }
+  await film()
+  await expect.poll(positionMs).toBeGreaterThan(0)
+  const left = 30_000
+  await page.evaluate((at) => players.player.open({ kind: 'movie', ...content }, { resumeAtMs: at }), left)
+  await expect.poll(positionMs).toBeGreaterThan(left)
+  await expect.poll(positionMs).toBeGreaterThan(left + 2000)
+  await page.close()
+  await expect.poll(() => program.provider.openStreams).toBe(0)
+  using database = new DatabaseSync(join(program.home, 'documents', 'qorvane.sqlite'))
+  const [{ position }] = database.prepare('SELECT position_ms AS position FROM watch_progress').all() as [
+    { position: number },
+  ]
+  expect(position).toBeGreaterThan(left + 2000)
+  expect(position).toBeLessThan(left + 10_000)
+})
