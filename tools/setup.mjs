@@ -40,15 +40,18 @@ export async function setUp() {
 export async function ensurePage() {
   const sources = hashOf('package-lock.json', 'vite.config.ts', 'index.html', 'public', 'src')
   await once('page', sources, join(root, 'dist/index.html'), async () => {
-    const code = await runNode('node_modules/vite/bin/vite.js', ['build', '--logLevel', 'warn'])
+    // Tests build it too, and their NODE_ENV would bring React's slow development version.
+    const env = { NODE_ENV: 'production' }
+    const code = await runNode('node_modules/vite/bin/vite.js', ['build', '--logLevel', 'warn'], { env })
     if (code !== 0) throw new Error('The page could not be built.')
   })
 }
 
 /** Runs a program of the project under its Node 26 and gives its exit code. */
-export function runNode(program, args = [], stdio = 'inherit') {
+export function runNode(program, args = [], { env: more = {}, stdio = 'inherit' } = {}) {
   const env = {
     ...process.env,
+    ...more,
     PATH: [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
     // Halves the time that host and workers need to start.
     NODE_COMPILE_CACHE: join(setupFolder, 'compile_cache'),

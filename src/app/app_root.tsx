@@ -11,6 +11,7 @@ import { appLanguage } from '../ui/language.ts'
 import { layoutScreen } from '../ui/theme/screen.ts'
 import { applyTheme, televisionCanvasScale } from '../ui/theme/theme.ts'
 import { bootTimeline } from './boot_timeline.ts'
+import { afterNextFrame } from '../ui/motion/frames.ts'
 import { deferredBootSteps, runDeferredBootSteps } from './deferred_boot.ts'
 import { devicePerfTier } from './device_perf_tier.ts'
 import { watchPageLifecycle } from './lifecycle.ts'
@@ -39,7 +40,7 @@ export function AppRoot() {
   const [guideChecks] = useState(() => new EpgAutoRefreshTicker(container))
   useEffect(() => keepPlaylistSelected(container), [container])
   useEffect(() => watchPageLifecycle(container, guideChecks), [container, guideChecks])
-  useEffect(() => afterFirstFrame(() => finishBoot(container, guideChecks)), [container, guideChecks])
+  useEffect(() => afterNextFrame(() => finishBoot(container, guideChecks)), [container, guideChecks])
   return (
     <NavigatorView navigator={navigator}>
       <ImportProgressStrip />
@@ -69,13 +70,4 @@ function finishBoot(container: Container, guideChecks: EpgAutoRefreshTicker) {
   runDeferredBootSteps(deferredBootSteps(container), bootTimeline)
     .then(() => guideChecks.startPeriodicCheck(false))
     .catch(reportError)
-}
-
-function afterFirstFrame(action: () => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const frame = requestAnimationFrame(() => (timer = setTimeout(action)))
-  return () => {
-    cancelAnimationFrame(frame)
-    clearTimeout(timer)
-  }
 }

@@ -158,6 +158,9 @@ async function drag(page: Page, from: { x: number; y: number }, to: { x: number;
     const at = (a: number, b: number) => a + ((b - a) * i) / 10
     await touch('touchMove', [{ x: at(from.x, to.x), y: at(from.y, to.y) }])
   }
+  // It rests before it leaves: the next tap would only stop a list that still glides.
+  await page.waitForTimeout(200)
+  await touch('touchMove', [to])
   await touch('touchEnd', [])
   await session.detach()
 }

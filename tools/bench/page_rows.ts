@@ -7,6 +7,7 @@ import { chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { openConnection } from '../../src/platform/node/open_database.ts'
 import { seedChannels } from '../seed.ts'
+import { ensurePage } from '../setup.mjs'
 import { findChromium } from '../system_packages.mjs'
 import type { Bench } from './page.ts'
 import type { BenchRow } from './row.ts'
@@ -41,6 +42,9 @@ async function startProgram(pageFolder: string) {
     },
   }
 }
+
+/** Where the full list is. */
+const channelsOf = (address: string) => address.replace('/?', '/live?')
 
 const launch = () => chromium.launch({ executablePath: findChromium() })
 
@@ -112,11 +116,12 @@ export const pageRows: BenchRow[] = [
     name: "start: to the first list of 50,000 channels / Chromium's own start",
     goal: 3,
     async prepare() {
+      await ensurePage()
       const program = await startProgram(join(root, 'dist'))
       return {
         async run() {
           const empty = await timeToPage('data:text/html,<p>here</p>', 'p')
-          const list = await timeToPage(program.address, '[role=listitem] [dir]')
+          const list = await timeToPage(channelsOf(program.address), '[role=listitem] [dir]')
           return list / empty
         },
         close: program.close,
@@ -128,11 +133,12 @@ export const pageRows: BenchRow[] = [
     goal: 20,
     unit: 'ms',
     async prepare() {
+      await ensurePage()
       const program = await startProgram(join(root, 'dist'))
       const browser = await launch()
       const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
-      await page.goto(program.address)
-      await page.locator('[data-focused]').waitFor()
+      await page.goto(channelsOf(program.address))
+      await page.locator('[role=listitem] [data-focused], [data-focused][role=listitem]').waitFor()
       const session = await page.context().newCDPSession(page)
       await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
       await page.evaluate(() => {

@@ -86,15 +86,10 @@ test('far down in a grid the focus is in view, and coming back finds it again', 
 
 test('a poster that does not load leaves its placeholder', async () => {
   const { page } = await openPosters()
-  const opacityOf = (name: string) =>
-    page
-      .getByRole('button', { name })
-      .locator('img')
-      .evaluate((image) => getComputedStyle(image).opacity)
-  await expect.poll(() => opacityOf('Harbour Lights')).toBe('1')
+  await page.getByRole('button', { name: 'Harbour Lights' }).locator('img').waitFor()
   const broken = page.getByRole('button', { name: 'Copper Lights' })
   await expect.poll(() => broken.locator('img').evaluate((image: HTMLImageElement) => image.complete)).toBe(true)
-  expect(await opacityOf('Copper Lights')).toBe('0')
+  expect(await broken.locator('img').isVisible()).toBe(false)
   expect(await broken.getByText('C', { exact: true }).isVisible()).toBe(true)
 })
 

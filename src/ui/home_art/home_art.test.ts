@@ -11,6 +11,7 @@ test('a title that was left before its art came does not appear late', async () 
   const page = await gallery.open('featured')
   const featured = () => page.getByRole('heading').innerText()
   await expect.poll(featured).toBe('Copper Coast')
+  await page.locator('[data-focused]').waitFor()
   let arrive = () => {}
   const arrival = new Promise<void>((resolve) => (arrive = resolve))
   await page.route(/art%2F3$/, async (route) => {

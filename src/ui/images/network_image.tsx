@@ -1,6 +1,5 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { cachedImageAddress, type ImageKind } from '../../core/network/images.ts'
-import { classNames } from '../controls/class_names.ts'
 import { whenMotionRests } from './resting_pictures.ts'
 import styles from './network_image.module.css'
 
@@ -26,8 +25,7 @@ interface NetworkImageProps {
 export function NetworkImage({ placeholder, ...picture }: NetworkImageProps) {
   const { address } = picture
   return (
-    // A new address starts anew, since the frame itself notes what has arrived.
-    <span key={address} className={styles.frame} aria-hidden>
+    <span className={styles.frame} aria-hidden>
       {placeholder && <span className={styles.placeholder}>{placeholder}</span>}
       {address && isWebImageAddress(address) && <Picture {...picture} address={address} />}
     </span>
@@ -48,10 +46,11 @@ function Picture({
     const callOff = whenMotionRests(() => {
       element.src = cachedImageAddress(address.trim(), kind)
       // It may be in memory still.
-      if (element.complete && element.naturalWidth > 0) frame.dataset.loaded = ''
+      if (element.complete && element.naturalWidth > 0) frame.dataset.loaded = kind
     })
     return () => {
       callOff()
+      delete frame.dataset.loaded
       // An element that is gone goes on loading, and with it one of the few connections.
       element.removeAttribute('src')
     }
@@ -59,7 +58,7 @@ function Picture({
   return (
     <img
       ref={image}
-      className={classNames(styles.image, kind === 'logo' && styles.logo)}
+      className={styles.image}
       alt=""
       decoding="async"
       draggable={false}
@@ -71,7 +70,7 @@ function Picture({
       onLoad={() => {
         const frame = image.current!.parentElement!
         if (frame.dataset.loaded !== undefined) return
-        frame.dataset.loaded = ''
+        frame.dataset.loaded = kind
         // A transition in the style would tell the whole page of its every step, and posters come by the dozen.
         image.current!.animate({ opacity: [0, 1] }, 120)
       }}

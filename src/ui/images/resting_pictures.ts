@@ -19,9 +19,9 @@ function hold() {
 function listen() {
   listening = true
   const options = { capture: true, passive: true }
-  window.addEventListener('keydown', ({ repeat }) => repeat && hold(), options)
+  window.addEventListener('keydown', ({ key }) => key.startsWith('Arrow') && hold(), options)
   window.addEventListener('wheel', hold, options)
-  // A single step by key scrolls too, and its pictures are wanted at once.
+  // Keys scroll too, but what they reveal when a page opens is wanted at once.
   window.addEventListener('scroll', () => document.documentElement.dataset.highlight === 'touch' && hold(), options)
 }
 

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import type { FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
+import { afterNextFrame } from '../motion/frames.ts'
 import styles from './row_list.module.css'
 
 /**
@@ -195,6 +196,8 @@ class RowPool<T> {
   #config: PoolConfig<T> | null = null
   #height = 0
   #scrollTop = 0
+  /** Of what is still to be drawn. */
+  #callOff: (() => void) | null = null
   readonly #slotListeners = new Set<() => void>()
 
   readonly listenSlots = (changed: () => void) => {
@@ -237,10 +240,24 @@ class RowPool<T> {
     if (target === this.#scrollTop) return
     this.#scrollTop = target
     viewport.scrollTop = target
-    this.#assign()
+    const shown = this.slots.length - 2 * rowsBeyond
+    const first = Math.max(0, Math.floor((target - padding) / rowHeight))
+    const isDrawn = (index: number) => this.slots[index % this.slots.length]?.content?.index === index
+    // What is still out of sight needn't hold up the frame that the user waits for.
+    if (isDrawn(first) && isDrawn(Math.min(first + shown, rows.length) - 1)) this.#assignLater()
+    else this.#assign()
+  }
+
+  #assignLater() {
+    this.#callOff ??= afterNextFrame(() => {
+      this.#callOff = null
+      this.#assign()
+    })
   }
 
   detach() {
+    this.#callOff?.()
+    this.#callOff = null
     for (const slot of this.slots) slot.content?.node.detach()
   }
 
