@@ -97,11 +97,6 @@ export function withDefault<V>(definition: ColumnDefinition<V>, value: V): Colum
   return { ...definition, defaultSql } as ColumnDefinition<V, true>
 }
 
-/** An expression of a query that is no plain column. */
-export function expression<V>(kind: ColumnKind, sql: string): Column<V> {
-  return { kind, sql }
-}
-
 /** Some of a table's columns, for a query that shows no more. */
 export function pick<T extends Table, K extends keyof T['columns']>(table: T, ...keys: K[]): Pick<T['columns'], K> {
   return Object.fromEntries(keys.map((key) => [key, table.columns[key as string]])) as Pick<T['columns'], K>
@@ -112,13 +107,6 @@ export function omit<T extends Table, K extends keyof T['columns']>(table: T, ..
   return Object.fromEntries(
     Object.entries(table.columns).filter(([key]) => !keys.includes(key as K)),
   ) as unknown as Omit<T['columns'], K>
-}
-
-/** The same columns under a table alias, for queries that join a table with itself. */
-export function aliased<S extends Record<string, TableColumn<unknown>>>(columns: S, alias: string): S {
-  return Object.fromEntries(
-    Object.entries(columns).map(([key, column]) => [key, { ...column, sql: `${alias}."${column.name}"` }]),
-  ) as S
 }
 
 /** SQLite's value for one of ours, whatever the column: dates, flags and lists know themselves. */

@@ -7,12 +7,6 @@ export interface Wire {
   close(): void
 }
 
-/** What browsers and Node have in common. */
-export interface MessagePortLike {
-  postMessage(message: unknown): void
-  close?(): void
-}
-
 /** The bookkeeping of every wire: early texts wait for the receiver, and closing is told once. */
 export class WireEnd {
   #receiver: ((text: string) => void) | null = null

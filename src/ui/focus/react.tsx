@@ -5,7 +5,6 @@ import {
   useLayoutEffect,
   useRef,
   useState,
-  useSyncExternalStore,
   type CSSProperties,
   type ReactNode,
   type RefCallback,
@@ -82,18 +81,6 @@ export function KeyRegion({ onKey, children }: { onKey: KeyHandler; children: Re
       <FocusParent node={node}>{children}</FocusParent>
     </div>
   )
-}
-
-/** True while the node has the focus and keys are in use. Prefer `[data-focused]` in the style where that is enough. */
-export function useShowsFocus(node: FocusNode): boolean {
-  const listen = useCallback(
-    (changed: () => void) => {
-      const stops = [node.listen(changed), focusTree.listenHighlightMode(changed)]
-      return () => stops.forEach((stop) => stop())
-    },
-    [node],
-  )
-  return useSyncExternalStore(listen, () => node.hasFocus && focusTree.highlightMode === 'traditional')
 }
 
 /** Draws a focus zone: `children` gets the zone and asks it for each item's node. */

@@ -1,20 +1,23 @@
 import { useState } from 'react'
+import { ScrollEdgeFade } from '../backdrop/scroll_edge_fade.tsx'
 import { RowList } from '../lists/row_list.tsx'
 
 /** 50,000 rows: the list must not get slower with them. */
 export function ListsPage() {
   const [rows] = useState(() => Array.from({ length: 50_000 }, (_, i) => ({ id: i, name: `Channel ${i + 1}` })))
   return (
-    <RowList
-      zoneId="gallery.list"
-      memoryKey={{ scope: 'gallery', section: 'list' }}
-      rows={rows}
-      rowKey={({ id }) => String(id)}
-      rowHeight={72}
-      paddingBlock={24}
-      style={{ height: '100%' }}
-    >
-      {({ name }) => <div style={{ padding: 20 }}>{name}</div>}
-    </RowList>
+    <ScrollEdgeFade>
+      <RowList
+        zoneId="gallery.list"
+        memoryKey={{ scope: 'gallery', section: 'list' }}
+        rows={rows}
+        rowKey={({ id }) => String(id)}
+        rowHeight={72}
+        paddingBlock={24}
+        style={{ height: '100%' }}
+      >
+        {({ name }) => <div style={{ padding: 20 }}>{name}</div>}
+      </RowList>
+    </ScrollEdgeFade>
   )
 }

@@ -1,10 +1,9 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ProgramPlayers } from '../../../../tools/player/engines.ts'
-import { startPlayerProgram } from '../../../../tools/player/program.ts'
-import { findChromium } from '../../../../tools/system_packages.mjs'
+import { openPlayerPage } from '../../../../tools/player/page.ts'
 import type { Channel, Movie, Playlist } from '../../../database/records.ts'
 import type { PlayerState } from './player_state.ts'
 
@@ -14,37 +13,22 @@ declare const players: ProgramPlayers
 declare const phases: string[]
 declare const content: { playlist: Playlist; channel: Channel; movie: Movie }
 
-let program: Awaited<ReturnType<typeof startPlayerProgram>>
-let browser: Browser
+let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
 
 beforeAll(async () => {
-  program = await startPlayerProgram()
-  const args = ['--autoplay-policy=no-user-gesture-required']
-  browser = await chromium.launch({ executablePath: findChromium(), args })
-  page = await openPage()
-})
-afterAll(async () => {
-  await browser.close()
-  await program.close()
-})
-
-async function openPage() {
-  const opened = await browser.newPage()
-  await opened.goto(program.address)
-  await opened.waitForFunction(() => 'programPlayers' in globalThis)
-  await opened.evaluate(async (provider) => {
+  program = await openPlayerPage()
+  page = program.page
+  await page.evaluate(async (provider) => {
     const players = programPlayers()
     const { playlists, channels, movies } = players.database
     const now = new Date()
     const common = { name: 'TV', kind: 'm3u_url', userAgent: 'Kodi', createdAt: now, updatedAt: now } as const
-    if (!(await playlists.findPlaylistRow(1))) {
-      const playlistId = await playlists.insertPlaylist(common)
-      const streamUrl = `${provider}/live/demo/demo/1.ts`
-      await channels.insertChannels([{ playlistId, name: 'News', providerStreamId: '1', streamUrl }])
-      const film = `${provider}/movie/demo/demo/1.mkv`
-      await movies.insertMovies([{ playlistId, title: 'Film', providerStreamId: '1', streamUrl: film }])
-    }
+    const playlistId = await playlists.insertPlaylist(common)
+    const streamUrl = `${provider}/live/demo/demo/1.ts`
+    await channels.insertChannels([{ playlistId, name: 'News', providerStreamId: '1', streamUrl }])
+    const film = `${provider}/movie/demo/demo/1.mkv`
+    await movies.insertMovies([{ playlistId, title: 'Film', providerStreamId: '1', streamUrl: film }])
     const phases: string[] = []
     players.player.stateChanges.listen(({ phase }) => {
       if (phases.at(-1) !== phase) phases.push(phase)
@@ -54,8 +38,8 @@ async function openPage() {
     const content = { playlist, channel: await channels.findById(1), movie: await movies.findMovieById(1) }
     Object.assign(globalThis, { players, phases, content })
   }, program.provider.address)
-  return opened
-}
+})
+afterAll(() => program.close())
 
 const state = () => page.evaluate(() => players.player.state as PlayerState)
 const phase = async () => (await state()).phase

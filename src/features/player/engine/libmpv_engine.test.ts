@@ -1,37 +1,29 @@
 import { execFileSync } from 'node:child_process'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { isLibmpvMissing } from '../../../host/mpv/fixture_players.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
-import { startPlayerProgram } from '../../../../tools/player/program.ts'
-import { findChromium } from '../../../../tools/system_packages.mjs'
+import { openPlayerPage } from '../../../../tools/player/page.ts'
 import type { EngineOptions } from './create_engine.ts'
 import type { EngineError, EngineProfile, PlaybackStats } from './player_engine.ts'
 
 declare const watchedEngine: (profile: EngineProfile, options: EngineOptions) => Promise<WatchedEngine>
 declare const main: WatchedEngine
 
-let program: Awaited<ReturnType<typeof startPlayerProgram>>
-let browser: Browser
+let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
 
 describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () => {
   beforeAll(async () => {
-    program = await startPlayerProgram()
-    browser = await chromium.launch({ executablePath: findChromium() })
-    page = await browser.newPage()
-    await page.goto(program.address)
-    await page.waitForFunction(() => 'watchedEngine' in globalThis)
+    program = await openPlayerPage()
+    page = program.page
     await page.evaluate(async () => {
       const engine = await watchedEngine('fullScreen', { backend: 'libmpv' })
       engine.engine.showIn(document.body)
       Object.assign(globalThis, { main: engine })
     })
   })
-  afterAll(async () => {
-    await browser.close()
-    await program.close()
-  })
+  afterAll(() => program.close())
 
   const open = (path: string) =>
     page.evaluate((address) => main.open(address, { Referer: 'http://tv.test/' }), program.provider.address + path)

@@ -1,36 +1,27 @@
 import { execFileSync } from 'node:child_process'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { EngineError, ErrorKind, PlaybackStats } from './player_engine.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
-import { startPlayerProgram } from '../../../../tools/player/program.ts'
+import { openPlayerPage } from '../../../../tools/player/page.ts'
 import type { FaultName } from '../../../../tools/provider/faults.ts'
-import { findChromium } from '../../../../tools/system_packages.mjs'
 
 declare const watchedEngine: () => Promise<WatchedEngine>
 declare const main: WatchedEngine
 
-let program: Awaited<ReturnType<typeof startPlayerProgram>>
-let browser: Browser
+let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
 
 beforeAll(async () => {
-  program = await startPlayerProgram()
-  const args = ['--autoplay-policy=no-user-gesture-required']
-  browser = await chromium.launch({ executablePath: findChromium(), args })
-  page = await browser.newPage()
-  await page.goto(program.address)
-  await page.waitForFunction(() => 'watchedEngine' in globalThis)
+  program = await openPlayerPage()
+  page = program.page
   await page.evaluate(async () => {
     const engine = await watchedEngine()
     engine.engine.showIn(document.body)
     Object.assign(globalThis, { main: engine })
   })
 })
-afterAll(async () => {
-  await browser.close()
-  await program.close()
-})
+afterAll(() => program.close())
 afterEach(() => program.provider.faults.clear())
 
 const channel = (number: number, user = 'demo') => `${program.provider.address}/live/${user}/demo/${number}.ts`
