@@ -38,7 +38,8 @@ export async function setUp() {
 
 /** Builds the page into `dist/` if its sources have changed since the last time. */
 export async function ensurePage() {
-  const sources = hashOf('package-lock.json', 'vite.config.ts', 'index.html', 'public', 'src')
+  const files = hashOf('package-lock.json', 'vite.config.ts', 'index.html', 'public', 'src')
+  const sources = `${files} ${process.env.VITE_PLAYER_BACKEND ?? ''}`.trim()
   await once('page', sources, join(root, 'dist/index.html'), async () => {
     // Tests build it too, and their NODE_ENV would bring React's slow development version.
     const env = { NODE_ENV: 'production' }

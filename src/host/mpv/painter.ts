@@ -41,6 +41,7 @@ export class Painter {
   /** None until their size is known. */
   #picture: PictureMemory | null = null
   #hasNewSize = false
+  #hasPicture = false
   #output: Writable | null = null
   #isSending = false
 
@@ -57,7 +58,7 @@ export class Painter {
   resize(width: number, height: number) {
     const scale = Math.min(mostWidth / width, mostHeight / height, 1)
     this.#picture = new PictureMemory(Math.round(width * scale), Math.round(height * scale))
-    // The first picture is there already, and a second one may take its time.
+    // The first picture may be there already, and a second one take its time.
     this.#hasNewSize = true
     postSemaphore(this.#semaphore)
   }
@@ -71,7 +72,10 @@ export class Painter {
   async run(): Promise<never> {
     for (;;) {
       await waitForSemaphore(this.#semaphore)
-      if ((changesOf(this.#renderer) & newPicture) === 0 && !this.#hasNewSize) continue
+      const isNew = (changesOf(this.#renderer) & newPicture) !== 0
+      this.#hasPicture ||= isNew
+      // Drawn before the first picture, a new size would show black.
+      if (!isNew && !(this.#hasNewSize && this.#hasPicture)) continue
       // Who reads slowly misses pictures; libmpv must never wait for him.
       const canSend = this.#output && this.#picture && !this.#isSending
       if (canSend) await this.#send(this.#picture!, this.#output!)
