@@ -2,6 +2,7 @@ import { AppLogger } from '../core/log/logger.ts'
 import { epgRefreshIntervalSetting } from '../core/settings/app_settings.ts'
 import type { Container } from '../core/state/container.ts'
 import { applyEpgRefreshInterval } from '../features/epg/application/epg_schedule.ts'
+import { mediaEngineReady } from '../features/player/engine/create_engine.ts'
 import type { BootTimeline } from './boot_timeline.ts'
 import { startCrashReportingIfAllowed } from './crash_reports.ts'
 import { catalogue, platform } from './platform_state.ts'
@@ -19,6 +20,8 @@ export const deferredBootSteps = (c: Container): readonly BootStep[] => [
     run: () => applyEpgRefreshInterval(c.read(platform).backgroundWork, c.read(epgRefreshIntervalSetting)),
   },
   { label: 'purge soft-deleted playlists', run: () => purgeDeletedPlaylists(c) },
+  // The first libmpv player then starts at once. The last step: nobody waits for it yet.
+  { label: 'libmpv init', run: () => c.read(mediaEngineReady) },
 ]
 
 /** Until then the user can have them back. */

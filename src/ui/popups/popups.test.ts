@@ -137,8 +137,8 @@ test('a finger drags a sheet away', async () => {
   const page = await gallery.open('popups', { device: 'phone' })
   for (const opener of ['Sheet', 'Tall sheet']) {
     await page.getByRole('button', { name: opener, exact: true }).tap()
-    const title = (await dialog(page).getByText('Channel headers').boundingBox())!
-    await page.mouse.move(200, title.y)
+    // Waits until the sheet has come to rest.
+    await dialog(page).getByText('Channel headers').hover()
     await page.mouse.down()
     await page.mouse.move(200, 880, { steps: 5 })
     await page.mouse.up()
