@@ -273,9 +273,8 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       case 'failed': {
         const { kind, message, httpStatus } = event.failure
         stream.failure = mediaError(kind, message, { httpStatus })
-        // A file's player tries again by itself, and tells when it gives up.
-        const isDry = this.#video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
-        if (stream.source?.form !== 'file' && isDry) this.#fail(stream, stream.failure)
+        // What has begun plays to its end: the `<video>` tells when nothing more comes.
+        if (!stream.source) this.#fail(stream, stream.failure)
       }
     }
   }
@@ -375,17 +374,16 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     const video = this.#video
     const on = (type: keyof HTMLMediaElementEventMap, handle: (stream: OpenStream) => void) =>
       video.addEventListener(type, () => {
-        if (this.#stream?.source) handle(this.#stream)
+        if (this.#stream?.source && !this.#stream.stopping.signal.aborted) handle(this.#stream)
       })
     on('playing', () => {
       this.buffering = false
       this.setPlaying(true)
     })
     on('pause', () => this.setPlaying(false))
-    on('waiting', (stream) => {
+    on('waiting', () => {
       this.buffering = true
       this.setPlaying(false)
-      if (stream.failure && stream.source!.form !== 'file') this.#fail(stream, stream.failure)
     })
     on('timeupdate', (stream) => {
       if (stream.aimSeconds === null) this.setPosition(stream.zeroSeconds + video.currentTime)
@@ -455,6 +453,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   #fail(stream: OpenStream, error: EngineError) {
     if (stream.stopping.signal.aborted) return
     this.#leave(stream)
+    this.#video.pause()
     this.errors.emit(error)
   }
 
