@@ -1,7 +1,13 @@
+import { useNavigator } from '../../../app/router/navigator_view.tsx'
+import { valueOr } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
+import { useLanguage } from '../../../ui/language.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
+import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
 import { selectedPlaylistChannels } from '../application/channel_lists.ts'
 import styles from './channels_page.module.css'
 
@@ -10,6 +16,7 @@ export function ChannelsPage() {
   const bottomInset = useShellBottomInset()
   const channels = useWatch(selectedPlaylistChannels)
   if (channels.status === 'error') throw channels.error
+  if (channels.status === 'data' && channels.value.length === 0) return <NoChannels />
   return (
     <RowList
       zoneId="liveTv.channels"
@@ -34,3 +41,45 @@ export function ChannelsPage() {
     </RowList>
   )
 }
+
+function NoChannels() {
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const hasPlaylist = valueOr(useWatch(effectivePlaylistId), null) !== null
+  if (hasPlaylist) return <StatusPanel icon="noChannels" title={text.noChannels} />
+  return (
+    <VodStatusPanel
+      icon="noPlaylists"
+      title={text.noPlaylist}
+      message={text.noPlaylistMessage}
+      action={{ label: text.addPlaylist, autofocus: true, onSelect: () => navigator.open('/playlists') }}
+    />
+  )
+}
+
+const texts = defineTexts({
+  noChannels: {
+    en: 'No channels in this playlist',
+    fr: 'Aucune chaîne dans cette playlist',
+    es: 'No hay canales en esta playlist',
+    ar: 'لا توجد قنوات في قائمة التشغيل هذه',
+  },
+  noPlaylist: {
+    en: 'Your channels live here',
+    fr: "C'est ici que vivront tes chaînes",
+    es: 'Aquí vivirán tus canales',
+    ar: 'هنا مكان قنواتك',
+  },
+  noPlaylistMessage: {
+    en: 'Add a playlist to start watching. We support Xtream Codes and M3U URLs.',
+    fr: 'Ajoute une playlist pour commencer à regarder. Nous prenons en charge Xtream Codes et les URL M3U.',
+    es: 'Añade una playlist para empezar a ver. Admitimos Xtream Codes y URL M3U.',
+    ar: 'أضف قائمة تشغيل لتبدأ المشاهدة. ندعم Xtream Codes وروابط M3U.',
+  },
+  addPlaylist: {
+    en: 'Add a playlist',
+    fr: 'Ajouter une playlist',
+    es: 'Añadir una playlist',
+    ar: 'إضافة قائمة تشغيل',
+  },
+})
