@@ -1,5 +1,6 @@
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -74,6 +75,16 @@ test('only our own page gets an answer', async () => {
     { who: 'a way out of the folder', path: '/..%2fsecret.txt', headers: { cookie }, status: 404 },
   ])
     expect((await ask(path, headers as unknown as Record<string, string>)).status, who).toBe(status)
+})
+
+test('a refused socket that is gone before its answer does no harm', async () => {
+  const lines = Object.entries({ Host: own, Origin: 'http://evil.example', ...upgrade }).map((pair) => pair.join(': '))
+  for (let i = 0; i < 20; i++) {
+    const socket = connect(server.port, '127.0.0.1')
+    socket.write(`GET /socket HTTP/1.1\r\n${lines.join('\r\n')}\r\n\r\n`, () => socket.resetAndDestroy())
+    await new Promise((resolve) => socket.on('close', resolve))
+  }
+  expect((await ask('/')).status).toBe(403)
 })
 
 test('the page learns at once what it must know before it can ask', async () => {

@@ -91,6 +91,8 @@ export async function servePage({
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
   server.on('upgrade', (request, socket, head) => {
     if (request.headers.origin === undefined || !isOurs(request, null)) {
+      // Whoever is refused may be gone already, and an error that nobody hears would end the host.
+      socket.on('error', () => {})
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
       return
     }
