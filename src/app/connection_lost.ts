@@ -33,6 +33,8 @@ export function coverLostConnection(reason: 'gone' | 'takenOver') {
 }
 
 function reloadWhenBack() {
+  // A forgotten tab would take the interface from the one that is looked at.
+  if (document.visibilityState === 'hidden') return
   fetch(location.href, { method: 'HEAD' }).then(
     (response) => {
       if (response.ok) location.reload()

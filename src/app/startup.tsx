@@ -57,12 +57,11 @@ function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
 async function runStartupSequence() {
   bootTimeline.record('page ready')
   bootTimeline.begin('connect to the host')
-  const connected = await connectToHost()
-  host = connected
-  connected.onLost((reason) => {
+  const connected = await connectToHost((reason) => {
     connectionLost = true
     coverLostConnection(reason)
   })
+  host = connected
   bootTimeline.complete('connect to the host')
   sendLines()
 

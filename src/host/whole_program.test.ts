@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { BrowserContextOptions } from 'playwright-core'
+import type { BrowserContextOptions, Route } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { AccessObjects } from '../database/access_objects.ts'
 import { openConnection } from '../platform/node/open_database.ts'
@@ -55,6 +55,20 @@ test('the page comes back after its host has died', async () => {
   await program.startHostAgain()
   await page.locator('[data-focused]').waitFor()
   expect(await page.evaluate(() => 'before' in globalThis)).toBe(false)
+})
+
+test('the page comes back when its host has died before they were connected', async () => {
+  const page = await openPage()
+  const dieBeforeScript = async (route: Route) => {
+    const response = await route.fetch()
+    await program.host.close()
+    await route.fulfill({ response })
+  }
+  await page.route('**/assets/index-*.js', dieBeforeScript, { times: 1 })
+  await page.reload()
+  await page.getByText('One moment').waitFor()
+  await program.startHostAgain()
+  await page.locator('[data-focused]').waitFor()
 })
 
 test('a second page takes over, and the first one can take back', async () => {

@@ -1,27 +1,29 @@
 import type { AppDatabase } from '../../database/app_database.ts'
 import type { DatabaseThreadService } from '../../host/database/thread.ts'
 import type { CatalogueServices } from '../../host/workers/catalogue.ts'
-import { Peer, lazyMembers, type RemoteServices } from '../calls/peer.ts'
+import { ConnectionLost, Peer, lazyMembers, type RemoteServices } from '../calls/peer.ts'
 import { WireEnd, splitWire, type Wire } from '../calls/wire.ts'
 import type { Platform } from '../contracts.ts'
 import { pageDatabase } from './page_database.ts'
 
-/** The page's way to the platform. `lost` is told once, when the host is gone or another page took this one's place. */
+/** The page's way to the platform. */
 export interface HostConnection {
   readonly platform: RemoteServices<Platform>
   readonly database: AppDatabase
   /** What the `catalogue` worker offers; it may die and come back. */
   readonly catalogue: RemoteServices<CatalogueServices>
-  onLost(listener: (reason: 'gone' | 'takenOver') => void): void
 }
 
 const takenOver = 4001
 
-export async function connectToHost(): Promise<HostConnection> {
+/** `lost` is told once: the host is gone or never answered, or another page took this one's place. */
+export async function connectToHost(lost: (reason: 'gone' | 'takenOver') => void = () => {}): Promise<HostConnection> {
   const socket = new WebSocket(`ws://${location.host}/socket`)
+  // The first to hear of it, so that whoever sees a call fail can know why.
+  socket.addEventListener('close', ({ code }) => lost(code === takenOver ? 'takenOver' : 'gone'))
   await new Promise((resolve, reject) => {
-    socket.onopen = resolve
-    socket.onerror = () => reject(new Error('the host does not answer'))
+    socket.addEventListener('open', resolve)
+    socket.addEventListener('close', () => reject(new ConnectionLost()))
   })
   const channel = splitWire(socketWire(socket))
   const host = new Peer(channel('h'))
@@ -30,8 +32,6 @@ export async function connectToHost(): Promise<HostConnection> {
     platform: host.services<Platform>(),
     catalogue: servicesOfMortal(() => channel('c')),
     database: pageDatabase(thread('r'), thread('w'), thread('l')),
-    onLost: (listener) =>
-      socket.addEventListener('close', ({ code }) => listener(code === takenOver ? 'takenOver' : 'gone')),
   }
 }
 
