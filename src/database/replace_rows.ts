@@ -137,18 +137,21 @@ class Comparison {
     this.deletes = oldIds.map(([id]) => id as number)
     if (oldIds.length === 0) return
 
-    await this.#match(ownStream ?? this.#providersId)
+    // Several channels can share an address, too.
+    await this.#match(ownStream ? (row) => `${ownStream(row)}\n${String(this.#providersId(row))}` : this.#providersId)
     if (this.inserts.length === 0) return
     // The rest may be further or changed streams of a known channel: they take over what the user did with that.
     const idColumn = this.replacement.idColumn as string
+    const place = this.replacement.keepsOrder ? ['sortOrder'] : []
     const related = this.#db.select(
-      Object.fromEntries([idColumn, ...this.#marks].map((key) => [key, table.columns[key]!])),
+      Object.fromEntries([idColumn, ...this.#marks, ...place].map((key) => [key, table.columns[key]!])),
       `${inScope} AND "${table.columns[idColumn]!.name}" IN (SELECT value FROM json_each(?)) ORDER BY id`,
       [...Object.values(scope), [...new Set(this.inserts.map((index) => this.#providersId(this.#rowAt(index))))]],
     )
     for (const row of related as Iterable<Row>) {
       const known = this.#edits.get(row[idColumn]) ?? {}
       for (const key of this.#marks) if (isSet(row[key])) known[key] = row[key]
+      for (const key of place) known[key] = row[key]
       this.#edits.set(row[idColumn], known)
     }
     await this.#match(this.#providersId)
@@ -172,14 +175,13 @@ class Comparison {
       for (const old of this.#db.select(table.columns, wanted, [ids]) as Iterable<Row>) {
         const key = identity(old)
         const index = waiting.get(key) ?? -1
-        const row = index < 0 ? null : this.#rowAt(index)
-        if (!row || this.#providersId(row) !== this.#providersId(old)) {
+        if (index < 0) {
           gone.push(old['id'] as number)
           continue
         }
         waiting.set(key, nextInChain[index]!)
         isMatched[index] = 1
-        this.#noteChanges(old, row)
+        this.#noteChanges(old, this.#rowAt(index))
       }
     })
     this.inserts = this.inserts.filter((index) => !isMatched[index])
@@ -199,7 +201,7 @@ class Comparison {
     }
     for (const key of this.#providersColumns) compare(key, row[key])
     const edits = this.#edits.get(this.#providersId(row))
-    for (const key in edits) compare(key, edits[key])
+    if (edits) for (const key of this.#marks) compare(key, edits[key])
     if (keys.length === 0) return
     values.push(old['id'])
     const signature = keys.join()

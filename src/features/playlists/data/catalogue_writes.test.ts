@@ -172,15 +172,46 @@ test('a changed login is a changed address, no new channels', async () => {
   })
 })
 
+test('channels that share an address or an id are told apart', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  answers.list = m3u(
+    ['tvg-id="b"', 'B', 'http://host/soon.ts'],
+    ['tvg-id="b"', 'B SD', 'http://host/b.ts'],
+    ['tvg-id="a"', 'A', 'http://host/soon.ts'],
+  )
+  await importM3u(runtime, playlist)
+  await write("UPDATE channels SET is_hidden = 1, sort_order = 50 WHERE name = 'B SD'")
+  const before = await rows('channels', 'name', 'id is_hidden sort_order')
+  answers.list = m3u(
+    ['tvg-id="a"', 'A', 'http://host/soon.ts'],
+    ['tvg-id="b"', 'B HD', 'http://host/hd.ts'],
+    ['tvg-id="b"', 'B', 'http://host/soon.ts'],
+    ['tvg-id="b"', 'B SD', 'http://host/b.ts'],
+  )
+  await importM3u(runtime, playlist)
+  // A further variant takes over what the user did with the known ones, and stands beside them.
+  const added = { id: expect.any(Number), is_hidden: 1, sort_order: 50 }
+  expect(await rows('channels', 'name', 'id is_hidden sort_order')).toEqual({ ...before, 'B HD': added })
+})
+
 const stream = (id: number, more = {}) => ({ stream_id: id, name: `Stream ${id}`, category_id: 5, ...more })
 
 test('a refreshed account keeps its variants apart, and the episodes of its series', async () => {
   const playlist = await addPlaylist('xtream')
   answers = {
     get_live_categories: [{ category_id: 5, category_name: 'News' }],
-    get_live_streams: [stream(1, { epg_channel_id: 'x' }), stream(2, { epg_channel_id: 'x' }), stream(3)],
+    get_live_streams: [
+      stream(1, { epg_channel_id: 'x', tv_archive: { toString: 1 } }),
+      stream(2, { epg_channel_id: 'x' }),
+      stream(3),
+    ],
     get_vod_categories: [{ category_id: '5', category_name: '' }, { category_id: 6 }, 'damaged'],
-    get_vod_streams: [stream(1, { added: '1700000000', releaseDate: '2019-05-01' }), stream(2), { stream_id: 9 }, null],
+    get_vod_streams: [
+      stream(1, { added: '1700000000', releaseDate: '2019-05-01' }),
+      stream(2, { container_extension: '\ud83d' }),
+      { stream_id: 9 },
+      null,
+    ],
     get_series_categories: [],
     get_series: [{ series_id: 1, name: 'Show', cover: null, stream_icon: 'icon', year: '2019.0' }],
   }

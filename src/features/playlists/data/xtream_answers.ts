@@ -189,7 +189,8 @@ function isObject(value: unknown): value is Entry {
 
 function looseString(entry: Entry, key: string): string | null {
   const value = entry[key]
-  if (typeof value === 'string') return value
+  // Half a character, as cut texts end with, could neither stand in an address nor be stored as it is.
+  if (typeof value === 'string') return value.toWellFormed()
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : null
 }
 
@@ -206,8 +207,9 @@ function looseBool(entry: Entry, key: string): boolean | null {
   const value = entry[key]
   if (typeof value === 'boolean') return value
   if (typeof value === 'number') return value !== 0
-  if (value === '1' || /^true$/i.test(String(value))) return true
-  return value === '0' || /^false$/i.test(String(value)) ? false : null
+  if (typeof value !== 'string') return null
+  if (value === '1' || /^true$/i.test(value)) return true
+  return value === '0' || /^false$/i.test(value) ? false : null
 }
 
 /** Seconds since 1970. A senseless number is no date. */
