@@ -9,7 +9,7 @@ import { Navigator } from '../../app/router/navigator.ts'
 import { NavigatorView } from '../../app/router/navigator_view.tsx'
 import { SettingsStore } from '../../core/settings/settings_store.ts'
 import { settingsStore } from '../../core/settings/setting.ts'
-import { themeModes, type ThemeMode } from '../../core/settings/app_settings.ts'
+import { reduceAnimationsSetting, themeModes, type ThemeMode } from '../../core/settings/app_settings.ts'
 import { Container } from '../../core/state/container.ts'
 import { ContainerScope, useWatch } from '../../core/state/react.tsx'
 import { focusTree } from '../focus/focus_tree.ts'
@@ -69,7 +69,8 @@ function Gallery() {
 // Settings live in memory here.
 const store = await SettingsStore.load({
   readAll: async () => ({ 'i18n.language': document.documentElement.lang }),
-  write: async () => true,
+  // One is refused, so that it can be seen what happens then.
+  write: async (key) => key !== reduceAnimationsSetting.key,
   remove: async () => true,
   listen: () => new Promise(() => {}),
 })

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useNavigator } from '../../app/router/navigator_view.tsx'
+import { reduceAnimationsSetting } from '../../core/settings/app_settings.ts'
 import { useContainer } from '../../core/state/react.tsx'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
 import { PlaylistFormField } from '../fields/playlist_form_field.tsx'
@@ -8,6 +9,7 @@ import { CustomNumberDialog, RenameChannelDialog, type SavedValue } from '../pop
 import { FrostedPanel, GlassSheet } from '../popups/glass.tsx'
 import { showOptionPicker } from '../popups/option_picker.tsx'
 import { showAppBottomSheet, showAppDialog, tallSheet } from '../popups/popups.tsx'
+import { saveSettingWithNotice } from '../popups/setting_notice.ts'
 import { showAppSnackBar } from '../popups/snack_bar.tsx'
 
 const languages = ['English', 'Français', 'Español', 'العربية'].map((label) => ({ label, value: label }))
@@ -40,6 +42,12 @@ export function PopupsPage() {
         durationMs: 60_000,
         action: { label: 'Undo', run: () => setAnswer('undone') },
       }),
+    'Refused setting': async () => {
+      const saving = saveSettingWithNotice(container, reduceAnimationsSetting, true)
+      const values = [container.read(reduceAnimationsSetting)]
+      await saving
+      tell([...values, container.read(reduceAnimationsSetting)])
+    },
   }
   const names = Object.keys(openers)
   return (

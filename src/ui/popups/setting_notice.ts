@@ -1,0 +1,21 @@
+import { writeSettingWithReadBack, type Setting } from '../../core/settings/setting.ts'
+import type { Container } from '../../core/state/container.ts'
+import { defineTexts } from '../../core/translations/languages.ts'
+import { appLanguage } from '../language.ts'
+import { showAppSnackBar } from './snack_bar.tsx'
+
+/** For settings that the user changes: one that can't be kept goes back on screen, and a notice says so. */
+export async function saveSettingWithNotice<T>(c: Container, changed: Setting<T>, value: T): Promise<boolean> {
+  const isSaved = await writeSettingWithReadBack(c, changed, value)
+  if (!isSaved) showAppSnackBar(c, texts(c.read(appLanguage)).notSaved)
+  return isSaved
+}
+
+const texts = defineTexts({
+  notSaved: {
+    en: "Couldn't save that setting. Try again.",
+    fr: "Impossible d'enregistrer ce réglage. Réessaie.",
+    es: 'No se pudo guardar este ajuste. Inténtalo de nuevo.',
+    ar: 'تعذّر حفظ هذا الإعداد. حاول مرة أخرى.',
+  },
+})
