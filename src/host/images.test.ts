@@ -107,11 +107,16 @@ test('a slow picture is asked for once, however often the page comes back for it
   let answer = () => {}
   const { origin, requests } = await serveForTest((_, response) => void (answer = () => response.end(png)))
   const { find } = makeCache()
-  expect(await find(`${origin}/a`, never, 20)).toBe(null)
-  const second = find(`${origin}/a`)
-  await expect.poll(() => requests.length).toBe(1)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  for (let round = 0; round < 3; round++) {
+    expect(await find(`${origin}/a`, never, 100)).toBe(null)
+    vi.advanceTimersByTime(9000)
+  }
+  const last = find(`${origin}/a`)
+  expect(requests).toHaveLength(1)
   answer()
-  expect(await second).toEqual(png)
+  expect(await last).toEqual(png)
   expect(requests).toHaveLength(1)
 })
 

@@ -47,9 +47,10 @@ export function imageRoute(cache: ImageCache): RequestHandler {
 
 /**
  * A browser opens six connections to us: six slow logos would hold up all other pictures and even scripts. So a picture
- * that takes longer sends the browser round again, behind whatever else it waits for. Chromium followed 40 such rounds.
+ * that takes longer sends the browser round again, behind whatever else it waits for. Chromium follows 20 such rounds:
+ * together they last as long as a fetch may.
  */
-const holdMs = 1000
+const holdMs = 1500
 const returnMs = 10_000
 
 const stores: Record<ImageKind, { folder: string; maxBytes: number; maxFiles: number }> = {
@@ -82,6 +83,8 @@ interface Fetching {
   readonly picture: Promise<Buffer>
   readonly stopping: AbortController
   askers: number
+  /** Runs while nobody asks, who may still come back. */
+  timer?: NodeJS.Timeout
 }
 
 /** Pictures from the internet, kept on the disk. */
@@ -132,6 +135,7 @@ export class ImageCache implements ImagesService {
     const path = this.#path(kind, address)
     const fetching = this.#fetching.get(path) ?? this.#start(path, kind, address, isUrgent)
     fetching.askers++
+    clearTimeout(fetching.timer)
     const stopUnlessAsked = () => {
       if (fetching.askers > 0) return
       if (this.#fetching.get(path) === fetching) this.#fetching.delete(path)
@@ -141,7 +145,10 @@ export class ImageCache implements ImagesService {
     const patience = sleep(patienceMs, null, { signal: AbortSignal.any([signal, answered.signal]), ref: false })
     try {
       const picture = await Promise.race([fetching.picture, patience])
-      if (!picture) setTimeout(stopUnlessAsked, returnMs).unref()
+      if (!picture) {
+        clearTimeout(fetching.timer)
+        fetching.timer = setTimeout(stopUnlessAsked, returnMs).unref()
+      }
       return picture
     } finally {
       answered.abort()
