@@ -1,4 +1,5 @@
 import { readFile, rename, open, rm } from 'node:fs/promises'
+import { basename } from 'node:path'
 import type { PreferenceChange, PreferencesService, PreferenceValue } from '../platform/contracts.ts'
 import { AppLogger } from '../core/log/logger.ts'
 
@@ -73,7 +74,12 @@ async function readValues(path: string): Promise<Map<string, PreferenceValue>> {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return new Map()
     throw error
   }
-  return new Map(Object.entries(JSON.parse(text) as Record<string, PreferenceValue>))
+  try {
+    return new Map(Object.entries(JSON.parse(text) as Record<string, PreferenceValue>))
+  } catch (error) {
+    // Starting without it would drop every setting, locks included. Whoever reads the log can mend it.
+    throw new Error(`${basename(path)} is damaged`, { cause: error })
+  }
 }
 
 /** The new text is on the disk before it takes the old one's place. */
