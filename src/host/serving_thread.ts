@@ -7,7 +7,7 @@ import { portWire } from '../platform/node/port_wire.ts'
 const shortestPauseMs = 500
 const longestPauseMs = 10_000
 
-/** A worker thread that serves pages and is started again when it dies: open calls fail, the next ones work. */
+/** A worker thread that serves pages and is started again when it dies: open calls fail, later ones work. */
 export class ServingThread {
   readonly #name: string
   readonly #start: () => Worker
