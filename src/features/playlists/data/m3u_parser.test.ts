@@ -93,7 +93,8 @@ test.each([
 
 test('a line of 65,536 characters is read, a longer one skipped', async () => {
   const extinf = (length: number) => '#EXTINF:0,'.padEnd(length, 'x')
-  const text = `#EXTM3U\n${extinf(65_536)}\nhttp://host/1\n${extinf(65_537)}\n${extinf(500_000)}\n#EXTINF:0,A\nhttp://host/2\n`
+  const header = '#EXTM3U url-tvg='.padEnd(70_000, 'x')
+  const text = `${header}\n#PLAYLIST:TV\n${extinf(65_536)}\nhttp://host/1\n${extinf(65_537)}\n${extinf(500_000)}\n#EXTINF:0,A\nhttp://host/2\n`
   for (const length of [1000, text.length]) {
     expect((await parse(text, length)).map(({ name }) => name.length)).toEqual([65_526, 1])
   }

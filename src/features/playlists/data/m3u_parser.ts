@@ -86,6 +86,8 @@ class M3uParser {
 
   #readLine(untrimmed: string) {
     this.#lineNumber++
+    // A header can be too long as well: some name dozens of guides.
+    if (!this.#isPlaylist && !this.#skipsToNextLine) this.#checkHeader(untrimmed.trim())
     if (this.#skipsToNextLine || untrimmed.length > longestLine) {
       this.#skipsToNextLine = false
       this.#longLines++
@@ -93,7 +95,6 @@ class M3uParser {
     }
     const line = untrimmed.trim()
     if (line === '') return
-    if (!this.#isPlaylist) this.#checkHeader(line)
     if (line.charCodeAt(0) !== 35 /* # */) this.#readAddress(line)
     else if (line.startsWith('#EXTINF')) {
       const orphan = this.#pending
