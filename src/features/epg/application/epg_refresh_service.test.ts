@@ -235,6 +235,16 @@ for (const { what, feed, fails, error } of [
   })
 }
 
+for (const encoding of ['latin1', 'utf8'] as const) {
+  test(`a guide that declares Latin-1 and is ${encoding}`, async () => {
+    const id = await addPlaylist({ epgUrl: `${origin}/guide` })
+    const declaration = '<?xml version="1.0" encoding="ISO-8859-1"?>'
+    feeds.guide = Buffer.from(declaration + guide(channel('a'), programmes('a', '20 Été à Málaga')), encoding)
+    await service.refreshPlaylist(id)
+    expect(await shownGuide(id)).toEqual(['a 20 Été à Málaga'])
+  })
+}
+
 test('the past of channels that can replay it is kept for seven days', async () => {
   const id = await addPlaylist({ epgUrl: `${origin}/guide` })
   const live = { playlistId: id, name: 'A', streamUrl: 'http://host/1' }

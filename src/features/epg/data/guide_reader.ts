@@ -28,10 +28,10 @@ export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip
     (channel) => batch.channels.push(channel),
     (programme) => batch.programmes.push(programme),
   )
-  const decoder = new TextDecoder()
+  const text = new FeedText()
   try {
     for await (const chunk of limitFeed(unpacked(feed, gunzip), source)) {
-      parser.push(decoder.decode(chunk, { stream: true }))
+      parser.push(text.decode(chunk))
       length += chunk.length
       if (batch.programmes.length >= batchSize || length > batchBytes) {
         yield batch
@@ -53,6 +53,38 @@ export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip
   // Some providers answer with a web page where their guide should be.
   if (!parser.isXmltv) throw new EpgFormatException(`EPG feed from ${source} is no XMLTV`)
   yield { ...batch, isCutOff: parser.isOpen }
+}
+
+/** Nearly all guides are UTF-8, whatever they declare: that counts when the first letter beyond ASCII is something else. */
+class FeedText {
+  #decoder = new TextDecoder()
+  #isAscii = true
+  #declaration = ''
+
+  decode(chunk: Uint8Array): string {
+    if (this.#isAscii) this.#look(chunk)
+    return this.#decoder.decode(chunk, { stream: true })
+  }
+
+  #look(chunk: Uint8Array) {
+    const head = new TextDecoder('latin1').decode(chunk.subarray(0, 100))
+    this.#declaration = (this.#declaration + head).slice(0, 100)
+    try {
+      const text = new TextDecoder('utf-8', { fatal: true }).decode(chunk, { stream: true })
+      this.#isAscii = text.length === chunk.length
+    } catch {
+      this.#isAscii = false
+      this.#decoder = decoderFor(/^\s*<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(this.#declaration)?.[1])
+    }
+  }
+}
+
+function decoderFor(encoding: string | undefined): TextDecoder {
+  try {
+    return new TextDecoder(encoding)
+  } catch {
+    return new TextDecoder() // nobody knows that name
+  }
 }
 
 async function* unpacked(feed: Bytes, gunzip: Gunzip): AsyncGenerator<Uint8Array> {

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useRef, type PointerEvent } from 'react'
 import { appDatabase } from '../../../app/platform_state.ts'
 import type { Navigator } from '../../../app/router/navigator.ts'
 import { useNavigator } from '../../../app/router/navigator_view.tsx'
@@ -12,6 +12,7 @@ import type { EpgSource, Playlist } from '../../../database/records.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { TypingDots } from '../../../ui/controls/marks.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
@@ -113,12 +114,21 @@ interface SourceActions {
 
 function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgSource[] } & SourceActions) {
   const ids = sources.map(({ id }) => id)
-  const moveTo = (id: number, index: number) =>
-    reorder(ids.filter((other) => other !== id).toSpliced(Math.max(0, index), 0, id))
+  const moveTo = (id: number, index: number) => reorder(ids.filter((other) => other !== id).toSpliced(index, 0, id))
   const moveUp = (zone: FocusZone, id: number) => {
     moveTo(id, ids.indexOf(id) - 1)
     // The first one has no way up: the focus stays with the source all the same.
     if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
+  }
+  const removeSource = (zone: FocusZone, id: number) => {
+    const index = ids.indexOf(id)
+    const neighbour = ids[index + 1] ?? ids[index - 1]
+    // Beside it, not on another "Delete": the key may be pressed once too often.
+    if (zone.nodeFor(`source.${id}.delete`).hasFocus) {
+      if (neighbour === undefined) focusRegistry.focusZone(addZone).catch(reportError)
+      else zone.nodeFor(`source.${neighbour}.enabled`).requestFocus()
+    }
+    remove(id)
   }
   return (
     <FocusZoneRegion
@@ -136,9 +146,9 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
             source={source}
             zone={zone}
             moveUp={index === 0 ? null : () => moveUp(zone, source.id)}
-            moveBy={(places) => moveTo(source.id, index + places)}
+            moveTo={(place) => moveTo(source.id, place)}
             setEnabled={(isEnabled) => setEnabled(source.id, isEnabled)}
-            remove={() => remove(source.id)}
+            remove={() => removeSource(zone, source.id)}
           />
         ))
       }
@@ -150,7 +160,7 @@ function EpgSourceRow({
   source: { id, url, displayName, isEnabled, lastError },
   zone,
   moveUp,
-  moveBy,
+  moveTo,
   setEnabled,
   remove,
 }: {
@@ -158,7 +168,7 @@ function EpgSourceRow({
   zone: FocusZone
   /** None for the first one. */
   moveUp: (() => void) | null
-  moveBy: (places: number) => void
+  moveTo: (index: number) => void
   setEnabled: (isEnabled: boolean) => void
   remove: () => void
 }) {
@@ -166,7 +176,7 @@ function EpgSourceRow({
   const isTouch = !useLayout(isTvLayout)
   const row = useRef<HTMLDivElement>(null)
   const address = redactUrlCredentials(url)
-  const title = displayName?.trim() || URL.parse(url)?.host || address
+  const title = displayName?.trim() || URL.parse(url)?.hostname || address
   const drag = useDrag({
     axis: 'y',
     mayStart: () => isTouch,
@@ -174,17 +184,23 @@ function EpgSourceRow({
       row.current!.dataset.moving = ''
       row.current!.style.translate = `0 ${way}px`
     },
-    end(way) {
-      const { dataset, style, offsetHeight } = row.current!
+    end() {
+      const { dataset, style, parentElement } = row.current!
+      const middle = middleOf(row.current!)
+      // Rows differ in height.
+      moveTo(Array.from(parentElement!.children).filter((other) => middleOf(other) < middle).length)
       delete dataset.moving
       style.translate = ''
-      const places = Math.round(way / offsetHeight)
-      if (places !== 0) moveBy(places)
     },
   })
+  const startDrag = (event: PointerEvent) => {
+    // Or the sheet would follow the finger too, and take it from the row.
+    event.stopPropagation()
+    drag.onPointerDown(event)
+  }
   return (
     <div ref={row} className={styles.source}>
-      <div className={styles.handle} data-touch={isTouch || undefined} {...drag}>
+      <div className={styles.handle} data-touch={isTouch || undefined} {...drag} onPointerDown={startDrag}>
         <Icon name={isTouch ? 'drag' : 'guideSources'} size={20} />
       </div>
       <div className={styles.texts}>
@@ -226,6 +242,11 @@ function EpgSourceRow({
       </FocusSurfaceButton>
     </div>
   )
+}
+
+function middleOf(element: Element): number {
+  const { top, bottom } = element.getBoundingClientRect()
+  return (top + bottom) / 2
 }
 
 const texts = defineTexts({

@@ -1,0 +1,63 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { AccessObjects } from '../../../database/access_objects.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+// Machines that run tests are busy.
+vi.setConfig({ testTimeout: 60_000 })
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start()
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const { playlists, epgSources } = new AccessObjects(connection)
+  const now = new Date()
+  const id = playlists.insertPlaylist({ name: 'Mine', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now })
+  epgSources.addSource(id, 'http://one/guide')
+  epgSources.addSource(id, `http://two/${'a-long-path/'.repeat(20)}guide`)
+  epgSources.addSource(id, 'http://three/guide')
+  connection.close()
+}, 180_000)
+afterEach(() => program.closePages())
+afterAll(() => program.close())
+
+async function openSheet(page: Page) {
+  await page.getByText('Mine').click()
+  await page.getByRole('button', { name: 'EPG sources' }).click()
+  await page.getByText('three', { exact: true }).waitFor()
+  await page.getByRole('heading', { name: 'Mine' }).waitFor({ state: 'detached' })
+}
+
+test('a finger moves a source, however high the others are, and not the sheet', async () => {
+  const page = await program.open('/playlists', { device: 'phone', viewport: { width: 400, height: 1200 } })
+  await openSheet(page)
+  const middleOf = async (name: string) => {
+    const button = page.getByRole('button', { name: `Delete ${name}` })
+    await button.hover() // waits until the sheet is at rest
+    const { y, height } = (await button.boundingBox())!
+    return y + height / 2
+  }
+  const [from, to] = [await middleOf('one'), await middleOf('two')]
+  const x = (await page.getByText('one', { exact: true }).boundingBox())!.x - 30
+  await page.mouse.move(x, from)
+  await page.mouse.down()
+  await page.mouse.move(x, to + 10, { steps: 50 })
+  await page.mouse.up()
+  await expect.poll(() => page.getByText(/^(one|two|three)$/).allInnerTexts()).toEqual(['two', 'one', 'three'])
+})
+
+test('the focus stays with the sources when one is deleted, and then goes to the way to add one', async () => {
+  const page = await program.open('/playlists')
+  await openSheet(page)
+  const focused = page.locator('[data-focused]')
+  await page.keyboard.press('ArrowUp')
+  for (const next of [/^Use/, /^Use/, 'Add EPG source']) {
+    await page.keyboard.press('ArrowRight')
+    await focused.and(page.getByRole('button', { name: /^Delete/ })).waitFor()
+    await page.keyboard.press('Enter')
+    await focused.and(page.getByRole('button', { name: next })).waitFor()
+  }
+  await page.getByText('No EPG sources yet').waitFor()
+})
