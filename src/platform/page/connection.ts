@@ -39,12 +39,12 @@ export async function connectToHost(lost: (reason: 'gone' | 'takenOver') => void
 function servicesOfMortal<T>(connect: () => Wire): RemoteServices<T> {
   let peer: Peer | null = null
   const current = () => {
-    if (!peer) {
-      const connected = new Peer(connect())
-      peer = connected
-      connected.onClose(() => (peer = peer === connected ? null : peer))
-    }
-    return peer
+    if (peer) return peer
+    const connected = new Peer(connect())
+    peer = connected
+    // At once when the host is gone.
+    connected.onClose(() => (peer = peer === connected ? null : peer))
+    return connected
   }
   return lazyMembers((service) =>
     lazyMembers(
