@@ -96,7 +96,9 @@ test('a connection is only changed when it works', async () => {
   const login = { host: ` ${provider.address} `, username: 'demo', password: 'wrong' }
   await expect(repository.updateConnection(account, login)).rejects.toThrow(XtreamAuthException)
   expect((await rowOf(account))?.password).toBe('demo')
-  expect(await repository.updateConnection(account, { ...login, password: ' demo' })).toMatchObject({ auth: true })
+  expect(await repository.updateConnection(account, { ...login, password: ' demo' })).toMatchObject({
+    status: 'Active',
+  })
   expect(await rowOf(account)).toMatchObject({ host: provider.address, password: 'demo' })
 
   const list = await addPlaylist({ kind: 'm3u_url', m3uUrl: provider.playlistAddress })

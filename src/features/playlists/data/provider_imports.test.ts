@@ -91,7 +91,7 @@ function messageOf(work: Promise<unknown>): Promise<string | null> {
 
 /** What the user reads when the provider does this to the login test, the account's lists and its M3U list. */
 test.concurrent.each<[FaultName, string | null, string | null, string | null]>([
-  ['refusedLogin', rejected, malformed, looksXtream],
+  ['refusedLogin', rejected, rejected, looksXtream],
   ['unauthorised', rejected, status(401), looksXtream],
   ['forbidden', rejected, status(403), looksXtream],
   ['notFound', status(404, checkHost), status(404), looksXtream],

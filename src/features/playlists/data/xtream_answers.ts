@@ -3,17 +3,15 @@
  * same value, so everything is read loosely, and an entry without id or name is left out.
  */
 import type { XtreamCredentials } from '../../../database/records.ts'
-import { XtreamFormatException } from './import_errors.ts'
+import { XtreamAuthException, XtreamFormatException } from './import_errors.ts'
 
 export interface XtreamUserInfo {
-  auth: boolean
   expires: Date | null
   maxConnections: number | null
   activeConnections: number | null
   status: string | null
   trial: boolean | null
   username: string | null
-  message: string | null
 }
 
 export interface XtreamCategory {
@@ -57,20 +55,22 @@ export interface XtreamSeriesItem {
   lastModified: Date | null
 }
 
+/** Fails with `XtreamAuthException` when the provider refuses the login. */
 export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
   if (!isObject(answer)) throw new XtreamFormatException('expected JSON object for user_info response')
   const info = answer['user_info']
   if (!isObject(info)) throw new XtreamFormatException('user_info missing or wrong type')
+  if (!looseBool(info, 'auth')) {
+    throw new XtreamAuthException(looseString(info, 'message') ?? 'Provider rejected the credentials')
+  }
   const trial = looseInt(info, 'is_trial')
   return {
-    auth: looseBool(info, 'auth') ?? false,
     expires: looseDate(info, 'exp_date'),
     maxConnections: looseInt(info, 'max_connections'),
     activeConnections: looseInt(info, 'active_cons'),
     status: looseString(info, 'status'),
     trial: trial === null ? null : trial !== 0,
     username: looseString(info, 'username'),
-    message: looseString(info, 'message'),
   }
 }
 
@@ -139,6 +139,8 @@ export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
 type Entry = Record<string, unknown>
 
 function readList<T>(answer: unknown, what: string, read: (entry: Entry) => T | null): T[] {
+  // To a wrong login, servers tell its account in place of any list.
+  if (isObject(answer) && 'user_info' in answer) readXtreamUserInfo(answer)
   if (!Array.isArray(answer)) throw new XtreamFormatException(`expected JSON array for ${what}`)
   const list: T[] = []
   for (const element of answer) {

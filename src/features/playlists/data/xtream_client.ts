@@ -30,11 +30,7 @@ export class XtreamClient {
   }
 
   /** Fails with `XtreamAuthException` when the provider refuses the login. */
-  async getUserInfo() {
-    const info = readXtreamUserInfo(await this.#request({}, true))
-    if (!info.auth) throw new XtreamAuthException(info.message ?? 'Provider rejected the credentials')
-    return info
-  }
+  getUserInfo = async () => readXtreamUserInfo(await this.#request({}, true))
 
   getLiveCategories = async () => readXtreamCategories(await this.getJson('get_live_categories'))
   getVodCategories = async () => readXtreamCategories(await this.getJson('get_vod_categories'))
