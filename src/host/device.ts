@@ -21,7 +21,7 @@ export class Device implements DeviceService {
   }
 
   async isTelevision() {
-    return (process.env.QORVANE_DEVICE || 'television') === 'television'
+    return process.env.QORVANE_DEVICE !== 'phone'
   }
 
   async packageInfo() {

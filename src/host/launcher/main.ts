@@ -1,14 +1,13 @@
 /** Owns window and host. The start script runs it; tests give it another host program as argument. */
 import { mkdirSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../../../tools/system_packages.mjs'
+import { programFolder } from '../program_folder.ts'
 import { serveFolder } from './instance.ts'
 import { showWindow } from './window.ts'
 
 const { env } = process
-const home = resolve(env.QORVANE_HOME || join(userDataFolder(), 'qorvane'))
+const home = programFolder()
 const program = process.argv[2] ?? fileURLToPath(new URL('../main.ts', import.meta.url))
 const port = env.QORVANE_PORT ? Number(env.QORVANE_PORT) : undefined
 if (Number.isNaN(port)) throw new Error(`QORVANE_PORT is not a number: ${env.QORVANE_PORT}`)
@@ -46,10 +45,4 @@ process.exit()
 function isWindowWanted() {
   if (env.QORVANE_WINDOW) return env.QORVANE_WINDOW !== 'none'
   return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
-}
-
-function userDataFolder() {
-  if (process.platform === 'win32') return env.APPDATA ?? join(homedir(), 'AppData', 'Roaming')
-  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
-  return env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
 }
