@@ -35,8 +35,8 @@ export class PlaylistRefreshes {
   readonly #live = new Flights<RefreshReport>()
   readonly #movies = new Flights<{ categories: number; movies: number }>()
   readonly #series = new Flights<{ categories: number; series: number }>()
-  /** Live steps behind which the rest is wanted, by playlist and fingerprint. */
-  readonly #continued = new Set<string>()
+  /** Live steps behind which the rest is wanted. */
+  readonly #continued = new WeakSet<Promise<RefreshReport>>()
   readonly #background = new Map<number, Promise<unknown>>()
 
   constructor(runtime: WorkerRuntime, guides: GuideRefresher) {
@@ -48,18 +48,14 @@ export class PlaylistRefreshes {
   /** Joins a running refresh with the same connection details, without hearing of its progress. */
   refresh(playlist: Playlist, continues: boolean, onProgress?: ImportProgressCallback): Promise<RefreshReport> {
     const fingerprint = connectionFingerprint(playlist)
-    const key = `${playlist.id} ${fingerprint}`
-    if (continues) this.#continued.add(key)
-    return this.#live.run(playlist.id, fingerprint, async () => {
-      try {
-        const startedAt = performance.now()
-        const counts = await this.#refreshLive(playlist, fingerprint, onProgress)
-        if (counts && this.#continued.has(key)) this.#refreshRest(playlist)
-        return { ...(counts ?? noCounts), durationMs: Math.round(performance.now() - startedAt) }
-      } finally {
-        this.#continued.delete(key)
-      }
+    const report: Promise<RefreshReport> = this.#live.run(playlist.id, fingerprint, async () => {
+      const startedAt = performance.now()
+      const counts = await this.#refreshLive(playlist, fingerprint, onProgress)
+      if (counts && this.#continued.has(report)) this.#refreshRest(playlist)
+      return { ...(counts ?? noCounts), durationMs: Math.round(performance.now() - startedAt) }
     })
+    if (continues) this.#continued.add(report)
+    return report
   }
 
   refreshMovies(playlist: Playlist, onProgress?: ImportProgressCallback) {

@@ -67,17 +67,20 @@ test('a refresh brings the channels first, then the rest', async () => {
   await expect(repository.refreshPlaylist(99)).rejects.toThrow(PlaylistNotFound)
 })
 
-test('a refresh with another login waits for the running one', async () => {
+test('a refresh with other connection details waits for the running one', async () => {
   const id = await addPlaylist()
+  provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.2 })
   const first = repository.refreshPlaylist(id)
-  await vi.waitUntil(() => requestsFor('get_live_categories') > 0)
+  await vi.waitUntil(() => requestsFor('get_live_streams') > 0)
   await repository.updateNetworkSettings(id, { Referer: 'http://tv' }, 'Kodi 21')
   const second = repository.refreshPlaylist(id)
-  expect((await first).newChannels).toBe(80)
-  expect((await second).newChannels).toBe(0)
-  const { headers } = provider.requests.findLast(({ path }) => path.includes('get_live_streams'))!
-  expect(headers).toMatchObject({ referer: 'http://tv', 'user-agent': expect.stringMatching(/^Kodi/) })
+  await repository.updateNetworkSettings(id, {}, '')
+  const third = repository.refreshPlaylist(id)
+  expect((await Promise.all([first, second, third])).map(({ newChannels }) => newChannels)).toEqual([80, 0, 0])
+  const requests = provider.requests.filter(({ path }) => path.includes('get_live_streams'))
+  expect(requests.map(({ headers }) => headers.referer)).toEqual([undefined, 'http://tv', undefined])
   await repository.untilIdle(id)
+  expect(refreshedGuides).toEqual([id, id, id])
 })
 
 test('a playlist deleted while it is refreshed stays as it was', async () => {
