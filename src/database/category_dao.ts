@@ -17,9 +17,4 @@ export class CategoryDao {
       [playlistId, kind],
     )
   }
-
-  /** Answers how many there were. Their channels, movies or series stay, without a category. */
-  deleteCategoriesOfKind(playlistId: number, kind: CategoryKind): number {
-    return this.#db.run('DELETE FROM categories WHERE playlist_id = ? AND kind = ?', [playlistId, kind]).changes
-  }
 }
