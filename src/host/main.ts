@@ -7,6 +7,8 @@ export type FromLauncher = { type: 'start'; key: string; port: number }
 export type ToLauncher = { type: 'ready'; port: number } | { type: 'failed'; message: string }
 
 configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
+// Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
 const answer = (message: ToLauncher) => process.send!(message)
 

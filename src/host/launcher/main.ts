@@ -12,6 +12,9 @@ const program = process.argv[2] ?? fileURLToPath(new URL('../main.ts', import.me
 const port = env.QORVANE_PORT ? Number(env.QORVANE_PORT) : undefined
 if (Number.isNaN(port)) throw new Error(`QORVANE_PORT is not a number: ${env.QORVANE_PORT}`)
 
+// Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+
 const stopping = new AbortController()
 const stop = () => stopping.abort()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop)
