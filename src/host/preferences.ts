@@ -2,6 +2,7 @@ import { readFile, rename, open, rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { PreferenceChange, PreferencesService, PreferenceValue } from '../platform/contracts.ts'
 import { AppLogger } from '../core/log/logger.ts'
+import { adultLockSetting } from '../core/settings/app_settings.ts'
 
 /** The settings of all runs in one JSON file, which is replaced whole: a torn file would lose every setting. */
 export class PreferencesFile implements PreferencesService {
@@ -77,8 +78,11 @@ async function readValues(path: string): Promise<Map<string, PreferenceValue>> {
   try {
     return new Map(Object.entries(JSON.parse(text) as Record<string, PreferenceValue>))
   } catch (error) {
-    // Starting without it would drop every setting, locks included. Whoever reads the log can mend it.
-    throw new Error(`${basename(path)} is damaged`, { cause: error })
+    // The program starts without its settings, but a lock doesn't open by that.
+    const aside = `${path}.damaged`
+    await rename(path, aside)
+    AppLogger.error(`prefs: the settings were damaged and start afresh; they are kept as ${basename(aside)}`, error)
+    return new Map([[adultLockSetting.key, true]])
   }
 }
 

@@ -62,6 +62,16 @@ test('stored values out of bounds, unknown or damaged', async () => {
   ])
 })
 
+test('without a readable file everything starts afresh, but locked', async () => {
+  await writeFile(file, '{"playback.connect_timeout_seconds": 30, "theme')
+  const c = await connect()
+  expect([c.read(connectTimeoutSetting), c.read(adultLockSetting)]).toEqual([10, true])
+  expect(await writeSettingWithReadBack(c, connectTimeoutSetting, 20)).toBe(true)
+  preferences = new PreferencesFile(file)
+  expect([(await connect()).read(connectTimeoutSetting), c.read(adultLockSetting)]).toEqual([20, true])
+  expect(await readFile(`${file}.damaged`, 'utf8')).toContain('theme')
+})
+
 test('a file that cannot be written brings the saved value back, with one line about it', async () => {
   const c = await connect()
   await writeSettingWithReadBack(c, connectTimeoutSetting, 20)
