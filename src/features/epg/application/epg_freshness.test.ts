@@ -41,6 +41,7 @@ for (const { limit, own = 24, force = false, age, due } of [
   { limit: 6, age: 6, due: false },
   { limit: 12, own: 3, age: 4, due: true },
   { limit: 24, age: null, due: true },
+  { limit: 24, age: -1000, due: true },
 ]) {
   test(`a guide of ${age} hours, ${limit} allowed, ${own} by its playlist${force ? ', forced' : ''}`, () => {
     const now = Date.now()

@@ -68,5 +68,6 @@ export function isEpgRefreshDue(
 ): boolean {
   if (!epgLastRefreshedAt) return true
   const limitMs = Math.min(epgRefreshInterval, maxAgeMs, force ? forcedLimitMs : Infinity)
-  return now - epgLastRefreshedAt.getTime() > limitMs
+  // From a far future: the clock was set back.
+  return Math.abs(now - epgLastRefreshedAt.getTime()) > limitMs
 }

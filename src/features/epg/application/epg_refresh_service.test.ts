@@ -351,6 +351,15 @@ test('a claim lasts as long as it is renewed, and then belongs to the next one',
   expect(await mark()).toEqual(next)
 })
 
+test('a clock that was set back lets no two refreshes write the same guide', async () => {
+  const { database } = runtime
+  const id = await addPlaylist({ epgLastRefreshedAt: minutesAgo(-60) })
+  const first = (await RefreshClaim.take(database, id))!
+  const second = (await RefreshClaim.take(database, id))!
+  await expect(database.transaction((db) => first.check(db))).rejects.toThrow(ClaimLost)
+  await database.transaction((db) => second.check(db))
+})
+
 test('a playlist that is deleted meanwhile ends its refresh', async () => {
   const id = await addPlaylist({ epgUrl: `${origin}/guide` })
   feeds.guide = guide(channel('a'), programmes('a', '20 Film', '21 News'))

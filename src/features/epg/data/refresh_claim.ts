@@ -34,9 +34,11 @@ export class RefreshClaim {
       const playlist = db.playlists.findPlaylistRow(playlistId)
       if (!playlist) throw new Error(`Playlist ${playlistId} not found`)
       if (isClaimed(playlist)) return null
-      // Later than the last refresh, or it would pass for a mark that this one left behind.
-      const lastEnd = playlist.epgLastRefreshedAt?.getTime() ?? 0
-      const since = wholeSecond(Math.max(Date.now(), lastEnd + 1000))
+      const { epgRefreshStartedAt, epgLastRefreshedAt } = playlist
+      // Later than the last refresh, or it would pass for a mark that this one left behind, and than a mark whose
+      // owner may still live.
+      const last = Math.max(epgRefreshStartedAt?.getTime() ?? 0, epgLastRefreshedAt?.getTime() ?? 0)
+      const since = wholeSecond(Math.max(Date.now(), last + 1000))
       db.playlists.updatePlaylist(playlistId, { epgRefreshStartedAt: since })
       return new RefreshClaim(database, playlistId, since)
     })

@@ -284,8 +284,8 @@ const texts = defineTexts({
   },
   urlRequired: {
     en: 'A URL is required.',
-    fr: 'Une URL est nécessaire.',
-    es: 'Se necesita una URL.',
+    fr: 'Une URL est requise.',
+    es: 'Se requiere una URL.',
     ar: 'الرابط مطلوب.',
   },
   addFailed: {
