@@ -158,12 +158,17 @@ class FocusTree {
     return () => this.#modeListeners.delete(listener)
   }
 
+  /** What stands behind a popup or another page gets the focus when that has gone: nobody presses what they can't see. */
   focus(node: FocusNode): boolean {
     if (!node.isFocusable) return false
     const before = this.primary
     if (before === node) return true
-    const oldPath = pathOf(before)
     const newPath = pathOf(node)
+    if (this.#isCovered(newPath)) {
+      for (const scope of newPath) if (scope.isScope) scope.lastFocused = node
+      return true
+    }
+    const oldPath = pathOf(before)
     before?.element?.removeAttribute('data-focused')
     this.primary = node
     this.mark(node)
@@ -172,6 +177,13 @@ class FocusTree {
     // A listener may have moved the focus on already.
     for (const one of newPath) if (this.primary === node && !oldPath.has(one)) one.tell(true)
     return true
+  }
+
+  #isCovered(path: Set<FocusNode>): boolean {
+    if (!this.#front?.isAttached) return false
+    let page = this.#front
+    while (page.parent) page = page.parent
+    return !path.has(page)
   }
 
   mark(node: FocusNode) {

@@ -199,9 +199,11 @@ export class FocusZone {
     }
     const direction = directionOf(key)
     const { neighbours } = this.config
-    if (!direction || !this.regionNode.hasFocus || direction === neighbours?.passThrough) return false
-    if (!this.#isInAxis(direction) && !neighbours) return false
+    if (!direction || !this.regionNode.hasFocus) return false
     const firstPress = phase === 'down'
+    const isOurs = neighbours ? direction !== neighbours.passThrough : this.#isInAxis(direction)
+    // Nobody further out may take the focus sideways either while the key is held.
+    if (!isOurs) return isHorizontal(direction) && !firstPress
     if (firstPress) {
       this.#heldKey = raw
       this.#edgeHandled = false

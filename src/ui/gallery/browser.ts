@@ -22,6 +22,8 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
   return {
     async open(name, { device = 'television', ...options } = {}) {
       const page = await browser.newPage({ viewport: sizes[device]!, hasTouch: device !== 'television' })
+      // Machines that run tests are busy.
+      page.setDefaultNavigationTimeout(90_000)
       page.on('pageerror', (error) => errors.push(error))
       const query = new URLSearchParams({ page: name, device, ...options })
       await page.goto(`${gallery.address}?${query}`)

@@ -54,6 +54,19 @@ test('Back closes the keyboard, then the dialog, and the focus is where it was',
   expect(await focusedText(page)).toBe('Rename')
 })
 
+test('what lies behind a sheet gets the focus when the sheet has gone, not before', async () => {
+  const page = await gallery.open('popups')
+  await open(page, 'Sheet')
+  await expect.poll(() => page.locator('[role=dialog] input[data-focused]').count(), patience).toBe(1)
+  // Such as a button that appears there when something has loaded.
+  await page.evaluate(
+    "import('/src/ui/focus/focus_registry.ts').then((module) => module.focusRegistry.focusZone('gallery.popups', 'Toast'))",
+  )
+  expect(await page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => focusedText(page), patience).toBe('Toast')
+})
+
 test('a channel is renamed by remote', async () => {
   const page = await gallery.open('popups')
   await open(page, 'Rename')
