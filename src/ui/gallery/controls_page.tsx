@@ -101,7 +101,7 @@ export function ControlsPage() {
             </div>
           </Group>
           <Group title="Settings">
-            <div style={{ display: 'grid', gap: 8, inlineSize: 460 }}>
+            <div style={{ display: 'grid', gap: 8, inlineSize: 'min(460px, 100vw - 32px)' }}>
               <SettingsRowCard icon="settings" title="Theme" subtitle="Apple dark" onSelect={nothing} active />
               <SettingsRowCard
                 icon="guide"

@@ -36,14 +36,16 @@ export function FeaturedPage() {
             </>
           )}
         />
-        <PlayBadge trigger={featured.id} />
+        <div style={{ position: 'absolute', inset: '0 0 auto', blockSize: 300 }}>
+          <PlayBadge trigger={featured.id} />
+        </div>
         <FocusZoneRegion
           zoneId="gallery.featured"
           memoryKey={{ scope: 'gallery', section: 'featured' }}
           itemKeys={titles}
           axis="horizontal"
           onFocus={(title) => setFeatured(items.find(({ id }) => id === title)!)}
-          style={{ display: 'flex', gap: 16, padding: '24px 48px' }}
+          style={{ display: 'flex', flexWrap: 'wrap', gap: 16, padding: '24px 48px' }}
         >
           {(zone) =>
             titles.map((title) => (
@@ -52,7 +54,7 @@ export function FeaturedPage() {
           }
         </FocusZoneRegion>
         {[640, 300].map((width) => (
-          <div key={width} className={`actions${width}`} style={{ inlineSize: width, margin: '24px 48px' }}>
+          <div key={width} className={`actions${width}`} style={{ maxInlineSize: width, margin: '24px 48px' }}>
             <ActionRowOrColumn spacing={12}>
               <FocusSurfaceButton label="Try again" onSelect={() => {}} />
               <FocusSurfaceButton label="Open in another player" onSelect={() => {}} />

@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react'
 import { defineTexts } from '../../core/translations/languages.ts'
-import { TextField } from '../fields/text_field.tsx'
 import { upToFieldKeys, verticalChainKeys } from '../fields/field_keys.ts'
+import { LabeledTextField } from '../fields/labeled_text_field.tsx'
 import { FocusNode } from '../focus/focus_tree.ts'
 import { KeyRegion } from '../focus/react.tsx'
 import type { TextKind } from '../keyboard/key_rows.ts'
@@ -107,10 +107,9 @@ function SingleFieldDialog({
         </KeyRegion>
       }
     >
-      <TextField
+      <LabeledTextField
         name={`${name}_field`}
         label={label}
-        hint={label}
         value={text}
         onChanged={setText}
         kind={kind}

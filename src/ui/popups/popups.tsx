@@ -124,7 +124,11 @@ function Sheet({ background, fullHeight = false, height, children }: SheetOption
         style={
           {
             background,
-            ...(isResized && { blockSize: `${height.initial * 100}%`, '--max-height': `${height.max * 100}%` }),
+            ...(isResized && {
+              blockSize: `${height.initial * 100}%`,
+              '--max-height': `${height.max * 100}%`,
+              '--corner': '16px',
+            }),
           } as CSSProperties
         }
         {...drag}
