@@ -1,3 +1,4 @@
+import { sendableError } from '../core/errors/error_data.ts'
 import { foldForSearch } from '../core/text/fold.ts'
 import type { Connection } from './connection.ts'
 import { createIndexes, dropIndexes } from './indexes.ts'
@@ -6,6 +7,12 @@ import type { Table, TableColumn } from './table.ts'
 
 const schemaVersion = 31
 const oldestUpgradableVersion = 12
+
+class NewerSchema extends Error {
+  static {
+    sendableError('NewerSchema', this)
+  }
+}
 
 /**
  * Creates the schema in a new file or upgrades an older one, all or nothing. Run it on a writing connection, outside
@@ -17,7 +24,7 @@ export function openSchema(db: Connection) {
   const version = db.values('PRAGMA user_version')[0]![0] as number
   if (version === schemaVersion) return
   if (version > schemaVersion)
-    throw new Error(
+    throw new NewerSchema(
       `This database is from schema ${version}, newer than schema ${schemaVersion}, and cannot be opened. Update the app.`,
     )
   if (version > 0 && version < oldestUpgradableVersion)

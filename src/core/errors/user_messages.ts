@@ -36,6 +36,7 @@ export interface DescribedErrors {
   EpgFormatException: unknown
   HttpFailure: { kind: HttpFailureKind }
   SchemaOpenLeaseTimeout: unknown
+  NewerSchema: unknown
   ConnectionLost: unknown
   AbortError: unknown
 }
@@ -92,6 +93,7 @@ const messages: {
       unknown: texts.networkError,
     })[kind],
   SchemaOpenLeaseTimeout: (texts) => texts.dbBusy,
+  NewerSchema: (texts) => texts.dbNewer,
   ConnectionLost: (texts) => texts.cancelled,
   AbortError: (texts) => texts.cancelled,
 }
@@ -126,6 +128,12 @@ const failureTexts = defineTexts({
     fr: 'La base de données était occupée — réessaie.',
     es: 'La base de datos estaba ocupada; inténtalo de nuevo.',
     ar: 'كانت قاعدة البيانات مشغولة — حاول مرة أخرى.',
+  },
+  dbNewer: {
+    en: 'Your data is from a newer version of the app. Update the app to open it.',
+    fr: "Tes données viennent d'une version plus récente de l'application. Mets l'application à jour pour les ouvrir.",
+    es: 'Tus datos son de una versión más reciente de la aplicación. Actualízala para abrirlos.',
+    ar: 'بياناتك من إصدار أحدث من التطبيق. حدّث التطبيق لفتحها.',
   },
   unreachable: {
     en: 'Network unreachable.',

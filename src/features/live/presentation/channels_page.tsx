@@ -1,13 +1,15 @@
 import { useNavigator } from '../../../app/router/navigator_view.tsx'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { valueOr } from '../../../core/state/async.ts'
-import { useWatch } from '../../../core/state/react.tsx'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
-import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { effectivePlaylistId, playlistList } from '../../playlists/application/playlist_state.ts'
 import { selectedPlaylistChannels } from '../application/channel_lists.ts'
 import styles from './channels_page.module.css'
 
@@ -15,7 +17,7 @@ import styles from './channels_page.module.css'
 export function ChannelsPage() {
   const bottomInset = useShellBottomInset()
   const channels = useWatch(selectedPlaylistChannels)
-  if (channels.status === 'error') throw channels.error
+  if (channels.status === 'error') return <ChannelsFailed error={channels.error} />
   if (channels.status === 'data' && channels.value.length === 0) return <NoChannels />
   return (
     <RowList
@@ -42,6 +44,21 @@ export function ChannelsPage() {
   )
 }
 
+function ChannelsFailed({ error }: { error: unknown }) {
+  const c = useContainer()
+  const context = useWatch(messageContext)
+  const text = texts(context.language)
+  const retry = {
+    label: text.retry,
+    autofocus: true,
+    onSelect: () => {
+      c.invalidate(playlistList)
+      c.invalidate(selectedPlaylistChannels)
+    },
+  }
+  return <StatusPanel icon="warning" title={text.failed} message={userMessageForError(error, context)} action={retry} />
+}
+
 function NoChannels() {
   const navigator = useNavigator()
   const text = texts(useLanguage())
@@ -58,6 +75,8 @@ function NoChannels() {
 }
 
 const texts = defineTexts({
+  failed: { en: 'Something went wrong', fr: 'Un problème est survenu', es: 'Algo ha salido mal', ar: 'حدث خطأ ما' },
+  retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   noChannels: {
     en: 'No channels in this playlist',
     fr: 'Aucune chaîne dans cette playlist',
