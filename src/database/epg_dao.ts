@@ -79,6 +79,11 @@ export class EpgChannelDao {
     this.#db = db
   }
 
+  selectChannels(playlistId: number, revision: number): Rows<EpgChannelRow> {
+    const where = 'FROM epg_channels WHERE playlist_id = ? AND revision = ?'
+    return this.#db.select(epgChannels.columns, where, [playlistId, revision])
+  }
+
   hasChannels(playlistId: number, revision: number): boolean {
     const some = 'SELECT 1 FROM epg_channels WHERE playlist_id = ? AND revision = ? LIMIT 1'
     return this.#db.values(some, [playlistId, revision]).length > 0
@@ -91,18 +96,6 @@ export class EpgChannelDao {
 
   updateChannel(id: number, changes: Partial<EpgChannelRow>) {
     updateRow(this.#db, epgChannels, id, changes)
-  }
-
-  /** Brings the channels of one revision that another one lacks into that. */
-  copyMissingChannels(playlistId: number, from: number, to: number) {
-    this.#db.run(
-      `INSERT INTO epg_channels (playlist_id, provider_channel_id, display_names, icon_url, revision)
-       SELECT playlist_id, provider_channel_id, display_names, icon_url, ? FROM epg_channels o
-       WHERE playlist_id = ? AND revision = ? AND NOT EXISTS (
-         SELECT 1 FROM epg_channels n
-         WHERE n.playlist_id = o.playlist_id AND n.provider_channel_id = o.provider_channel_id AND n.revision = ?)`,
-      [to, playlistId, from, to],
-    )
   }
 
   /** The ids of each channel that is in both revisions, there and here. */

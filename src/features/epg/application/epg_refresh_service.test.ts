@@ -166,7 +166,8 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   }
   await service.refreshPlaylist(id)
   feeds = {
-    good: guide(channel('a'), programmes('a', '20 New film')),
+    // "b" is a channel all the same.
+    good: guide(channel('a'), programmes('a', '20 New film'), programmes('b', '20 Fresh news')),
     'bad?username=me&password=secret': 503,
   }
   const { errors } = await service.refreshPlaylist(id)
@@ -176,7 +177,7 @@ test('what only a failed source had stays, and its row says why it failed', asyn
     'a 20 New film',
     'a 21 Extra',
     'a 22 Late',
-    'b 20 News',
+    'b 20 Fresh news',
     'b 21 Sport',
     'gone 20 Old',
   ])
@@ -186,6 +187,7 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   expect(bad!.lastError).not.toMatch(/secret|127\.0\.0\.1/)
 
   // The provider's script dies behind the first programme.
+  feeds.good = guide(channel('a'), programmes('a', '20 New film'))
   feeds['bad?username=me&password=secret'] = `<tv>${channel('b')}${programmes('b', '20 Late news')}`
   const cutOff = await service.refreshPlaylist(id)
   expect(cutOff.errors).toEqual([expect.stringMatching(/ended early$/)])

@@ -94,7 +94,9 @@ export class GuideWriter {
     const since = new Date(now - keptPastMs)
     const until = new Date(everything ? 8.64e15 : now)
     const pairs = await this.#write((db) => {
-      if (everything) db.epgChannels.copyMissingChannels(this.#playlistId, this.#oldRevision, this.#newRevision)
+      const old = everything ? db.epgChannels.selectChannels(this.#playlistId, this.#oldRevision) : []
+      for (const { providerChannelId: id, displayNames, iconUrl } of old)
+        this.#define(db, { id, displayNames, iconUrl })
       return db.epgChannels.pairChannels(this.#playlistId, this.#oldRevision, this.#newRevision, !everything)
     })
     for (let at = 0; at < pairs.length; at += carriedChannels) {
