@@ -38,7 +38,12 @@ export class LiveContent implements MediaContent {
     const chosen = this.#chosenParts(programme, plan, signal)
     if (!needsFfmpeg(plan, request.decodes)) return yield* chosen
     const conversion = conversionOf(plan, request.decodes, { areAlone: true })
-    yield* convertedStream({ ...conversion, input: bytesOf(chosen) }, tell, signal)
+    try {
+      yield* convertedStream({ ...conversion, input: bytesOf(chosen) }, tell, signal)
+    } catch (error) {
+      // Of a stream that ends before its first picture ffmpeg makes nothing. Why it ended is what matters: `isOver` tells.
+      if (!this.#live.isRead) throw error
+    }
   }
 
   async isOver() {

@@ -46,6 +46,11 @@ export class LiveStream {
     }
   }
 
+  /** It has ended, and all of it has been sent. */
+  get isRead(): boolean {
+    return this.#end !== null && this.#next === this.#pieces.length
+  }
+
   /** What the next piece belongs to, or none at the end. Fails with what broke the stream. */
   async nextProgramme(): Promise<Programme | null> {
     return (await this.#peek())?.programme ?? null

@@ -106,7 +106,7 @@ export class MediaSession {
       if (closed.signal.aborted) return
       const { kind, httpStatus } = mediaFailure(error)
       // Who reads a playlist tries again, and tells when it gives up. It finds the reason behind the status.
-      if (isStream || !(content instanceof HlsContent)) this.#tellFailure(error)
+      if (!(content instanceof HlsContent)) this.#tellFailure(error)
       if (response.headersSent) response.destroy()
       else response.writeHead(httpStatus ?? 502, kind).end()
     }
@@ -166,8 +166,11 @@ export class MediaSession {
       }
       // The page asks again if more follows, as after a change of codecs.
       if (!signal.aborted && (await this.#content!.isOver())) this.#context.tell({ type: 'ended' })
+    } catch (error) {
+      // Told first: an answer that ends for no reason looks like a codec that the browser doesn't know.
+      if (!signal.aborted) this.#tellFailure(error)
     } finally {
-      // What went wrong is told to the player. Its library would throw at a broken connection, also when it has stopped.
+      // The player's library would throw at a broken connection, also when it has stopped.
       response.end()
     }
   }

@@ -1,4 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer, get } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { EngineError, ErrorKind, PlaybackStats } from './player_engine.ts'
@@ -162,6 +165,35 @@ test('a stream that breaks off is played to its end first', async () => {
   await expect.poll(errors).toMatchObject([{ kind: 'connectionFailure' }])
   expect((await played()).playing).toBe(false)
   expect((await played()).positionMs).toBeGreaterThan(3000)
+})
+
+test('a stream that ends before its first picture has lost its connection, whatever decodes it', async () => {
+  const server = createServer((request, response) => {
+    get(program.provider.address + request.url, (answer) => {
+      answer.once('data', (start: Buffer) => {
+        answer.destroy()
+        response.write(start.subarray(0, 8000))
+        response.end()
+      })
+    })
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  for (const number of [1, 8]) {
+    await open(`http://127.0.0.1:${port}/live/demo/demo/${number}.ts`)
+    await expect.poll(errors, { message: `channel ${number}` }).toMatchObject([{ kind: 'connectionFailure' }])
+  }
+  server.close()
+})
+
+test('a film whose connection once broke still comes to its end', async () => {
+  program.provider.faults.set('brokenBody', { times: 1 })
+  await open(film('1.mp4'))
+  await untilItPlays()
+  await page.evaluate(() => main.engine.seek(59_000))
+  const ends = () =>
+    page.evaluate(() => main.events.map(({ name }) => name).filter((name) => name === 'completed' || name === 'error'))
+  await expect.poll(ends).toEqual(['completed'])
 })
 
 test('two pictures side by side, and nothing left after twenty changes', async () => {

@@ -273,8 +273,11 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       case 'failed': {
         const { kind, message, httpStatus } = event.failure
         stream.failure = mediaError(kind, message, { httpStatus })
-        // What has begun plays to its end: the `<video>` tells when nothing more comes.
-        if (!stream.source) this.#fail(stream, stream.failure)
+        // What has begun plays to its end: the `<video>` tells when nothing more comes. Only for a file it would ask on and
+        // on, which helps where a connection broke, but not where the provider refuses.
+        const isDry = this.#video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+        const isRefused = stream.source?.form === 'file' && kind !== 'network' && isDry
+        if (!stream.source || isRefused) this.#fail(stream, stream.failure)
       }
     }
   }
@@ -293,7 +296,10 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     this.#stopPlayback()
     this.#subtitles.clear()
     if (mpegts) {
-      this.#stopPlayback = playTransportStream(mpegts, this.#video, url, failed)
+      const endedEmpty = () => {
+        if (isNewest() && stream.source) this.#failEmpty(stream)
+      }
+      this.#stopPlayback = playTransportStream(mpegts, this.#video, url, { failed, endedEmpty })
       this.#settle(stream, isNewest)
     } else if (hls) {
       const playback = new hls.HlsPlayback(this.#video, url, {
@@ -328,10 +334,13 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   /** A stream begins somewhat after zero, and one from the middle of a film up to some seconds early. */
   #settle(stream: OpenStream, isNewest: () => boolean) {
     if (!isNewest()) return
-    const { buffered, currentTime } = this.#video
+    const { buffered, currentTime, duration } = this.#video
     const { aimSeconds, clockSeconds } = stream
     const isFound = buffered.length > 0 && (aimSeconds === null || clockSeconds !== null)
-    const lastSeconds = isFound && stream.isOver ? buffered.end(buffered.length - 1) - 0.1 : Infinity
+    // Without end until all has come.
+    const isAll = Number.isFinite(duration)
+    if (isAll && !isFound) return this.#failEmpty(stream)
+    const lastSeconds = isAll ? buffered.end(buffered.length - 1) - 0.1 : Infinity
     const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - stream.zeroSeconds, lastSeconds)
     if (!isFound || buffered.end(0) <= wanted) {
       requestAnimationFrame(() => this.#settle(stream, isNewest))
@@ -360,6 +369,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     const reported = this.#reportPlayed(stream)
     stream.source = null
     stream.isOver = false
+    stream.failure = null
     stream.aimSeconds = this.durationMs > 0 ? change.atSeconds : null
     stream.zeroSeconds = change.atSeconds
     stream.clockSeconds = null
@@ -392,8 +402,10 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       if (stream.source!.form !== 'transportStream' && Number.isFinite(video.duration)) this.setDuration(video.duration)
     })
     on('ended', (stream) => {
-      if (stream.failure) this.#fail(stream, stream.failure)
-      else if (stream.source!.form !== 'transportStream' || stream.isOver) this.#complete()
+      // Of a file or playlist nothing is missing then: their players ask again for what didn't come.
+      if (stream.source!.form !== 'transportStream') this.#complete()
+      else if (stream.failure) this.#fail(stream, stream.failure)
+      else if (stream.isOver) this.#complete()
       else {
         // The codecs have changed: what follows needs a player of its own.
         stream.zeroSeconds += video.currentTime
@@ -455,6 +467,11 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     this.#leave(stream)
     this.#video.pause()
     this.errors.emit(error)
+  }
+
+  /** It is over before anything of it could be shown. */
+  #failEmpty(stream: OpenStream) {
+    this.#fail(stream, stream.failure ?? mediaError('network', 'the stream ended before its first picture'))
   }
 
   #leave(stream: OpenStream) {

@@ -15,7 +15,7 @@ export function playTransportStream(
   mpegts: Mpegts,
   video: HTMLVideoElement,
   url: string,
-  failed: (error: EngineError) => void,
+  { failed, endedEmpty }: { failed: (error: EngineError) => void; endedEmpty: () => void },
 ): () => void {
   mpegts.LoggingControl.enableAll = false
   // The library works in a worker, which knows no relative addresses.
@@ -34,6 +34,10 @@ export function playTransportStream(
     // The host tells itself why a stream breaks off.
     if (type === 'MediaError') failed(mediaError('decode', `${detail}: ${info?.msg ?? ''}`))
   })
+  // The `<video>` would tell of an unknown codec then, or of nothing at all.
+  let hasTracks = false
+  player.on(mpegts.Events.MEDIA_INFO, () => (hasTracks = true))
+  player.on(mpegts.Events.LOADING_COMPLETE, () => hasTracks || endedEmpty())
   player.attachMediaElement(video)
   player.load()
   mend(player)
