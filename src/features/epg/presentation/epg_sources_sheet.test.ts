@@ -33,17 +33,15 @@ async function openSheet(page: Page) {
 test('a finger moves a source, however high the others are, and not the sheet', async () => {
   const page = await program.open('/playlists', { device: 'phone', viewport: { width: 400, height: 1200 } })
   await openSheet(page)
-  const middleOf = async (name: string) => {
-    const button = page.getByRole('button', { name: `Delete ${name}` })
-    await button.hover() // waits until the sheet is at rest
-    const { y, height } = (await button.boundingBox())!
-    return y + height / 2
+  const place = async (name: string) => {
+    const title = page.getByText(name, { exact: true })
+    await title.hover() // waits until the sheet is at rest
+    return (await title.boundingBox())!
   }
-  const [from, to] = [await middleOf('one'), await middleOf('two')]
-  const x = (await page.getByText('one', { exact: true }).boundingBox())!.x - 30
-  await page.mouse.move(x, from)
+  const [{ x, y: from }, { y: to }] = [await place('one'), await place('three')]
+  await page.mouse.move(x - 30, from + 20)
   await page.mouse.down()
-  await page.mouse.move(x, to + 10, { steps: 50 })
+  await page.mouse.move(x - 30, to - 40, { steps: 50 })
   await page.mouse.up()
   await expect.poll(() => page.getByText(/^(one|two|three)$/).allInnerTexts()).toEqual(['two', 'one', 'three'])
 })
