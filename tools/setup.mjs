@@ -43,8 +43,15 @@ export async function ensurePage() {
   await once('page', sources, join(root, 'dist/index.html'), async () => {
     // Tests build it too, and their NODE_ENV would bring React's slow development version.
     const env = { NODE_ENV: 'production' }
-    const code = await runNode('node_modules/vite/bin/vite.js', ['build', '--logLevel', 'warn'], { env })
+    const [page, built, old] = ['dist', '.setup/new_page', '.setup/old_page'].map((path) => join(root, path))
+    const args = ['build', '--logLevel', 'warn', '--outDir', built, '--emptyOutDir']
+    const code = await runNode('node_modules/vite/bin/vite.js', args, { env })
     if (code !== 0) throw new Error('The page could not be built.')
+    // A host that runs already goes on serving the old page until the new one is complete.
+    rmSync(old, { recursive: true, force: true })
+    if (existsSync(page)) renameSync(page, old)
+    renameSync(built, page)
+    rmSync(old, { recursive: true, force: true })
   })
 }
 
