@@ -93,7 +93,8 @@ export function TextField(props: TextFieldProps) {
     const stopListening = node.listen((hasFocus) => {
       if (!hasFocus) return leave()
       field.setSelectionRange(field.value.length, field.value.length)
-      revealField(field)
+      // Not at once: the tap that gave the focus would end beside the field that has moved away.
+      requestAnimationFrame(() => node.hasFocus && revealField(field))
     })
     const onBlur = () => {
       // Another window in front is no reason to stop.

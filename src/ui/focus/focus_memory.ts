@@ -15,8 +15,12 @@ export class FocusMemory {
     this.#lastKeys.set(textOf(memoryKey), itemKey)
   }
 
+  /** As long as the remembered item is missing, the order that still had it is kept, to find its neighbours. */
   setOrder(memoryKey: FocusMemoryKey, itemKeys: readonly string[]) {
-    this.#lastOrders.set(textOf(memoryKey), itemKeys)
+    const last = this.lastKey(memoryKey)
+    const hasLast = (keys: readonly string[] = []) => last !== undefined && keys.includes(last)
+    if (hasLast(itemKeys) || !hasLast(this.#lastOrders.get(textOf(memoryKey))))
+      this.#lastOrders.set(textOf(memoryKey), itemKeys)
   }
 
   lastKey(memoryKey: FocusMemoryKey): string | undefined {

@@ -354,7 +354,8 @@ function nearestTo(from: { key: Arrow; start: DOMRect } | null, nodes: FocusNode
   let bestDistance = Infinity
   for (const node of nodes) {
     const one = distance(node)
-    if (one < bestDistance) [best, bestDistance] = [node, one]
+    // As good as level, such as a field inside its frame and the button beside it: the first one counts.
+    if (one < bestDistance - 2) [best, bestDistance] = [node, one]
   }
   return best
 }
