@@ -67,7 +67,7 @@ function AddPlaylistWizard() {
 
   const submit = async () => {
     submitPlaylistImport(c, kind === 'xtream' ? xtreamDraft(xtream) : m3uDraft(m3u)).catch(reportError)
-    if ((await showImportDialog(navigator)) === 'failed') return
+    if ((await showImportDialog(navigator, { isOverForm: true })) === 'failed') return
     playConfirmHaptic()
     close()
   }

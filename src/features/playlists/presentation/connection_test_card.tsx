@@ -77,7 +77,8 @@ export function accountSummaryText({ username, maxConnections, expires }: Xtream
   const parts = [
     username && text.account + username,
     maxConnections !== null && text.maxStreams + maxConnections,
-    expires && text.expires + formatAccountDate(expires),
+    // A date behind Arabic words would run backwards.
+    expires && `${text.expires}\u2066${formatAccountDate(expires)}\u2069`,
   ].filter(Boolean)
   return parts.length > 0 ? parts.join('  ·  ') : text.looksGood
 }

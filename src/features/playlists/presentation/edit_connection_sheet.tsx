@@ -18,12 +18,13 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { XtreamAuthException } from '../data/import_errors.ts'
 import styles from './edit_sheets.module.css'
+import { aboveButtons } from './edit_sheets.ts'
 
-type FieldName = 'host' | 'username' | 'password' | 'm3uUrl'
+type FieldName = 'host' | 'username' | 'password' | 'url'
 
 const fieldsOf: Record<Playlist['kind'], readonly FieldName[]> = {
   xtream: ['host', 'username', 'password'],
-  m3u_url: ['m3uUrl'],
+  m3u_url: ['url'],
 }
 
 /** Changes where a playlist comes from; its channels and what the user made of them stay. */
@@ -37,7 +38,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
     host: playlist.host ?? '',
     username: playlist.username ?? '',
     password: playlist.password ?? '',
-    m3uUrl: playlist.m3uUrl ?? '',
+    url: playlist.m3uUrl ?? '',
   }))
   const [nodes] = useState(() => [...fields, 'save'].map((name) => new FocusNode(`edit_connection_${name}`)))
   const [isPasswordShown, showPassword] = useState(false)
@@ -46,14 +47,14 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
     host: 'https://provider.example:8080',
     username: text.usernameHint,
     password: text.passwordHint,
-    m3uUrl: 'https://provider.example/playlist.m3u',
+    url: 'https://provider.example/playlist.m3u',
   }
   const canSave = fields.every((name) => values[name].trim() !== '')
 
   const save = async () => {
     setSaving(true)
-    const { m3uUrl, ...login } = values
-    const connection = playlist.kind === 'xtream' ? login : { m3uUrl }
+    const { url, ...login } = values
+    const connection = playlist.kind === 'xtream' ? login : { m3uUrl: url }
     try {
       await c.read(catalogue).playlists.updateConnection(playlist.id, connection)
     } catch (error) {
@@ -61,7 +62,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
       if (!nodes[0]!.isAttached) return
       const isRefused = error instanceof XtreamAuthException
       const message = isRefused ? text.refused : text.failed + userMessageForError(error, c.read(messageContext))
-      showAppSnackBar(c, message)
+      showAppSnackBar(c, message, aboveButtons(nodes.at(-1)!))
       return setSaving(false)
     }
     if (!nodes[0]!.isAttached) return
@@ -94,7 +95,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
             name={`edit_connection_${name}`}
             label={text[name]}
             hint={hints[name]}
-            kind={name === 'host' || name === 'm3uUrl' ? 'address' : 'text'}
+            kind={name === 'host' || name === 'url' ? 'address' : 'text'}
             autofill={name === 'username' ? 'username' : undefined}
             obscure={name === 'password' && !isPasswordShown}
             value={values[name]}
@@ -135,7 +136,7 @@ const texts = defineTexts({
   usernameHint: { en: 'your-username', fr: 'ton-identifiant', es: 'tu-usuario', ar: 'your-username' },
   password: { en: 'Password', fr: 'Mot de passe', es: 'Contraseña', ar: 'كلمة المرور' },
   passwordHint: { en: 'Your password', fr: 'Ton mot de passe', es: 'Tu contraseña', ar: 'كلمة مرورك' },
-  m3uUrl: { en: 'Playlist URL', fr: 'URL de la playlist', es: 'URL de la lista', ar: 'رابط قائمة التشغيل' },
+  url: { en: 'Playlist URL', fr: 'URL de la playlist', es: 'URL de la lista', ar: 'رابط قائمة التشغيل' },
   showPassword: {
     en: 'Show password',
     fr: 'Afficher le mot de passe',

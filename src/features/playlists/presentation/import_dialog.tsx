@@ -14,11 +14,11 @@ export const isImportDialogOpen = state('isImportDialogOpen', false)
  * Shows the newest import: how it goes, then what came of it. It may be left at any time, the import goes on. Ends with
  * "failed" when the user has read that it did.
  */
-export function showImportDialog(navigator: Navigator) {
-  return showAppDialog<'failed'>(navigator, () => <PlaylistImportDialog />, { staysOpen: true })
+export function showImportDialog(navigator: Navigator, { isOverForm = false } = {}) {
+  return showAppDialog<'failed'>(navigator, () => <PlaylistImportDialog isOverForm={isOverForm} />, { staysOpen: true })
 }
 
-function PlaylistImportDialog() {
+function PlaylistImportDialog({ isOverForm }: { isOverForm: boolean }) {
   const c = useContainer()
   const close = useClosePopup<'failed'>()
   const result = useWatch(playlistImportState)
@@ -32,7 +32,8 @@ function PlaylistImportDialog() {
     close('failed')
     return true
   })
-  if (result?.status === 'error') return <ImportFailurePage failure={result.error} close={() => close('failed')} />
+  if (result?.status === 'error')
+    return <ImportFailurePage failure={result.error} isOverForm={isOverForm} close={() => close('failed')} />
   if (result?.status === 'data') return <ImportResultPage result={result.value} close={() => close()} />
   return <ImportProgressPanel runInBackground={() => close()} />
 }

@@ -146,12 +146,21 @@ export function ImportResultPage({ result, close }: { result: AddPlaylistResult;
   )
 }
 
-export function ImportFailurePage({ failure, close }: { failure: unknown; close: () => void }) {
+export function ImportFailurePage({
+  failure,
+  isOverForm,
+  close,
+}: {
+  failure: unknown
+  /** What was typed is still there behind the dialog. */
+  isOverForm: boolean
+  close: () => void
+}) {
   const context = useWatch(messageContext)
   const text = texts(context.language)
   const isCancelled = failure instanceof ImportCancelled
   const message = () => {
-    if (isCancelled) return text.cancelledMessage
+    if (isCancelled) return isOverForm ? `${text.notAdded} ${text.stillInForm}` : text.notAdded
     if (failure instanceof PlaylistLimitReached) return playlistLimitText(context.language)
     return importFailureMessage(failure, context)
   }
@@ -230,11 +239,17 @@ const texts = defineTexts({
     es: 'Importación cancelada',
     ar: 'أُلغي الاستيراد',
   },
-  cancelledMessage: {
-    en: 'The playlist was not added. Your details are still in the form if you want to try again.',
-    fr: "La playlist n'a pas été ajoutée. Tes informations sont toujours dans le formulaire si tu veux réessayer.",
-    es: 'La lista no se ha añadido. Tus datos siguen en el formulario por si quieres volver a intentarlo.',
-    ar: 'لم تتم إضافة قائمة التشغيل. ما زالت بياناتك في النموذج إن أردت المحاولة مجددًا.',
+  notAdded: {
+    en: 'The playlist was not added.',
+    fr: "La playlist n'a pas été ajoutée.",
+    es: 'La lista no se ha añadido.',
+    ar: 'لم تتم إضافة قائمة التشغيل.',
+  },
+  stillInForm: {
+    en: 'Your details are still in the form if you want to try again.',
+    fr: 'Tes informations sont toujours dans le formulaire si tu veux réessayer.',
+    es: 'Tus datos siguen en el formulario por si quieres volver a intentarlo.',
+    ar: 'ما زالت بياناتك في النموذج إن أردت المحاولة مجددًا.',
   },
   limit: {
     en: `You can have up to ${maxPlaylists} playlists. Delete one to add another.`,

@@ -22,6 +22,7 @@ import {
   type HeaderRow,
 } from '../application/playlist_forms.ts'
 import styles from './edit_sheets.module.css'
+import { aboveButtons } from './edit_sheets.ts'
 import { UserAgentPicker } from './user_agent_picker.tsx'
 
 interface EditedHeader extends HeaderRow {
@@ -47,6 +48,7 @@ export function NetworkEditorSheet({ playlist }: { playlist: Playlist }) {
     Object.entries(playlist.customHeaders ?? {}).map(([name, value]) => editedHeader(name, value)),
   )
   const [customNode] = useState(() => new FocusNode('edit_network_custom_ua'))
+  const [addNode] = useState(() => new FocusNode('edit_network_add'))
   const [saveNode] = useState(() => new FocusNode('edit_network_save'))
   const [isSaving, setSaving] = useState(false)
   const chain = [
@@ -57,6 +59,11 @@ export function NetworkEditorSheet({ playlist }: { playlist: Playlist }) {
   const chainKeys = (node: FocusNode) => verticalChainKeys(after(node), chain[chain.indexOf(node) - 1])
   const change = (index: number, changes: Partial<HeaderRow>) =>
     setHeaders((rows) => rows.with(index, { ...rows[index]!, ...changes }))
+  const remove = (index: number) => {
+    // Else the last row would take the focus with it, to the button that closes the sheet.
+    addNode.requestFocus()
+    setHeaders(headers.toSpliced(index, 1))
+  }
 
   const save = async () => {
     setSaving(true)
@@ -66,7 +73,8 @@ export function NetworkEditorSheet({ playlist }: { playlist: Playlist }) {
       close()
     } catch (error) {
       if (!saveNode.isAttached) return
-      showAppSnackBar(c, text.failed + userMessageForError(error, c.read(messageContext)))
+      const message = text.failed + userMessageForError(error, c.read(messageContext))
+      showAppSnackBar(c, message, aboveButtons(saveNode))
       setSaving(false)
     }
   }
@@ -97,6 +105,7 @@ export function NetworkEditorSheet({ playlist }: { playlist: Playlist }) {
       <div className={styles.headersTitle}>
         <h3 className={styles.headersHeading}>{text.headers}</h3>
         <FocusSurfaceButton
+          node={addNode}
           label={text.add}
           icon="add"
           tone="clear"
@@ -130,12 +139,7 @@ export function NetworkEditorSheet({ playlist }: { playlist: Playlist }) {
               onKey={chainKeys(valueNode)}
               onSubmit={() => after(valueNode).requestFocus()}
             />
-            <FocusSurfaceButton
-              label={text.remove}
-              tone="clear"
-              className={styles.remove}
-              onSelect={() => setHeaders(headers.toSpliced(i, 1))}
-            >
+            <FocusSurfaceButton label={text.remove} tone="clear" className={styles.remove} onSelect={() => remove(i)}>
               <Icon name="delete" size={20} />
             </FocusSurfaceButton>
           </div>

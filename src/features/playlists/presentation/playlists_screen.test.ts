@@ -206,18 +206,65 @@ test('an import that fails in the background says so, wherever the user is', asy
   await page.getByText('Playlist import failed.').waitFor()
 })
 
-test('a playlist’s connection, headers and guide sources', async () => {
+function insertPlaylist(name: string) {
   const now = new Date()
-  const id = database.playlists.insertPlaylist({
-    name: 'TV',
+  const login = { host: provider.address, username: 'demo', password: 'demo' }
+  return database.playlists.insertPlaylist({
+    name,
     kind: 'xtream',
-    host: provider.address,
-    username: 'demo',
-    password: 'demo',
+    ...login,
     userAgent: 'Mine',
     createdAt: now,
     updatedAt: now,
   })
+}
+
+test('the focus stays in sight when playlists come in, and near one that is deleted', async () => {
+  for (const name of ['A', 'B', 'C', 'D']) insertPlaylist(name)
+  const page = await program.open('/playlists')
+  await focus(page, 'A')
+  await press(page, ...Array<string>(4).fill('ArrowDown'))
+  await focus(page, 'Add playlist')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'M3U URL' }).click()
+  await fill(page, { m3u_url_name: 'E', m3u_url_url: provider.playlistAddress })
+  const release = holdBack('playlist.m3u')
+  await page.getByRole('dialog').getByRole('button', { name: 'Add playlist' }).click()
+  await focus(page, 'Run in background')
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'E', exact: true }).waitFor()
+  await focus(page, 'Add playlist')
+  const lowerEnd = () => page.locator('[data-focused]').evaluate((one) => one.getBoundingClientRect().bottom)
+  await expect.poll(lowerEnd).toBeLessThan(720)
+  release()
+
+  await press(page, 'ArrowUp', 'ArrowUp', 'ArrowUp')
+  await focus(page, 'C')
+  await press(page, 'Enter')
+  await focus(page, 'Refresh now')
+  await press(page, ...Array<string>(7).fill('ArrowDown'))
+  await focus(page, 'Delete')
+  await press(page, 'Enter')
+  await focus(page, 'Cancel')
+  await press(page, 'ArrowRight', 'Enter')
+  await focus(page, 'Undo')
+  await press(page, 'Escape')
+  await focus(page, 'D')
+})
+
+test('by touch, a field that moves into view is typed into at the first tap', async () => {
+  const phone = { device: 'phone', viewport: { width: 844, height: 390 }, hasTouch: true, isMobile: true } as const
+  const page = await program.open('/playlists', phone)
+  await page.getByRole('button', { name: 'Add your first playlist' }).tap()
+  await page.getByRole('button', { name: 'Xtream Codes' }).tap()
+  await field(page, 'xtream_name').and(page.locator('[data-focused]')).waitFor()
+  const { x, y } = (await field(page, 'xtream_pass').boundingBox())!
+  await page.touchscreen.tap(x + 50, y + 10)
+  await page.locator('[role=group][data-open]').waitFor()
+})
+
+test('a playlist’s connection, headers and guide sources', async () => {
+  const id = insertPlaylist('TV')
   const page = await program.open('/playlists')
   const open = async (entry: string) => {
     await focus(page, 'TV')
@@ -237,7 +284,13 @@ test('a playlist’s connection, headers and guide sources', async () => {
 
   await open('Edit headers')
   await focus(page, 'User-Agent: Custom…')
-  await page.getByRole('button', { name: 'Add', exact: true }).click()
+  await press(page, 'ArrowDown')
+  await field(page, 'user_agent_custom_field').and(page.locator('[data-focused]')).waitFor()
+  const addHeader = page.getByRole('button', { name: 'Add', exact: true })
+  await addHeader.click()
+  await addHeader.click()
+  await page.getByRole('button', { name: 'Remove' }).last().click()
+  await focus(page, 'Add')
   await fill(page, { edit_network_header_key_0: 'Referer', edit_network_header_value_0: 'http://host/' })
   await press(page, 'ArrowDown', 'Enter')
   const settings = { userAgent: 'Mine', customHeaders: { Referer: 'http://host/' } }

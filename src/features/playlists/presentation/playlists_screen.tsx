@@ -77,7 +77,7 @@ function PlaylistsList({ playlists }: { playlists: readonly Playlist[] }) {
   const add = () => {
     openAddPlaylist(navigator, c).catch(reportError)
   }
-  useListFocus()
+  useListFocus(playlists.length + (isImporting ? 1 : 0))
   return (
     <FocusZoneRegion
       zoneId={zoneId}
@@ -161,18 +161,21 @@ function runningStepText(progress: ImportProgress, context: Parameters<typeof ph
   return `${importPhaseTitle(phase, context.language)} · ${phaseStatusText(phase, progress[phase], context)}`
 }
 
-/** The list has the focus as soon as it is there, and when a popup has left it nowhere. */
-function useListFocus() {
+/** The list has the focus as soon as it is there, and when a popup has left it nowhere. What has it stays in sight. */
+function useListFocus(rowCount: number) {
   const { isCurrent } = usePage()
   const isNew = useRef(true)
   useEffect(() => {
     if (!isCurrent) return
     const frame = requestAnimationFrame(() => {
       if (isNew.current || !focusTree.front?.hasFocus) focusRegistry.focusZone(zoneId).catch(reportError)
+      // A new row above has pushed it down.
+      else if (focusTree.highlightMode === 'traditional')
+        focusTree.primary?.element?.scrollIntoView({ block: 'nearest' })
       isNew.current = false
     })
     return () => cancelAnimationFrame(frame)
-  }, [isCurrent])
+  }, [isCurrent, rowCount])
 }
 
 const texts = defineTexts({
