@@ -69,6 +69,26 @@ test('by remote: the side rail leads between the branches, and each is as it was
   expect(path(page)).toBe('/')
 })
 
+test('whoever moves on in the side rail before the chosen page is ready stays in it', async () => {
+  const page = await program.open('/live')
+  await focus(page, 'News 1 HD')
+  await press(page, 'ArrowLeft', 'ArrowDown')
+  await focus(page, 'Movies')
+  await page.evaluate(async () => {
+    const frame = () => new Promise(requestAnimationFrame)
+    await frame()
+    for (const key of ['Enter', 'ArrowDown']) {
+      for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key }))
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+    // By now the page has chosen its first item.
+    for (let i = 0; i < 4; i++) await frame()
+  })
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Series' }).waitFor()
+  expect(path(page)).toBe('/series')
+})
+
 test('a page that covers the shell gives it back as it was', async () => {
   const page = await program.open('/live')
   await focus(page, 'News 1 HD')
@@ -97,6 +117,12 @@ test.each([
   expect(path(page)).toBe('/home')
   await page.goBack()
   await expect.poll(() => path(page), patiently).toBe('/home')
+})
+
+test('a link that waits for the start never leads to another server', async () => {
+  const page = await program.open('/splash?next=%2F%5Cother.test')
+  await focus(page, 'Live TV')
+  expect(path(page)).toBe('/')
 })
 
 test('in Arabic the rail comes from the right', async () => {

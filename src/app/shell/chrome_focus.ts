@@ -21,6 +21,13 @@ export class ChromeFocus {
     })
   }
 
+  /** For each arrow: a page that was chosen just now, and still looks for its first item, must not take the focus away. */
+  stay() {
+    if (focusTree.front === this.scope) return
+    this.#page = focusTree.front
+    focusTree.enterScope(this.scope)
+  }
+
   leave() {
     if (this.scope.hasFocus && this.#page) focusTree.enterScope(this.#page)
   }

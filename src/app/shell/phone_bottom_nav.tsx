@@ -63,6 +63,7 @@ export function PhoneBottomNav({ branch, shell }: { branch: number; shell: RefOb
             reveal={stayInPlace}
             axis="horizontal"
             neighbours={{}}
+            onMoved={() => focus.stay()}
             onEdge={(direction) => {
               if (direction === 'above') focus.leave()
               return direction === 'above'

@@ -114,7 +114,12 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
               preferredKey={itemKeys[branch + 1]}
               itemKeys={itemKeys}
               reveal={stayInPlace}
-              onEdge={(direction) => direction === 'end' && toPage()}
+              onMoved={() => focus.stay()}
+              onEdge={(direction) => {
+                if (direction === 'end') return toPage()
+                focus.stay()
+                return false
+              }}
               neighbours={{}}
               className={styles.items}
             >

@@ -26,8 +26,9 @@ export function SplashPage({ next }: { next: string | null }) {
   const navigator = useNavigator()
   const status = useWatch(startupStatus)
   useLayoutEffect(() => {
-    // "//host" would be another server's address.
-    if (status !== null) navigator.go(next !== null && /^\/(?!\/)/.test(next) ? next : '/')
+    // "//host" and "/\host" would be another server's address.
+    const isOurs = next?.startsWith('/') && URL.parse(next, location.origin)?.origin === location.origin
+    if (status !== null) navigator.go(isOurs ? next! : '/')
   }, [navigator, status, next])
   return <SplashScreen />
 }
