@@ -273,11 +273,9 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       case 'failed': {
         const { kind, message, httpStatus } = event.failure
         stream.failure = mediaError(kind, message, { httpStatus })
-        // What has begun plays to its end: the `<video>` tells when nothing more comes. Only for a file it would ask on and
-        // on, which helps where a connection broke, but not where the provider refuses.
-        const isDry = this.#video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
-        const isRefused = stream.source?.form === 'file' && kind !== 'network' && isDry
-        if (!stream.source || isRefused) this.#fail(stream, stream.failure)
+        // What has begun plays to its end: the `<video>` tells when nothing more comes. For the rest of a file it asks again
+        // by itself, also where a provider still counts the connection before a seek.
+        if (!stream.source) this.#fail(stream, stream.failure)
       }
     }
   }
@@ -296,9 +294,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     this.#stopPlayback()
     this.#subtitles.clear()
     if (mpegts) {
-      const endedEmpty = () => {
-        if (isNewest() && stream.source) this.#failEmpty(stream)
-      }
+      const endedEmpty = () => isNewest() && this.#failEmpty(stream)
       this.#stopPlayback = playTransportStream(mpegts, this.#video, url, { failed, endedEmpty })
       this.#settle(stream, isNewest)
     } else if (hls) {
@@ -471,6 +467,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
 
   /** It is over before anything of it could be shown. */
   #failEmpty(stream: OpenStream) {
+    if (!stream.source) return // a change has ended it, and another one comes
     this.#fail(stream, stream.failure ?? mediaError('network', 'the stream ended before its first picture'))
   }
 

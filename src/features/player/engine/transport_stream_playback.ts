@@ -15,7 +15,7 @@ export function playTransportStream(
   mpegts: Mpegts,
   video: HTMLVideoElement,
   url: string,
-  { failed, endedEmpty }: { failed: (error: EngineError) => void; endedEmpty: () => void },
+  { failed, endedEmpty }: { failed: (error: EngineError) => void; endedEmpty: () => unknown },
 ): () => void {
   mpegts.LoggingControl.enableAll = false
   // The library works in a worker, which knows no relative addresses.
