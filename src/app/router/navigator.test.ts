@@ -75,6 +75,18 @@ test('whoever pushed a page gets its answer, or nothing when it is swept away', 
   expect(await covered).toBe(undefined)
 })
 
+test.each<[string, (navigator: Navigator) => unknown]>([
+  ['the branch starts again', (n) => n.go('/vod')],
+  ['the shell is left', (n) => n.go('/home')],
+  ['the shell closes', (n) => n.close(n.state.stack[1]!)],
+])('a page of the shell answers, too, when %s', async (_, leave) => {
+  const navigator = startAt('/home')
+  navigator.open('/vod')
+  const chosen = navigator.push('/vod/genre/a')
+  leave(navigator)
+  expect(await Promise.race([chosen, Promise.resolve('still open')])).toBe(undefined)
+})
+
 test('the shell is asked before its page whether it has another use for Back', () => {
   const navigator = startAt('/live')
   const asked: string[] = []

@@ -96,6 +96,7 @@ export class Navigator {
     const found = this.#find(location)
     const { branch } = found
     const old = this.state.stack
+    const oldPages = withBranches(old)
     const shell = old.find((entry) => entry.shell)
     if (branch !== undefined && shell) {
       const root = shell.shell!.state.branches[branch]![0]
@@ -104,7 +105,8 @@ export class Navigator {
       this.#change([shell])
     } else if (old.length === 1 && old[0]!.location === found.match.location) return
     else this.#change([this.#pageOrShell(found)])
-    for (const entry of old) if (!this.state.stack.includes(entry)) entry.answer(undefined)
+    const pages = withBranches(this.state.stack)
+    for (const entry of oldPages) if (!pages.includes(entry)) entry.answer(undefined)
   }
 
   /**
@@ -175,8 +177,7 @@ export class Navigator {
       shell.state = { branch, branches: branches.map((one) => (one === pages ? rest : one)) }
     }
     this.#change(shell ? stack : rest)
-    for (const above of pages.slice(at + 1).reverse()) above.answer(undefined)
-    entry.answer(result)
+    for (const gone of withBranches(pages.slice(at)).reverse()) gone.answer(gone === entry ? result : undefined)
   }
 
   /** The remote's Back, and the browser's. False when there is nothing left to go back to. */
@@ -251,6 +252,10 @@ interface Found {
 }
 
 const shownBranch = (entry: Entry | undefined) => entry?.shell?.state.branches[entry.shell.state.branch]
+
+/** The entries and, behind the shell, the pages that it holds. */
+const withBranches = (stack: readonly Entry[]): Entry[] =>
+  stack.flatMap((entry) => [entry, ...(entry.shell?.state.branches.flat() ?? [])])
 
 function showBranch({ shell }: Entry, branch: number, pages: readonly Entry[]) {
   shell!.state = { branch, branches: shell!.state.branches.with(branch, pages) }
