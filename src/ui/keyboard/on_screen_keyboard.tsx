@@ -154,7 +154,9 @@ const actionFaces: Record<KeyAction, (face: Face) => React.ReactNode> = {
   clear: ({ language }) => keyboardTexts(language).clear,
   signs: ({ signs, alphabet }) => (signs ? letterMark(alphabet) : '#+='),
   alphabet: ({ alphabet }) => letterMark(alphabet === 'ar' ? 'en' : 'ar'),
-  done: ({ language, submit }) => keyboardTexts(language)[submit],
+  // "Rechercher" is wider than the key of a phone.
+  done: ({ language, submit }) =>
+    submit === 'search' ? <Icon name="search" size={28} /> : keyboardTexts(language).done,
 }
 
 function Variants({
