@@ -9,11 +9,17 @@ const ranges: string[] = []
 const open = new Set<ServerResponse>()
 let mostOpen = 0
 let knowsRanges = true
+let refusals = 0
 
 const server = createServer(({ headers }, response) => {
   open.add(response)
   response.on('close', () => open.delete(response))
   mostOpen = Math.max(mostOpen, open.size)
+  if (headers.range && refusals > 0) {
+    refusals--
+    response.writeHead(403).end('Max connections reached')
+    return
+  }
   const [, from = '0'] = /bytes=(\d+)/.exec((knowsRanges && headers.range) || '') ?? []
   ranges.push(from)
   response.writeHead(from === '0' ? 200 : 206, { 'Content-Length': film.length - Number(from) })
@@ -59,5 +65,11 @@ test('readers that come one after the other share one connection, and what was r
 test('a provider that always sends the whole film is read up to the wanted place', async () => {
   knowsRanges = false
   const file = await openFilm()
+  expect((await read(file, 2_000_000, 1000)).equals(film.subarray(2_000_000, 2_001_000))).toBe(true)
+})
+
+test('a provider may count the old connection for a while', async () => {
+  const file = await openFilm()
+  refusals = 1
   expect((await read(file, 2_000_000, 1000)).equals(film.subarray(2_000_000, 2_001_000))).toBe(true)
 })
