@@ -4,6 +4,7 @@
  */
 import { EpgFreshnessSweeper } from '../../features/epg/application/epg_freshness.ts'
 import { EpgRefreshService } from '../../features/epg/application/epg_refresh_service.ts'
+import { dropClaimsOfEarlierRuns } from '../../features/epg/data/refresh_claim.ts'
 import { StreamProbes } from '../../features/player/application/stream_probe.ts'
 import { AddPlaylistController } from '../../features/playlists/application/add_playlist_controller.ts'
 import { PlaylistRefreshes } from '../../features/playlists/application/playlist_refreshes.ts'
@@ -19,7 +20,8 @@ export interface CatalogueServices {
   streamProbes: StreamProbes
 }
 
-serveWorker((runtime) => {
+serveWorker(async (runtime) => {
+  await dropClaimsOfEarlierRuns(runtime.database, new Date(Date.now() - process.uptime() * 1000 - 1000))
   const guides = new EpgRefreshService(runtime, readGuide)
   const refreshes = new PlaylistRefreshes(runtime, guides)
   return {

@@ -6,7 +6,7 @@ import { readGuide } from '../../../host/workers/read_guide.ts'
 import { serveForTest } from '../../../platform/node/fixture_server.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { EpgFetchException, EpgFormatException } from '../data/epg_exceptions.ts'
-import { ClaimLost, RefreshClaim } from '../data/refresh_claim.ts'
+import { ClaimLost, dropClaimsOfEarlierRuns, RefreshClaim } from '../data/refresh_claim.ts'
 import { EpgRefreshService } from './epg_refresh_service.ts'
 import type { ReadGuide } from './guide_import.ts'
 
@@ -351,6 +351,16 @@ test('a claim lasts as long as it is renewed, and then belongs to the next one',
   await expect(claim.renew()).rejects.toThrow(ClaimLost)
   await claim.release({ epgLastRefreshedAt: now })
   expect(await mark()).toEqual(next)
+})
+
+test('what an earlier run of the program was refreshing is free again, what this one does stays claimed', async () => {
+  const { database } = runtime
+  const [ended, running] = [await addPlaylist(), await addPlaylist()]
+  await database.playlists.updatePlaylist(ended, { epgRefreshStartedAt: minutesAgo(5) })
+  await database.playlists.updatePlaylist(running, { epgRefreshStartedAt: minutesAgo(1) })
+  await dropClaimsOfEarlierRuns(database, minutesAgo(2))
+  expect(await RefreshClaim.take(database, ended)).not.toBeNull()
+  expect(await RefreshClaim.take(database, running)).toBeNull()
 })
 
 test('a clock that was set back lets no two refreshes write the same guide', async () => {

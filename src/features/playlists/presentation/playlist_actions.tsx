@@ -140,8 +140,9 @@ async function refreshPlaylistGuide({ c }: Place, { id }: Playlist) {
   const text = texts(c.read(appLanguage))
   showAppSnackBar(c, text.refreshingGuide)
   try {
-    const { programmesImported, channelsImported } = await c.read(epgRefreshService).refreshPlaylist(id)
-    showAppSnackBar(c, text.guideRefreshed(programmesImported, channelsImported))
+    const { skipped, programmesImported, channelsImported } = await c.read(epgRefreshService).refreshPlaylist(id)
+    // Another refresh is at it.
+    if (!skipped) showAppSnackBar(c, text.guideRefreshed(programmesImported, channelsImported))
   } catch (error) {
     showAppSnackBar(c, text.guideRefreshFailed + userMessageForError(error, c.read(messageContext)))
   }
