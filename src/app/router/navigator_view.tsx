@@ -15,7 +15,7 @@ import { FocusScope } from '../../ui/focus/react.tsx'
 import { OnScreenKeyboard } from '../../ui/keyboard/on_screen_keyboard.tsx'
 import { reducedMotion } from '../../ui/motion/motion.ts'
 import { SnackBarHost } from '../../ui/popups/snack_bar.tsx'
-import type { Entry, Navigator, ShellState, Transition } from './navigator.ts'
+import type { Entry, Navigator, ShellState } from './navigator.ts'
 import styles from './navigator_view.module.css'
 import { transitionOf } from './transitions.ts'
 
@@ -114,7 +114,6 @@ export function PageStack({
         key={entry.id}
         entry={entry}
         place={index < 0 ? 'leaving' : index < frontPage ? 'covered' : isTop && isCurrent ? 'top' : 'below'}
-        coveredBy={stack[frontPage]!.transition}
         isFirst={first.includes(entry)}
         isShown={isShown}
         onLeft={() => setLeaving((entries) => entries.filter((other) => other !== entry))}
@@ -129,14 +128,12 @@ type Place = 'top' | 'below' | 'covered' | 'leaving'
 function EntryView({
   entry,
   place,
-  coveredBy,
   isFirst,
   isShown,
   onLeft,
 }: {
   entry: Entry
   place: Place
-  coveredBy: Transition
   isFirst: boolean
   isShown: boolean
   onLeft: () => void
@@ -160,13 +157,13 @@ function EntryView({
       if (!isFirst) transition.enter(target)
     } else if (place === 'covered') {
       // It stays in view until the new page has come.
-      const animation = transitionOf(coveredBy, reducedMotion()).cover(target)
+      const animation = transition.cover(target)
       if (!animation) return setSettledCover(true)
       animation.onfinish = () => setSettledCover(true)
       return () => animation.cancel()
     } else if (from === 'covered') {
       setSettledCover(false)
-      transitionOf(coveredBy, reducedMotion()).uncover(target)
+      transition.uncover(target)
     }
     // Only a change of place starts a transition.
     // oxlint-disable-next-line react-hooks/exhaustive-deps

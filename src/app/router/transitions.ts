@@ -1,6 +1,6 @@
 import type { PopupKind, Transition } from './navigator.ts'
 
-/** How a page comes and goes, and what happens to the page beneath. No animation means: at once. */
+/** How a page comes and goes, and what it does while another one covers it. No animation means: at once. */
 export interface PageTransition {
   enter(page: HTMLElement): Animation | null
   leave(page: HTMLElement): Animation | null
@@ -22,6 +22,8 @@ export function transitionOf(kind: Transition | PopupKind, reduced: boolean): Pa
 }
 
 const nothing = () => null
+/** It stays as it is until the page above has come. */
+const stay = (page: HTMLElement) => page.animate([shown, shown], { duration: 320 })
 
 const transitions: Record<Transition | PopupKind, PageTransition> = {
   standard: {
@@ -55,13 +57,13 @@ const transitions: Record<Transition | PopupKind, PageTransition> = {
       })
     },
     leave: (page) => page.animate([shown, hidden], { duration: 220, easing: easeOut, fill: 'forwards' }),
-    cover: (page) => page.animate([shown, shown], { duration: 320 }),
+    cover: stay,
     uncover: nothing,
   },
   gate: {
     enter: (page) => page.animate([hidden, shown], { duration: 220, easing: standard }),
     leave: (page) => page.animate([shown, hidden], { duration: 150, easing: standard, fill: 'forwards' }),
-    cover: (page) => page.animate([shown, shown], { duration: 220 }),
+    cover: stay,
     uncover: nothing,
   },
   none: { enter: nothing, leave: nothing, cover: nothing, uncover: nothing },
@@ -69,13 +71,13 @@ const transitions: Record<Transition | PopupKind, PageTransition> = {
   sheet: {
     enter: nothing,
     leave: (page) => page.animate([shown, hidden], { duration: 150, easing: standard, fill: 'forwards' }),
-    cover: nothing,
+    cover: stay,
     uncover: nothing,
   },
   dialog: {
     enter: (page) => page.animate([hidden, shown], { duration: 150, easing: standard }),
     leave: (page) => page.animate([shown, hidden], { duration: 150, easing: standard, fill: 'forwards' }),
-    cover: nothing,
+    cover: stay,
     uncover: nothing,
   },
 }
