@@ -180,6 +180,16 @@ export interface MediaService {
   port(): Promise<number>
   /** Opens a stream and tells about it until the signal aborts. */
   open(request: MediaRequest, tell: (event: MediaEvent) => void, signal: AbortSignal): Promise<void>
+  /**
+   * Passes on what the provider sends, as it is: `ready` gets the address that a bare `<video>` plays it from, until the
+   * signal aborts.
+   */
+  relay(
+    address: string,
+    headers: Readonly<Record<string, string>>,
+    ready: (address: string) => void,
+    signal: AbortSignal,
+  ): Promise<void>
   /** What is to be played then comes as a new `source`. */
   change(id: string, change: MediaChange): Promise<void>
   /**

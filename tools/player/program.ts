@@ -16,7 +16,7 @@ export async function startPlayerProgram(options: ProviderOptions = {}, port = 0
   const configFile = join(root, '..', '..', 'vite.config.ts')
   const [provider] = await Promise.all([
     startProvider(options),
-    build({ root, configFile, logLevel: 'error', build: { outDir: pageFolder } }),
+    build({ root, configFile, mode: 'debug', logLevel: 'error', build: { outDir: pageFolder } }),
   ])
   const home = join(folder, 'home')
   const host = await startHost({ home, port, key, pageFolder })

@@ -5,7 +5,7 @@ import { refuse } from '../loopback.ts'
 import type { MediaSource } from '../media/media_server.ts'
 import type { SessionServices } from '../media/media_session.ts'
 import type { PlayerProcess } from './spawn_player.ts'
-import { StreamRelay } from './stream_relay.ts'
+import { StreamRelay } from '../media/stream_relay.ts'
 
 /** What libmpv fetches by itself. Playlists come from strangers, and it knows schemes that lead to this machine. */
 const ownSchemes = /^(?:rtmps?|rtsps?|rtp|udp|mmsh?|srt):\/\//i

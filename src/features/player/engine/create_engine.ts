@@ -21,7 +21,9 @@ export async function createPlayerEngine(
   }: EngineOptions = {},
 ): Promise<PlayerEngine> {
   const chosen = profile === 'probe' ? 'libmpv' : backend
-  if (chosen === 'platformPlayer') throw new Error('the platform player is for debugging and not part of this build')
+  if (chosen === 'platformPlayer' && buildSettings?.MODE !== 'debug') {
+    throw new Error('the platform player is for debugging and not part of this build')
+  }
   AppLogger.info(`qorvane.engine backend=${chosen} profile=${profile}`)
   const options =
     profile === 'fullScreen' ? { bufferSeconds, hardwareDecoding } : { bufferSeconds: 4, hardwareDecoding: true }
@@ -35,6 +37,10 @@ export async function createPlayerEngine(
     })
     await engine.start()
     return engine
+  }
+  if (chosen === 'platformPlayer') {
+    const { PlatformPlayerEngine } = await import('./platform_player_engine.ts')
+    return new PlatformPlayerEngine(c.read(platform).media)
   }
   const { Media3Engine } = await import('./media3_engine.ts')
   return new Media3Engine(c.read(platform).media, options)

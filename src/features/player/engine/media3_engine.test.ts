@@ -4,13 +4,15 @@ import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import type { EngineError, ErrorKind, PlaybackStats } from './player_engine.ts'
+import type { EngineOptions } from './create_engine.ts'
+import type { EngineError, EngineProfile, ErrorKind, PlaybackStats } from './player_engine.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
 import { openPlayerPage } from '../../../../tools/player/page.ts'
 import type { FaultName } from '../../../../tools/provider/faults.ts'
 
-declare const watchedEngine: () => Promise<WatchedEngine>
+declare const watchedEngine: (profile?: EngineProfile, options?: EngineOptions) => Promise<WatchedEngine>
 declare const main: WatchedEngine
+declare const bare: WatchedEngine
 
 let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
@@ -221,4 +223,20 @@ test('two pictures side by side, and nothing left after twenty changes', async (
   expect(await page.locator('video').count()).toBe(0)
   const processes = execFileSync('ps', ['-o', 'ppid=,comm=', '-A'], { encoding: 'utf8' })
   expect(processes).not.toMatch(new RegExp(`^\\s*${process.pid} ffmpeg`, 'm'))
+})
+
+test('the bare player of debug builds plays a film with its headers, and tells what it cannot play', async () => {
+  program.provider.requests.length = 0
+  await page.evaluate(async (address) => {
+    const bare = await watchedEngine('fullScreen', { backend: 'platformPlayer' })
+    Object.assign(globalThis, { bare })
+    await bare.open(address, { Referer: 'http://tv.test/' })
+    await bare.engine.seek(bare.engine.durationMs - 1000)
+  }, film('1.mp4'))
+  const told = (name: string) => page.evaluate((name) => bare.events.some((event) => event.name === name), name)
+  await expect.poll(() => told('completed')).toBe(true)
+  expect(new Set(program.provider.requests.map(({ headers }) => headers.referer))).toEqual(new Set(['http://tv.test/']))
+  await expect(page.evaluate((address) => bare.open(address), channel(1))).rejects.toThrow()
+  expect(await told('error')).toBe(true)
+  await page.evaluate(() => bare.engine.dispose())
 })

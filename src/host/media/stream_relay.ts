@@ -5,14 +5,14 @@ import type { Headers } from '../../core/network/request_headers.ts'
 import { readText } from '../../core/network/response_body.ts'
 import type { MediaFailure } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
-import { isHlsPlaylist, rewritePlaylist } from '../media/hls_playlist.ts'
-import type { SessionServices } from '../media/media_session.ts'
-import { peek } from '../media/peek.ts'
-import { streamClient } from '../media/stream_client.ts'
-import { expectStream, mediaFailure, refusalKind, StreamRefused } from '../media/stream_failure.ts'
+import { isHlsPlaylist, rewritePlaylist } from './hls_playlist.ts'
+import type { SessionServices } from './media_session.ts'
+import { peek } from './peek.ts'
+import { streamClient } from './stream_client.ts'
+import { expectStream, mediaFailure, refusalKind, StreamRefused } from './stream_failure.ts'
 
 /**
- * Fetches for libmpv all that one stream consists of. By itself libmpv tells of a refused login only that it "failed to
+ * Fetches all that one stream consists of for a player of its own mind. By itself libmpv tells of a refused login only that it "failed to
  * open", and it would send headers that are meant for one host to all others too.
  */
 export class StreamRelay {
