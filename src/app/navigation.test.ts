@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { patiently, TestProgram } from '../host/test_program.ts'
+import { openConnection } from '../platform/node/open_database.ts'
 import type { PreferencesService } from '../platform/contracts.ts'
 
 let program: TestProgram
@@ -103,7 +105,7 @@ test('a page that covers the shell gives it back as it was', async () => {
 })
 
 test.each([
-  ['/player/1/2', 'Player'],
+  ['/player/1/2', 'Sport 2 HD'],
   ['/series?x=1', 'Series'],
   ['/nowhere', "This page isn't available"],
 ])('a link to %s opens it, and Back leads home, also the browser’s own', async (location, title) => {
@@ -123,6 +125,20 @@ test('a link that waits for the start never leads to another server', async () =
   const page = await program.open('/splash?next=%2F%5Cother.test')
   await focus(page, 'Live TV')
   expect(path(page)).toBe('/')
+})
+
+test('a television starts in the channel watched last, a phone at home', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 2', [Date.now() / 1000])
+  connection.close()
+  const page = await program.open('/')
+  await page.getByRole('heading', { name: 'Sport 2 HD' }).waitFor()
+  await press(page, 'Escape')
+  await focus(page, 'Live TV')
+  expect(path(page)).toBe('/home')
+  await page.context().close()
+  const phone = await program.open('/', finger)
+  await phone.getByRole('button', { name: 'Live TV' }).waitFor()
 })
 
 test('in Arabic the rail comes from the right', async () => {

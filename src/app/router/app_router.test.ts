@@ -36,7 +36,7 @@ test.each([
   ['/player/3/episode/9', { ...live, playlistId: 3, itemId: 9, episodeId: 9 }],
   ['/player/recording/9', { ...live, playlistId: 0, itemId: 9, recordingId: 9 }],
 ])('the player plays %s', (location, args) => {
-  expect(shownAt(location)).toEqual({ name: 'player', args })
+  expect(shownAt(location)).toEqual({ args })
 })
 
 test.each<[string, string | undefined, unknown?]>([

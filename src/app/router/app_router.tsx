@@ -2,6 +2,7 @@ import type { Container } from '../../core/state/container.ts'
 import { ChannelsPage } from '../../features/live/presentation/channels_page.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
 import { HomePage } from '../plain_pages/home_page.tsx'
+import { PlayerPage } from '../plain_pages/player_page.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
 import { HomeShell } from '../shell/home_shell.tsx'
 import { SplashPage, startupStatus } from '../start/splash_screen.tsx'
@@ -42,7 +43,6 @@ export const appRoutes: readonly Route[] = [
   { path: '/recents', transition: 'standard', build: () => <PlainPage name="recents" /> },
   { path: '/recordings', transition: 'standard', build: () => <PlainPage name="recordings" /> },
   { path: '/search', transition: 'standard', build: (match) => <PlainPage name="search" args={searchArgs(match)} /> },
-  // Once these build the player, set `isPlayerBuilt` in start_gate.tsx.
   ...[
     '/player/recording/:recordingId(\\d+)',
     '/player/:playlistId(\\d+)/:channelId(\\d+)',
@@ -51,7 +51,7 @@ export const appRoutes: readonly Route[] = [
   ].map((path): Route => ({
     path,
     transition: 'player',
-    build: (match) => <PlainPage name="player" args={playerRouteArgs(match)} />,
+    build: (match) => <PlayerPage args={playerRouteArgs(match)} />,
   })),
   {
     path: '/vod/:movieId',

@@ -12,18 +12,12 @@ import { channelPlayerLocation } from '../router/route_args.ts'
 import { SplashScreen } from './splash_screen.tsx'
 import { decideStartupResume, resumeChannelLookup, type StartupResumeDecision } from './startup_resume.ts'
 
-/**
- * Until the player is built, everybody starts at home: its location shows a plain page, where a television's user would
- * land at every start. Setting this to true is all that the resume of the last channel waits for.
- */
-const isPlayerBuilt: boolean = false
-
 /** What the program opens with: new users get to know it first. */
 export function StartGate() {
   const isKnown = useWatch(onboardingCompletedSetting)
   useFirstPlaylistOffer(isKnown)
   if (!isKnown) return <OnboardingScreen />
-  return isPlayerBuilt ? <ResumeGate /> : <HomePage />
+  return <ResumeGate />
 }
 
 /** Whoever has just got to know the program is asked for their channels next. */

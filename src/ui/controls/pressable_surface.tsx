@@ -110,7 +110,7 @@ export function PressableSurface({
 
 interface Press {
   node: FocusNode
-  disabled: boolean
+  disabled?: boolean
   onSelect?: () => void
   onTap?: () => void
   onLongPress?: () => void
@@ -118,7 +118,7 @@ interface Press {
 }
 
 /** Keys, fingers and focus of one surface. Timers never call back once the focus or the surface is gone. */
-function usePress(actions: Press) {
+export function usePress(actions: Press) {
   const { node } = actions
   const latest = useRef(actions)
   useEffect(() => {

@@ -1,8 +1,12 @@
 import { useNavigator } from '../../../app/router/navigator_view.tsx'
+import { channelPlayerLocation } from '../../../app/router/route_args.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -31,16 +35,25 @@ export function ChannelsPage() {
       paddingEnd={24 + bottomInset}
       className={styles.list}
     >
-      {(channel) => (
-        <div className={styles.row}>
-          <ChannelLogoTile name={channel.customName ?? channel.name} address={channel.logoUrl} size={44} />
-          <span className={styles.mark}>{channel.isFavorite ? '★' : ''}</span>
-          <span className={styles.name} dir="auto">
-            {channel.customName ?? channel.name}
-          </span>
-        </div>
-      )}
+      {(channel, _, node) => <ChannelRow channel={channel} node={node} />}
     </RowList>
+  )
+}
+
+function ChannelRow({ channel, node }: { channel: ListedChannel; node: FocusNode }) {
+  const navigator = useNavigator()
+  const press = usePress({
+    node,
+    onSelect: () => navigator.open(channelPlayerLocation(channel.playlistId, channel.id)),
+  })
+  return (
+    <div className={styles.row} {...press}>
+      <ChannelLogoTile name={channel.customName ?? channel.name} address={channel.logoUrl} size={44} />
+      <span className={styles.mark}>{channel.isFavorite ? '★' : ''}</span>
+      <span className={styles.name} dir="auto">
+        {channel.customName ?? channel.name}
+      </span>
+    </div>
   )
 }
 

@@ -236,7 +236,7 @@ test('the bare player of debug builds plays a film with its headers, and tells w
   const told = (name: string) => page.evaluate((name) => bare.events.some((event) => event.name === name), name)
   await expect.poll(() => told('completed')).toBe(true)
   expect(new Set(program.provider.requests.map(({ headers }) => headers.referer))).toEqual(new Set(['http://tv.test/']))
-  await expect(page.evaluate((address) => bare.open(address), channel(1))).rejects.toThrow()
+  await expect(page.evaluate((address) => bare.open(address), channel(1))).rejects.toThrow('source')
   expect(await told('error')).toBe(true)
   await page.evaluate(() => bare.engine.dispose())
 })
