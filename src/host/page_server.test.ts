@@ -61,6 +61,8 @@ test('only our own page gets an answer', async () => {
   for (const { who, path = '/', headers, status } of [
     { who: 'our page', headers: { cookie }, status: 200 },
     { who: 'our page, a later address', path: '/settings', headers: { cookie }, status: 200 },
+    { who: 'our page, a wrong address', path: '/%E0%A4%A.b', headers: { cookie, accept: 'text/html' }, status: 200 },
+    { who: 'our page, a file that is gone', path: '/assets/old.js', headers: { cookie, accept: '*/*' }, status: 404 },
     { who: 'our page, a route', path: '/echo/x', headers: { cookie, origin }, status: 200 },
     { who: 'somebody without the key', headers: {}, status: 403 },
     { who: 'somebody with a wrong key', path: '/?key=wrong', headers: {}, status: 403 },

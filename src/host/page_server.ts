@@ -85,7 +85,9 @@ export async function servePage({
     const route = address.pathname.split('/')[1]!
     if (Object.hasOwn(routes, route)) return routes[route]!(request, response, address)
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405)
-    await sendFile(response, folder, address.pathname, policy, attributes)
+    // Addresses such as /playlists, and wrong ones, belong to the page's own navigation.
+    const isVisit = extname(address.pathname) === '' || request.headers.accept?.includes('text/html') === true
+    await sendFile(response, folder, address.pathname, isVisit, policy, attributes)
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
@@ -114,13 +116,13 @@ async function sendFile(
   response: ServerResponse,
   folder: string,
   pathname: string,
+  isVisit: boolean,
   policy: string,
   attributes: Record<string, string>,
 ) {
-  const path = join(folder, normalize(decodeURIComponent(pathname)))
+  const path = join(folder, normalize(readPath(pathname)))
   const isFile = (await stat(path).catch(() => null))?.isFile() ?? false
-  // Addresses such as /playlists belong to the page's own navigation.
-  const isPage = !isFile && extname(pathname) === ''
+  const isPage = !isFile && isVisit
   if (!isFile && !isPage) return refuse(response, 404)
   response.writeHead(200, {
     'Content-Type': isPage ? types['.html'] : (types[extname(path)] ?? 'application/octet-stream'),
@@ -136,6 +138,14 @@ async function sendFile(
   const data = Object.entries(attributes).map(([name, value]) => ` data-${name}="${value}"`)
   const html = await readFile(join(folder, 'index.html'), 'utf8')
   response.end(html.replace('<html', `<html${data.join('')}`))
+}
+
+function readPath(pathname: string): string {
+  try {
+    return decodeURIComponent(pathname)
+  } catch {
+    return pathname // names no file of ours
+  }
 }
 
 const contentPolicy = (hosts: ReadonlySet<string>, mediaHosts: ReadonlySet<string>) =>
