@@ -198,6 +198,15 @@ test('a film whose connection once broke still comes to its end', async () => {
   await expect.poll(ends).toEqual(['completed'])
 })
 
+test('a film that is refused in the middle says why', async () => {
+  program.provider.faults.set('stalledBody', { only: '/movie/', times: 1 })
+  await open(film('1.mp4'))
+  await untilItPlays()
+  program.provider.faults.set('unauthorised', { only: '/movie/' })
+  await page.evaluate(() => main.engine.seek(50_000))
+  await expect.poll(errors).toMatchObject([{ kind: 'authFailure', httpStatus: 401 }])
+})
+
 test('two pictures side by side, and nothing left after twenty changes', async () => {
   program.provider.faults.set('oneConnection', { only: '/live/demo/' })
   await page.evaluate(

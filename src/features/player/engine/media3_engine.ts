@@ -44,11 +44,14 @@ interface OpenStream {
   isOver: boolean
   /** What came before it plays first. */
   failure: EngineError | null
+  /** How long a file's player has been asking in vain. */
+  secondsInVain: number
 }
 
 /** A live picture that has fallen behind comes back to where it was, slower than anybody hears. */
 const catchUpRate = 1.02
 const toleratedLagSeconds = 1.5
+const toleratedSecondsInVain = 4
 
 /** Plays in a `<video>` what the host fetches and prepares. */
 export class Media3Engine extends EngineSignals implements PlayerEngine {
@@ -103,6 +106,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       aimSeconds: null,
       isOver: false,
       failure: null,
+      secondsInVain: 0,
     }
     this.#stream = stream
     this.#wantsToPlay = true
@@ -382,7 +386,8 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       video.addEventListener(type, () => {
         if (this.#stream?.source && !this.#stream.stopping.signal.aborted) handle(this.#stream)
       })
-    on('playing', () => {
+    on('playing', (stream) => {
+      if (stream.source!.form === 'file') stream.failure = null
       this.buffering = false
       this.setPlaying(true)
     })
@@ -421,6 +426,12 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   /** Each second while a stream is open. */
   #beat(stream: OpenStream) {
     if (!stream.source) return
+    stream.secondsInVain = stream.failure && this.buffering ? stream.secondsInVain + 1 : 0
+    // It would go on for ever, and never say why.
+    if (stream.source.form === 'file' && stream.secondsInVain > toleratedSecondsInVain) {
+      this.#fail(stream, stream.failure!)
+      return
+    }
     this.#reportPlayed(stream).catch(() => {}) // the page notices by itself that the host is gone
     if (stream.source.form === 'transportStream' && stream.source.durationSeconds === null) this.#catchUp()
     const { audio, video } = this.selection
