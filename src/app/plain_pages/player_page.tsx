@@ -1,13 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
+import { valueOr } from '../../core/state/async.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { playlistFromRow, type Channel } from '../../database/records.ts'
+import { selectedPlaylistChannels } from '../../features/live/application/channel_lists.ts'
 import { paneController, paneState } from '../../features/player/application/players.ts'
 import type { PlayerState } from '../../features/player/application/player_state.ts'
 import type { ErrorKind } from '../../features/player/engine/player_engine.ts'
 import { TypingDots } from '../../ui/controls/marks.tsx'
 import { PressableSurface } from '../../ui/controls/pressable_surface.tsx'
 import { StatusPanel } from '../../ui/controls/status_panel.tsx'
+import type { KeyPress } from '../../ui/focus/keys.ts'
+import { KeyRegion } from '../../ui/focus/react.tsx'
 import { useLanguage } from '../../ui/language.ts'
 import { PageHeader } from '../../ui/layout/page_header.tsx'
 import { appDatabase } from '../platform_state.ts'
@@ -26,16 +30,26 @@ export function PlayerPage({ args }: { args: PlayerRouteArgs }) {
 }
 
 /** A channel's picture, or why there is none. */
-function ChannelPlayer({ playlistId, channelId }: { playlistId: number; channelId: number }) {
+function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number; channelId: number }) {
   const c = useContainer()
   const navigator = useNavigator()
   const controller = useWatch(paneController(0))
   const state = useWatch(paneState(0))
+  const listed = valueOr(useWatch(selectedPlaylistChannels), [])
   const picture = useRef<HTMLDivElement>(null)
+  const [channelId, setChannelId] = useState(firstId)
   const [channel, setChannel] = useState<Channel | null | undefined>()
   const [showsHeader, setShowsHeader] = useState(true)
   const isPlaying = state.phase === 'playing'
   const name = channel ? (channel.customName ?? channel.name) : ''
+
+  useEffect(() => {
+    controller.showIn(picture.current)
+    return () => {
+      controller.showIn(null)
+      controller.stop().catch(reportError)
+    }
+  }, [controller])
 
   useEffect(() => {
     let isLeft = false
@@ -44,16 +58,14 @@ function ChannelPlayer({ playlistId, channelId }: { playlistId: number; channelI
       const [playlist, found] = await Promise.all([playlists.findPlaylistRow(playlistId), channels.findById(channelId)])
       if (isLeft) return
       setChannel(playlist && found)
+      setShowsHeader(true)
       if (playlist && found) {
         await controller.open({ kind: 'live', playlist: playlistFromRow(playlist), channel: found })
       }
     }
-    controller.showIn(picture.current)
     open().catch(reportError)
     return () => {
       isLeft = true
-      controller.showIn(null)
-      controller.stop().catch(reportError)
     }
   }, [c, controller, playlistId, channelId])
 
@@ -72,26 +84,37 @@ function ChannelPlayer({ playlistId, channelId }: { playlistId: number; channelI
     return () => clearTimeout(timer)
   }, [isPlaying, showsHeader])
 
+  const zap = ({ key, phase }: KeyPress) => {
+    if (key !== 'up' && key !== 'down') return false
+    const index = listed.findIndex(({ id }) => id === channelId)
+    if (phase === 'down' && index >= 0) {
+      setChannelId(listed.at((index + (key === 'up' ? -1 : 1)) % listed.length)!.id)
+    }
+    return true
+  }
+
   return (
-    <div className={styles.page}>
-      <PressableSurface
-        label={name}
-        autofocus
-        className={styles.picture}
-        onSelect={() => setShowsHeader((isShown) => !isShown)}
-      >
-        <div ref={picture} className={styles.picture} />
-      </PressableSurface>
-      <PlayerStatus
-        state={channel === null ? 'missing' : state}
-        retry={() => void controller.reopen().catch(reportError)}
-      />
-      {(showsHeader || !isPlaying) && (
-        <div className={styles.header}>
-          <PageHeader title={name} onBack={() => navigator.popOrGoHome()} />
-        </div>
-      )}
-    </div>
+    <KeyRegion onKey={zap}>
+      <div className={styles.page}>
+        <PressableSurface
+          label={name}
+          autofocus
+          className={styles.picture}
+          onSelect={() => setShowsHeader((isShown) => !isShown)}
+        >
+          <div ref={picture} className={styles.picture} />
+        </PressableSurface>
+        <PlayerStatus
+          state={channel === null ? 'missing' : state}
+          retry={() => void controller.reopen().catch(reportError)}
+        />
+        {(showsHeader || !isPlaying) && (
+          <div className={styles.header}>
+            <PageHeader title={name} onBack={() => navigator.popOrGoHome()} />
+          </div>
+        )}
+      </div>
+    </KeyRegion>
   )
 }
 

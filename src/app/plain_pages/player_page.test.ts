@@ -1,0 +1,42 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
+import { patiently, TestProgram } from '../../host/test_program.ts'
+import { openConnection } from '../../platform/node/open_database.ts'
+
+let program: TestProgram
+let provider: SampleProvider
+beforeAll(async () => {
+  ;[program, provider] = await Promise.all([TestProgram.start({ onboarding_completed_v1: true }), startProvider()])
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
+  connection.close()
+})
+afterAll(async () => {
+  await program.close()
+  await provider.close()
+})
+
+test('OK on a channel plays it, Down the next one, also from one that is gone; Back leaves the provider', async () => {
+  const page = await program.open('/live')
+  await page.getByText('News 1 HD').waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'News 1 HD' }).waitFor()
+  await expect.poll(() => isPlaying(page), patiently).toBe(true)
+
+  provider.faults.set('notFound', { only: '/2.ts' })
+  await page.keyboard.press('ArrowDown')
+  await page.getByRole('heading', { name: "This channel isn't available right now" }).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.getByRole('heading', { name: 'Cinema 3 HD' }).waitFor()
+  await expect.poll(() => isPlaying(page), patiently).toBe(true)
+  expect(provider.openStreams).toBe(1)
+
+  await page.keyboard.press('Escape')
+  await expect.poll(() => provider.openStreams, patiently).toBe(0)
+  expect(new URL(page.url()).pathname).toBe('/live')
+})
+
+const isPlaying = (page: Page) =>
+  page.evaluate(() => [...document.querySelectorAll('video')].some((video) => !video.paused && video.currentTime > 0.5))
