@@ -108,7 +108,9 @@ export class PlaylistRepository {
     try {
       await this.refreshPlaylist(id)
     } catch (error) {
-      if (!account) await this.#putBack(playlist, changes)
+      // By its own kind a refused login means that nothing was changed.
+      if (account) throw new Error('the new connection is stored, but its refresh failed', { cause: error })
+      await this.#putBack(playlist, changes)
       throw error
     }
     return account
