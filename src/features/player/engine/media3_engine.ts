@@ -2,22 +2,20 @@ import { mediaPaths, type MediaForm } from '../../../core/network/media_paths.ts
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { MediaChange, MediaEvent, MediaService, MediaTrack } from '../../../platform/contracts.ts'
-import { EngineSignals } from './engine_signals.ts'
 import type { HlsPlayback } from './hls_playback.ts'
 import { codecLabelFromMime, extraCodecs, mediaError } from './media_types.ts'
-import { Picture } from './picture.ts'
 import { PlaybackMeter } from './playback_meter.ts'
 import {
   engineErrorOf,
   noTracks,
   type EngineError,
-  type PictureFit,
   type PlayerEngine,
   type TrackList,
   type TrackSelection,
 } from './player_engine.ts'
 import { SubtitleDisplay } from './subtitle_display.ts'
 import { loadMpegts, playTransportStream } from './transport_stream_playback.ts'
+import { VideoEngine } from './video_engine.ts'
 
 type Source = Extract<MediaEvent, { type: 'source' }>
 
@@ -54,7 +52,7 @@ const toleratedLagSeconds = 1.5
 const toleratedSecondsInVain = 4
 
 /** Plays in a `<video>` what the host fetches and prepares. */
-export class Media3Engine extends EngineSignals implements PlayerEngine {
+export class Media3Engine extends VideoEngine implements PlayerEngine {
   buffering = false
 
   readonly #media: Remote<MediaService>
@@ -62,10 +60,8 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   readonly #decodes: string[]
   readonly #port: Promise<number>
   readonly #mpegts = loadMpegts()
-  readonly #video = document.createElement('video')
-  readonly #picture = new Picture(this.#video)
-  readonly #meter = new PlaybackMeter(this.#video)
-  readonly #subtitles = new SubtitleDisplay(this.#video)
+  readonly #meter = new PlaybackMeter(this.video)
+  readonly #subtitles = new SubtitleDisplay(this.video)
   readonly #starts = new NewestRun()
   #stream: OpenStream | null = null
   #hls: HlsPlayback | null = null
@@ -86,7 +82,6 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     // Chromium leaves these to the machine's own decoders; without them they go through ffmpeg.
     this.#decodes = hardwareDecoding ? extraCodecs() : []
     this.#port = media.port()
-    this.#video.playsInline = true
     this.#listenToVideo()
   }
 
@@ -132,7 +127,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   async pause() {
     this.#wantsToPlay = false
     this.#liveReserveSeconds = Infinity
-    this.#video.pause()
+    this.video.pause()
   }
 
   async seek(positionMs: number) {
@@ -141,14 +136,10 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     const seconds = positionMs / 1000
     const isTransportStream = stream.source?.form === 'transportStream'
     if (stream.source && !isTransportStream && !stream.isLoaded) stream.aimSeconds = seconds
-    else if (stream.source && (!isTransportStream || isBuffered(this.#video, seconds - stream.zeroSeconds))) {
-      this.#video.currentTime = seconds - stream.zeroSeconds
+    else if (stream.source && (!isTransportStream || isBuffered(this.video, seconds - stream.zeroSeconds))) {
+      this.video.currentTime = seconds - stream.zeroSeconds
       this.#startPicture()
     } else if (this.durationMs > 0) await this.#change(stream, { atSeconds: seconds })
-  }
-
-  async setMuted(muted: boolean) {
-    this.#video.muted = muted
   }
 
   async setAudioTrack(trackId: string) {
@@ -170,35 +161,9 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     this.#hls?.setLowestRendition(lowest)
   }
 
-  /** They cost nothing here. */
-  setStatsEnabled() {}
-
-  async setBufferBytes() {
-    return false
-  }
-  async applyLiveOpenTuning() {
-    return false
-  }
-  async restoreDefaultOpenTuning() {
-    return false
-  }
-
-  captureFrame() {
-    return this.#picture.capture()
-  }
-
-  showIn(parent: HTMLElement | null) {
-    this.#picture.showIn(parent)
-  }
-
-  setFit(fit: PictureFit) {
-    this.#picture.setFit(fit)
-  }
-
-  async dispose() {
+  override async dispose() {
     this.#close()
-    this.#video.remove()
-    this.closeSignals()
+    await super.dispose()
   }
 
   get tracks(): TrackList {
@@ -272,7 +237,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       }
       case 'ended':
         stream.isOver = true
-        if (this.#video.ended) this.#complete()
+        if (this.video.ended) this.#complete()
         return
       case 'failed': {
         const { kind, message, httpStatus } = event.failure
@@ -299,10 +264,10 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
     this.#subtitles.clear()
     if (mpegts) {
       const endedEmpty = () => isNewest() && this.#failEmpty(stream)
-      this.#stopPlayback = playTransportStream(mpegts, this.#video, url, { failed, endedEmpty })
+      this.#stopPlayback = playTransportStream(mpegts, this.video, url, { failed, endedEmpty })
       this.#settle(stream, isNewest)
     } else if (hls) {
-      const playback = new hls.HlsPlayback(this.#video, url, {
+      const playback = new hls.HlsPlayback(this.video, url, {
         bufferSeconds: this.#bufferSeconds,
         startSeconds: stream.aimSeconds ?? 0,
         failed,
@@ -315,12 +280,12 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
         playback.stop()
       }
     } else {
-      this.#video.crossOrigin = 'use-credentials'
-      this.#video.src = url
-      this.#video.currentTime = stream.aimSeconds ?? 0
+      this.video.crossOrigin = 'use-credentials'
+      this.video.src = url
+      this.video.currentTime = stream.aimSeconds ?? 0
       this.#stopPlayback = () => {
-        this.#video.removeAttribute('src')
-        this.#video.load()
+        this.video.removeAttribute('src')
+        this.video.load()
       }
     }
     if (!mpegts) {
@@ -334,7 +299,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   /** A stream begins somewhat after zero, and one from the middle of a film up to some seconds early. */
   #settle(stream: OpenStream, isNewest: () => boolean) {
     if (!isNewest()) return
-    const { buffered, currentTime, duration } = this.#video
+    const { buffered, currentTime, duration } = this.video
     const { aimSeconds, clockSeconds } = stream
     const isFound = buffered.length > 0 && (aimSeconds === null || clockSeconds !== null)
     // Without end until all has come.
@@ -347,7 +312,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
       return
     }
     const start = Math.max(wanted, buffered.start(0))
-    if (currentTime < start) this.#video.currentTime = start
+    if (currentTime < start) this.video.currentTime = start
     stream.aimSeconds = null
     this.#startPicture()
   }
@@ -355,7 +320,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   #startPicture() {
     if (!this.#wantsToPlay || !this.#stream?.source || this.#stream.aimSeconds !== null) return
     const stream = this.#stream
-    this.#video.play().catch((error: DOMException) => {
+    this.video.play().catch((error: DOMException) => {
       // All others come as events too, or mean that another source has taken this one's place.
       if (error.name === 'NotAllowedError') this.#fail(stream, engineErrorOf(error))
     })
@@ -381,7 +346,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   }
 
   #listenToVideo() {
-    const video = this.#video
+    const video = this.video
     const on = (type: keyof HTMLMediaElementEventMap, handle: (stream: OpenStream) => void) =>
       video.addEventListener(type, () => {
         if (this.#stream?.source && !this.#stream.stopping.signal.aborted) handle(this.#stream)
@@ -449,17 +414,17 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
 
   async #reportPlayed(stream: OpenStream) {
     const aimed = stream.aimSeconds === null ? 0 : stream.aimSeconds - stream.zeroSeconds
-    stream.bitrates = await this.#media.reportPlayed(stream.id, Math.max(this.#video.currentTime, aimed))
+    stream.bitrates = await this.#media.reportPlayed(stream.id, Math.max(this.video.currentTime, aimed))
   }
 
   #catchUp() {
-    const { buffered, currentTime } = this.#video
+    const { buffered, currentTime } = this.video
     if (!this.playing || buffered.length === 0) return
     const reserve = buffered.end(buffered.length - 1) - currentTime
     this.#liveReserveSeconds ??= reserve
     const lag = reserve - this.#liveReserveSeconds
-    if (lag > toleratedLagSeconds) this.#video.playbackRate = catchUpRate
-    else if (lag <= 0) this.#video.playbackRate = 1
+    if (lag > toleratedLagSeconds) this.video.playbackRate = catchUpRate
+    else if (lag <= 0) this.video.playbackRate = 1
   }
 
   #complete() {
@@ -472,7 +437,7 @@ export class Media3Engine extends EngineSignals implements PlayerEngine {
   #fail(stream: OpenStream, error: EngineError) {
     if (stream.stopping.signal.aborted) return
     this.#leave(stream)
-    this.#video.pause()
+    this.video.pause()
     this.errors.emit(error)
   }
 

@@ -1,27 +1,23 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { MediaService } from '../../../platform/contracts.ts'
-import { EngineSignals } from './engine_signals.ts'
-import { Picture } from './picture.ts'
-import { engineErrorOf, noTracks, type PictureFit, type PlayerEngine, type TrackSelection } from './player_engine.ts'
+import { engineErrorOf, noTracks, type PlayerEngine, type TrackSelection } from './player_engine.ts'
+import { VideoEngine } from './video_engine.ts'
 
 /**
  * The browser's own player with nothing around it, to compare the other engines with: it plays what Chromium knows by
  * itself, which is films and HLS.
  */
-export class PlatformPlayerEngine extends EngineSignals implements PlayerEngine {
+export class PlatformPlayerEngine extends VideoEngine implements PlayerEngine {
   readonly tracks = noTracks
   readonly selection: TrackSelection = { audio: null, subtitle: null, video: null }
   readonly #media: Remote<MediaService>
-  readonly #video = document.createElement('video')
-  readonly #picture = new Picture(this.#video)
   #stopping = new AbortController()
 
   constructor(media: Remote<MediaService>) {
     super()
     this.#media = media
-    this.#video.playsInline = true
-    this.#video.crossOrigin = 'use-credentials'
+    this.video.crossOrigin = 'use-credentials'
     this.#listenToVideo()
   }
 
@@ -35,28 +31,24 @@ export class PlatformPlayerEngine extends EngineSignals implements PlayerEngine 
       this.#media.relay(address, headers, resolve, signal).catch(reject)
     })
     if (signal.aborted) return
-    this.#video.src = url
+    this.video.src = url
     this.trackChanges.emit(noTracks)
     await this.play()
   }
 
   async play() {
-    await this.#video.play().catch((error: DOMException) => {
+    await this.video.play().catch((error: DOMException) => {
       // Paused or replaced before it began.
       if (error.name !== 'AbortError') throw error
     })
   }
 
   async pause() {
-    this.#video.pause()
+    this.video.pause()
   }
 
   async seek(positionMs: number) {
-    this.#video.currentTime = positionMs / 1000
-  }
-
-  async setMuted(muted: boolean) {
-    this.#video.muted = muted
+    this.video.currentTime = positionMs / 1000
   }
 
   async setAudioTrack(trackId: string) {
@@ -68,42 +60,18 @@ export class PlatformPlayerEngine extends EngineSignals implements PlayerEngine 
   }
 
   async setLowestRendition() {}
-  setStatsEnabled() {}
-
-  async setBufferBytes() {
-    return false
-  }
-  async applyLiveOpenTuning() {
-    return false
-  }
-  async restoreDefaultOpenTuning() {
-    return false
-  }
 
   get buffering() {
-    return !this.#video.paused && this.#video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+    return !this.video.paused && this.video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
   }
 
-  captureFrame() {
-    return this.#picture.capture()
-  }
-
-  showIn(parent: HTMLElement | null) {
-    this.#picture.showIn(parent)
-  }
-
-  setFit(fit: PictureFit) {
-    this.#picture.setFit(fit)
-  }
-
-  async dispose() {
+  override async dispose() {
     this.#release()
-    this.#picture.remove()
-    this.closeSignals()
+    await super.dispose()
   }
 
   #listenToVideo() {
-    const video = this.#video
+    const video = this.video
     video.addEventListener('playing', () => this.setPlaying(true))
     for (const type of ['pause', 'waiting'] as const) video.addEventListener(type, () => this.setPlaying(false))
     video.addEventListener('timeupdate', () => this.setPosition(video.currentTime))
@@ -119,7 +87,7 @@ export class PlatformPlayerEngine extends EngineSignals implements PlayerEngine 
   #release() {
     this.#stopping.abort()
     this.#stopping = new AbortController()
-    this.#video.removeAttribute('src')
-    this.#video.load()
+    this.video.removeAttribute('src')
+    this.video.load()
   }
 }
