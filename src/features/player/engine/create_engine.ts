@@ -35,7 +35,12 @@ export async function createPlayerEngine(
       bufferBytes: profile === 'probe' ? probeBufferBytes : bufferBytesForSeconds(options.bufferSeconds),
       decodesInHardware: options.hardwareDecoding,
     })
-    await engine.start()
+    try {
+      await engine.start()
+    } catch (error) {
+      await engine.dispose()
+      throw error
+    }
     return engine
   }
   if (chosen === 'platformPlayer') {
