@@ -10,6 +10,7 @@ import { engineErrorOf, type EngineError, type PictureFit, type PlayerEngine } f
 import type { ParkedEngine } from './engine_handoff.ts'
 import { EngineSlot } from './engine_slot.ts'
 import { previewEngineFactory } from './engines.ts'
+import { warn } from './playback_reports.ts'
 import { isPlayableStreamAddress } from './playback_source.ts'
 import { networkFailureOf } from './player_error.ts'
 
@@ -104,8 +105,7 @@ export class ChannelPreviewController {
     this.#slot.setMuted(isMuted)
     if (!(await this.#slot.adopt(parked)) || !isNewest()) return false
     this.#channel = channel
-    this.#isRefusalForgiven = false
-    this.#hasEnded = false
+    this.#isRefusalForgiven = this.#hasEnded = false
     this.#isHeard = isNewest
     this.#publish({ status: 'playing', channel, message: null })
     return true
@@ -205,4 +205,3 @@ export class ChannelPreviewController {
 }
 
 const hostOf = ({ streamUrl }: Channel) => URL.parse(streamUrl)?.hostname ?? ''
-const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)

@@ -1,11 +1,10 @@
-import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container, Provider } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { bufferBytesForSeconds } from '../engine/create_engine.ts'
 import { Emitter, type Stream } from '../engine/emitter.ts'
 import type { PictureFit, PlaybackStats, PlayerEngine } from '../engine/player_engine.ts'
 import { disposeEngine, type ParkedEngine } from './engine_handoff.ts'
-import { keepLastStats } from './playback_reports.ts'
+import { keepLastStats, warn } from './playback_reports.ts'
 import type { EngineFactory } from './engines.ts'
 
 /** The one engine of a player or preview: built when needed, taken over from the other, replaced when it no longer fits. */
@@ -162,5 +161,3 @@ export class EngineSlot {
     return engine
   }
 }
-
-const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)

@@ -1,4 +1,5 @@
 import { EngineSignals } from '../engine/engine_signals.ts'
+import { noStats } from '../engine/libmpv_stats.ts'
 import {
   engineErrorOf,
   noTracks,
@@ -95,18 +96,4 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   setStatsEnabled() {}
   showIn() {}
   setFit() {}
-}
-
-const noStats: PlaybackStats = {
-  width: null,
-  height: null,
-  videoCodec: null,
-  audioCodec: null,
-  videoBitrateKbps: null,
-  audioBitrateKbps: null,
-  droppedFrames: null,
-  framesPerSecond: null,
-  decoder: null,
-  renderedFrames: null,
-  renderedAudioFrames: null,
 }

@@ -24,6 +24,9 @@ export interface PlaybackReport {
   readonly channel?: Channel | null
 }
 
+/** For what goes on without the user: a failure is only logged. */
+export const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)
+
 /** Writes an entry of the error log. */
 export function reportPlaybackError(c: Container, { message, code, number, channel }: PlaybackReport) {
   recordError(c, {
@@ -32,7 +35,7 @@ export function reportPlaybackError(c: Container, { message, code, number, chann
     channelName: (channel && (channel.customName || channel.name)) ?? null,
     reasonKey: code,
     reasonNumber: number,
-  }).catch((error: unknown) => AppLogger.warn('error log record failed', error))
+  }).catch(warn('error log record failed'))
 }
 
 /** Whether the network answers: so the user learns whose fault a failure is. */

@@ -33,7 +33,7 @@ import {
 import { PlaybackProgress } from './playback_progress.ts'
 import { noError, playerErrorOf, type PlayerError } from './player_error.ts'
 import { currentAspect, withReachability, type PlayerState } from './player_state.ts'
-import { askForReachability, reportPlaybackError } from './playback_reports.ts'
+import { askForReachability, reportPlaybackError, warn } from './playback_reports.ts'
 import { ReconnectCascade } from './reconnect_cascade.ts'
 import { remedyFor, SecondChances } from './remedy.ts'
 import { ResumeSeek } from './resume_seek.ts'
@@ -535,4 +535,3 @@ export class PlayerController {
 }
 
 const seconds = (ms: number) => Math.floor(ms / 1000)
-const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)

@@ -1,11 +1,11 @@
 import { redactErrorText } from '../../../core/log/redaction.ts'
 import type { NetworkFailureKind } from '../../../core/network/network_health.ts'
-import type { EngineError, ErrorKind } from '../engine/player_engine.ts'
+import { engineErrorOf, type EngineError, type ErrorKind } from '../engine/player_engine.ts'
 
 export type HostReachability = 'unknown' | 'reachable' | 'unreachable'
 
 /** Why playback failed, as screens tell it. */
-export interface PlayerError extends Omit<EngineError, 'kind' | 'transient' | 'gone'> {
+export interface PlayerError extends EngineError {
   readonly kind: ErrorKind
   /** Without addresses and logins. */
   readonly message: string
@@ -13,23 +13,11 @@ export interface PlayerError extends Omit<EngineError, 'kind' | 'transient' | 'g
   readonly reachability: HostReachability
 }
 
-export const noError: PlayerError = {
-  kind: 'generic',
-  message: '',
-  code: null,
-  httpStatus: null,
-  formatMime: null,
-  formatWidth: null,
-  formatHeight: null,
-  formatSupport: 'unknown',
-  fromDroppedTrack: false,
-  reachability: 'unknown',
-}
+export const noError: PlayerError = { ...engineErrorOf(''), kind: 'generic', reachability: 'unknown' }
 
 export function playerErrorOf(error: EngineError): PlayerError {
-  const { transient: _transient, gone: _gone, ...rest } = error
   return {
-    ...rest,
+    ...error,
     kind: error.kind ?? classifyPlayerError(error.message),
     message: redactErrorText(error.message),
     reachability: 'unknown',

@@ -42,11 +42,9 @@ export class ReconnectCascade {
     this.#failedAt = performance.now()
   }
 
-  /** True when the stream has now played long enough to begin with short waits again. */
-  settle(): boolean {
-    if (!this.isRunning || performance.now() - this.#failedAt < sustainedMs) return false
-    this.#failures = 0
-    return true
+  /** The stream plays: after a while of that, the next failure begins with short waits again. */
+  settle() {
+    if (performance.now() - this.#failedAt >= sustainedMs) this.#failures = 0
   }
 
   /** None when it is time to give up, which a stream without an end never is. */

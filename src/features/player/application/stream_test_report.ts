@@ -2,7 +2,7 @@ import { redactErrorText, redactUrlCredentials } from '../../../core/log/redacti
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import { audioCodecLabel, bitrateLabel, frameRateLabel, resolutionLabel, videoCodecLabel } from './stream_labels.ts'
 import type { MediaProbeReport } from './stream_probe.ts'
-import { redactHeaderValue, redactReportText, resolveUrl } from './stream_secrets.ts'
+import { redactHeaderValue, redactRelativeUrl, redactReportText, resolveUrl } from './stream_secrets.ts'
 
 /**
  * A stream test as a text that users can send to their support: it keeps the shape of all addresses and headers, but no
@@ -45,9 +45,8 @@ function redirectLines({ redirects, address }: MediaProbeReport): string[] {
   if (redirects.length === 0) return []
   let previous = address
   const hops = redirects.map(({ location, status }, i) => {
-    const url = resolveUrl(previous, location)
-    previous = url ?? previous
-    const shown = location.trim() === '' ? location : url === null ? '<redacted>' : redactUrlCredentials(url)
+    const shown = redactRelativeUrl(previous, location)
+    previous = resolveUrl(previous, location) ?? previous
     return `  ${i + 1}. → ${shown} (${status})`
   })
   return ['', 'Redirects   :', ...hops]

@@ -1,7 +1,7 @@
-import { AppLogger } from '../../../core/log/logger.ts'
 import { setting } from '../../../core/settings/setting.ts'
 import type { Container } from '../../../core/state/container.ts'
 import type { PlayerEngine, Track, TrackList } from '../engine/player_engine.ts'
+import { warn } from './playback_reports.ts'
 
 /** Which track the viewer wants wherever there is one like it. */
 export interface TrackPreference {
@@ -59,8 +59,6 @@ export function matchTrack<T extends Track>(preference: TrackPreference | null, 
 }
 
 const normalised = (text: string | null | undefined) => text?.trim().toLowerCase()
-
-const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)
 
 function trackPreferenceSetting(key: string) {
   return setting<string, TrackPreference | null>(key, 'string', readPreference, {

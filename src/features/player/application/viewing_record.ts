@@ -1,6 +1,6 @@
 import { appDatabase, catalogue } from '../../../app/platform_state.ts'
-import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
+import { warn } from './playback_reports.ts'
 import { watchProgressKey, type PlaybackSource } from './playback_source.ts'
 
 const everyMs = 30_000
@@ -65,13 +65,10 @@ export class ViewingRecord {
     this.#container
       .read(appDatabase)
       .watchProgress.saveProgress({ ...key, positionMs, durationMs })
-      .catch((error: unknown) => AppLogger.warn('watch progress write failed', error))
+      .catch(warn('watch progress write failed'))
   }
 
   #markChannel(id: number) {
-    this.#container
-      .read(catalogue)
-      .playlists.markChannelWatched(id)
-      .catch((error: unknown) => AppLogger.warn('markChannelWatched failed', error))
+    this.#container.read(catalogue).playlists.markChannelWatched(id).catch(warn('markChannelWatched failed'))
   }
 }
