@@ -87,12 +87,15 @@ test('the engine changes hands while it plays, and only then', async () => {
   tv.engine.start()
   expect(preview.takeEngineForHandoff(2, 1)).toBeNull()
   const { engine } = tv
+  engine.moveTo(1000)
   expect(preview.takeEngineForHandoff(1, 1)).toBe(engine)
   expect([engine.isDisposed, preview.state.status]).toEqual([false, 'idle'])
 
   const parked = { engine, channelId: 1, playlistId: 1, hardwareDecoding: true }
   expect(await preview.adoptEngine(news(), parked, true)).toBe(true)
   expect([preview.state.status, engine.opened.length]).toEqual(['playing', 1])
+  engine.moveTo(2000)
+  expect(tv.network.told).toEqual(['tv.test works', 'tv.test works'])
   engine.completions.emit()
   expect(preview.takeEngineForHandoff(1, 1)).toBeNull()
 

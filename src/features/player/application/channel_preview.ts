@@ -105,7 +105,7 @@ export class ChannelPreviewController {
     this.#slot.setMuted(isMuted)
     if (!(await this.#slot.adopt(parked)) || !isNewest()) return false
     this.#channel = channel
-    this.#isRefusalForgiven = this.#hasEnded = false
+    this.#isRefusalForgiven = this.#hasEnded = this.#isHostPraised = false
     this.#isHeard = isNewest
     this.#publish({ status: 'playing', channel, message: null })
     return true
