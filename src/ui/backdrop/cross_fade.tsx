@@ -11,24 +11,27 @@ interface Layer {
 export function CrossFade({ id, durationMs, children }: { id: string; durationMs: number; children: ReactNode }) {
   const [leaving, setLeaving] = useState<readonly Layer[]>([])
   const [shown, setShown] = useState<Layer>({ id, content: children })
-  const [first] = useState(id)
+  const [first] = useState(shown)
   if (shown.id !== id) {
     // What comes back while it still leaves isn't stacked twice.
     setLeaving([...leaving, shown].filter((layer) => layer.id !== id))
     setShown({ id, content: children })
   }
-  useEffect(() => {
-    if (leaving.length === 0) return
-    const timer = setTimeout(() => setLeaving([]), reducedMotion() ? 0 : durationMs)
-    return () => clearTimeout(timer)
-  }, [leaving, durationMs])
+  useEffect(
+    () => () => {
+      // In its own time: they would pile up while a held key keeps changing the content.
+      const remove = () => setLeaving((old) => old.filter((layer) => layer !== shown))
+      setTimeout(remove, reducedMotion() ? 0 : durationMs)
+    },
+    [shown, durationMs],
+  )
   return (
     <div className={styles.stack} style={{ '--fade': `${durationMs}ms` } as CSSProperties}>
       {[...leaving, { id, content: children }].map((layer) => (
         <div
           key={layer.id}
           className={styles.layer}
-          data-first={layer.id === first || undefined}
+          data-first={shown === first || undefined}
           data-leaving={layer.id === id ? undefined : ''}
         >
           {layer.content}
