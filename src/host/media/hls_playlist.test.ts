@@ -31,3 +31,10 @@ test('renditions that no browser without extra decoders plays', () => {
   expect(isAllUndecodable('#EXTM3U\n#EXTINF:4,\none.ts', [])).toBe(false)
   expect(firstRendition(list('avc1', 'hvc1')).match(/\d\.m3u8/g)).toEqual(['0.m3u8'])
 })
+
+test('a list that ends before the address of its rendition is read at once', () => {
+  for (const line of ['\n', '\r\n']) {
+    const playlist = `#EXTM3U\n#EXT-X-STREAM-INF:CODECS="hvc1"\n${line.repeat(32)}`
+    expect(isAllUndecodable(playlist, [])).toBe(false)
+  }
+})

@@ -25,8 +25,8 @@ export function playlistSeconds(playlist: string): number | null {
   return [...playlist.matchAll(/^#EXTINF:([\d.]+)/gm)].reduce((sum, [, seconds]) => sum + Number(seconds), 0)
 }
 
-/** A rendition with its address. */
-const renditions = /^#EXT-X-STREAM-INF:.*\r?\n(?:(?:#.*|\s*)\r?\n)*.+$/gm
+/** A rendition with its address. Each line fits in one way only, or a list without an address would take for ever. */
+const renditions = /^#EXT-X-STREAM-INF:.*\r?\n(?:(?:#.*|[^\S\r\n]*)\r?\n)*.+$/gm
 
 /** ffmpeg would open all renditions. */
 export function firstRendition(playlist: string): string {
