@@ -22,3 +22,16 @@ test('tables are read across packets, out of pieces, and from the middle of a pa
   expect(reader.programme).toEqual({ number: 7, clockPid: 0x100, streams })
   expect(Buffer.concat(packets)).toEqual(tables)
 })
+
+test('the tables of chosen streams come beside the streams, whatever their PIDs', () => {
+  const streams = [
+    stream(0x1b, 0x1000, 'video', 'video/avc', 'und'),
+    stream(0x0f, 0x1001, 'audio', 'audio/mp4a-latm', 'eng'),
+  ]
+  const { tables } = new StreamFilter({ number: 7, clockPid: 0x1000, streams }, streams)
+  const pids = [0, 1].map((packet) => tables.readUInt16BE(packet * 188 + 1) & 0x1fff)
+  expect(pids).toEqual([0, 0x1002])
+  const reader = new TransportStreamReader()
+  reader.read(tables)
+  expect(reader.programme?.streams).toEqual(streams)
+})

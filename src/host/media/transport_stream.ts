@@ -15,7 +15,6 @@ export interface Programme {
 }
 
 const packetBytes = 188
-const tablePid = 0x1000
 const ticksPerSecond = 90_000
 /** A longer step is no passing of time but another clock. */
 const longestStepSeconds = 10
@@ -133,6 +132,8 @@ export class StreamFilter {
 
   constructor({ number, clockPid }: Programme, streams: readonly ElementaryStream[]) {
     this.#pids = new Set([clockPid, ...streams.map(({ pid }) => pid)])
+    let tablePid = 0x1000
+    while (this.#pids.has(tablePid)) tablePid++
     const u16 = (value: number) => [value >> 8, value & 0xff]
     this.tables = Buffer.concat([
       ...tablePackets(0, 0, 1, Buffer.from([...u16(number), ...u16(0xe000 | tablePid)])),
