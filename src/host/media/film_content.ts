@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { probe } from './ffmpeg.ts'
+import { isFfmpegInstalled, probe } from './ffmpeg.ts'
 import type { FilmFile } from './film_file.ts'
 import { convertedStream, type Choice, type MediaContent, type SessionContext } from './media_content.ts'
 import { conversionOf, dropUnplayable, isFirstOfKind, planTracks } from './track_plan.ts'
@@ -22,11 +22,14 @@ export class FilmContent implements MediaContent {
     this.#file = file
   }
 
-  /** Finds the tracks. An endless file, such as a radio station, is left to the browser. */
+  /** Finds the tracks. An endless file, such as a radio station, is left to the browser, and so are all without ffmpeg. */
   async examine() {
     if (this.#file.size === Infinity) return
     const { ownAddress, signal, tell } = this.#context
-    const probed = await probe(`${ownAddress}film`, signal)
+    const probed = await probe(`${ownAddress}film`, signal).catch(async (error: unknown) => {
+      if (await isFfmpegInstalled()) throw error
+    })
+    if (!probed) return
     this.#tracks = tracksOfFile(probed)
     this.#durationSeconds = Number(probed.format.duration ?? 0) || null
     this.#hasKnownForm = /mov|matroska|ogg|mp3|flac|wav/.test(probed.format.format_name)
