@@ -89,7 +89,7 @@ export class HlsContent implements MediaContent {
     const reader = isTransportStream(start) ? new TransportStreamReader() : null
     for await (const chunk of answer.body) {
       reader?.read(chunk)
-      if (reader?.programme) this.#takeTracks(tracksOfStream(reader))
+      if (reader?.programme) this.#takeTracks(tracksOfStream(reader.programme, reader))
       if (!response.write(chunk)) await once(response, 'drain', { signal })
     }
     response.end()

@@ -59,7 +59,7 @@ export class LiveContent implements MediaContent {
   }
 
   bitrates() {
-    return tracksOfStream(this.#live.reader).bitrates
+    return this.#programme ? tracksOfStream(this.#programme, this.#live.reader).bitrates : {}
   }
 
   /** Providers change tracks and codecs in the middle of a stream. */
@@ -67,7 +67,7 @@ export class LiveContent implements MediaContent {
     const programme = await this.#live.nextProgramme()
     if (!programme || programme === this.#programme) return programme
     this.#programme = programme
-    this.#tracks = tracksOfStream(this.#live.reader)
+    this.#tracks = tracksOfStream(programme, this.#live.reader)
     // Another track goes on from what was sent already.
     const hasChoice = this.#tracks.list.filter(({ kind }) => kind !== 'video').length > 1
     this.#live.keptSeconds = hasChoice ? this.#context.request.bufferSeconds + 5 : 0

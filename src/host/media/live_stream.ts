@@ -3,16 +3,19 @@ import { TransportStreamReader, type Programme } from './transport_stream.ts'
 
 interface Piece {
   readonly packets: Buffer
-  readonly programme: Programme
+  /** None before the first. */
+  readonly programme: Programme | null
   /** Stream time at its end. */
   readonly seconds: number
+  /** How many bytes the stream had there. */
+  readonly bytes: number
 }
 
 /** So much may wait for the player before the provider has to. */
 const mostWaitingBytes = 24 * 1024 * 1024
 const mostBytesWithoutTables = 4 * 1024 * 1024
 const mostPieceBytes = 64 * 1024
-const mostKeptPieces = 500
+const mostKeptBytes = 32 * 1024 * 1024
 
 /**
  * A transport stream as the provider sends it, over one connection, however often a player or a decoder starts anew:
@@ -22,12 +25,12 @@ export class LiveStream {
   /** How much of what was sent stays here for the next reader. */
   keptSeconds = 0
   readonly reader = new TransportStreamReader()
-  readonly #pieces: Piece[] = []
+  /** The first was sent, and only tells where the others begin. */
+  readonly #pieces: Piece[] = [{ packets: Buffer.alloc(0), programme: null, seconds: 0, bytes: 0 }]
   /** The place in `#pieces` of what is sent next. */
-  #next = 0
+  #next = 1
   /** Stream time at which the present reader began. */
   #readFrom = 0
-  #waitingBytes = 0
   #end: { failure?: unknown } | null = null
   #change = Promise.withResolvers<void>()
 
@@ -40,10 +43,7 @@ export class LiveStream {
 
   /** The next reader begins where the player of the present one is: after so many seconds of what it got. */
   goBackTo(playedSeconds: number) {
-    while (this.#next > 0 && this.#pieces[this.#next - 1]!.seconds > this.#readFrom + playedSeconds) {
-      this.#next--
-      this.#waitingBytes += this.#pieces[this.#next]!.packets.length
-    }
+    while (this.#next > 1 && this.#sent.seconds > this.#readFrom + playedSeconds) this.#next--
   }
 
   /** It has ended, and all of it has been sent. */
@@ -58,19 +58,23 @@ export class LiveStream {
 
   /** The pieces of this programme, as they come. One reader at a time. */
   async *read(programme: Programme, signal: AbortSignal): AsyncGenerator<Piece> {
-    this.#readFrom = this.#pieces[this.#next - 1]?.seconds ?? 0
+    this.#readFrom = this.#sent.seconds
     for (;;) {
       const piece = await this.#peek()
       if (signal.aborted || piece?.programme !== programme) return
       this.#next++
-      this.#waitingBytes -= piece.packets.length
-      while (piece.seconds - this.#pieces[0]!.seconds > this.keptSeconds || this.#next > mostKeptPieces) {
+      const { seconds, bytes } = piece
+      while (seconds - this.#pieces[0]!.seconds > this.keptSeconds || bytes - this.#pieces[0]!.bytes > mostKeptBytes) {
         this.#pieces.shift()
         this.#next--
       }
       this.#tellChange()
       yield piece
     }
+  }
+
+  get #sent(): Piece {
+    return this.#pieces[this.#next - 1]!
   }
 
   async #peek(): Promise<Piece | null> {
@@ -84,17 +88,18 @@ export class LiveStream {
 
   async #receive(body: AsyncIterable<Uint8Array>) {
     let early = Buffer.alloc(0)
+    let bytes = 0
     for await (const chunk of body) {
       for (let at = 0; at < chunk.length; at += mostPieceBytes) {
         const packets = this.reader.read(chunk.subarray(at, at + mostPieceBytes))
         const { programme, seconds } = this.reader
-        if (programme) this.#pieces.push({ packets: Buffer.concat([early, packets]), programme, seconds })
+        bytes += packets.length
+        if (programme) this.#pieces.push({ packets: Buffer.concat([early, packets]), programme, seconds, bytes })
         early = programme ? Buffer.alloc(0) : Buffer.concat([early, packets])
-        this.#waitingBytes += packets.length
       }
       if (early.length > mostBytesWithoutTables) throw new StreamRefused('codec', 'the stream names no tracks')
       this.#tellChange()
-      while (this.#waitingBytes > mostWaitingBytes) await this.#change.promise
+      while (bytes - this.#sent.bytes > mostWaitingBytes) await this.#change.promise
     }
   }
 

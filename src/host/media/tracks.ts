@@ -1,6 +1,6 @@
 import type { MediaTrack } from '../../platform/contracts.ts'
 import type { ProbedFile } from './ffmpeg.ts'
-import type { TransportStreamReader } from './transport_stream.ts'
+import type { Programme, TransportStreamReader } from './transport_stream.ts'
 
 /** Tracks as the page knows them, and their bit rates. */
 export interface Tracks {
@@ -10,8 +10,7 @@ export interface Tracks {
 
 export const noTracks: Tracks = { list: [], bitrates: {} }
 
-export function tracksOfStream(reader: TransportStreamReader): Tracks {
-  const streams = reader.programme?.streams ?? []
+export function tracksOfStream({ streams }: Programme, reader: TransportStreamReader): Tracks {
   return numbered(
     streams.map(({ pid, kind, mime, language }) => ({
       kind,

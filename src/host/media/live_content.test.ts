@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import type { MediaEvent } from '../../platform/contracts.ts'
+import { LiveContent } from './live_content.ts'
+import { LiveStream } from './live_stream.ts'
+import { StreamFilter } from './transport_stream.ts'
+
+const never = new AbortController().signal
+
+/** The tables of a programme with one sound track. */
+function tablesOf(language: string) {
+  const descriptor = Buffer.from([0x0a, 4, ...Buffer.from(language), 0])
+  const entry = Buffer.concat([Buffer.from([0x0f, 0xe1, 0, 0xf0, descriptor.length]), descriptor])
+  const streams = [{ pid: 0x100, kind: 'audio' as const, mime: 'audio/mp4a-latm', language, entry }]
+  return new StreamFilter({ number: 1, clockPid: 0x100, streams }, streams).tables
+}
+
+/** A packet of its sound, with a time stamp. */
+function soundAt(seconds: number) {
+  const packet = Buffer.alloc(188)
+  const ticks = seconds * 90_000
+  packet.set([0x47, 0x41, 0, 0x10, 0, 0, 1, 0xc0, 0, 0, 0x80, 0x80, 5])
+  packet.writeUInt16BE(((ticks >> 15) << 1) & 0xffff, 14)
+  packet.writeUInt16BE((ticks << 1) & 0xffff, 16)
+  return packet
+}
+
+async function* sent(chunks: readonly Buffer[]) {
+  yield* chunks
+}
+
+test('another track goes on where the player is, however small the pieces are in which a stream comes', async () => {
+  const seconds = Array.from({ length: 2000 }, (_, i) => i / 100)
+  const live = new LiveStream(sent([tablesOf('eng'), ...seconds.map(soundAt)]))
+  live.keptSeconds = 13
+  const programme = (await live.nextProgramme())!
+  const readTo = async (end: number) => {
+    let first: number | null = null
+    for await (const piece of live.read(programme, never)) {
+      first ??= piece.seconds
+      if (piece.seconds >= end) break
+    }
+    return first
+  }
+  await readTo(18)
+  live.goBackTo(10)
+  expect(await readTo(18)).toBeCloseTo(10, 1)
+  live.goBackTo(2)
+  expect(await readTo(18)).toBeCloseTo(12, 1)
+})
+
+test('each part of a stream has the tracks of its own, also when the next part is here already', async () => {
+  const told: MediaEvent[] = []
+  const languages = ['eng', 'fra', 'spa']
+  const context = {
+    request: { id: '', address: '', headers: {}, decodes: [], bufferSeconds: 4 },
+    client: () => Promise.reject(new Error('not needed')),
+    ownAddress: '',
+    signal: never,
+    tell: (event: MediaEvent) => void told.push(event),
+    announce: () => {},
+  }
+  const content = new LiveContent(context, sent(languages.map(tablesOf)))
+  await new Promise(setImmediate)
+  do {
+    for await (const _ of content.stream({ audio: null, subtitle: null, atSeconds: 0 }, never));
+  } while (!(await content.isOver()))
+  expect(told.map((event) => event.type === 'tracks' && event.tracks[0]!.language)).toEqual(languages)
+})
