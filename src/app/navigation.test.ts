@@ -189,6 +189,7 @@ test('on a tablet a finger draws the rail out, and a tap beside it sends it away
   await expect.poll(railEdge, patiently).toBe(0)
   await page.mouse.click(800, 400)
   await expect.poll(railEdge, patiently).toBe(-280)
+  expect(path(page)).toBe('/live')
 })
 
 async function drag(page: Page, from: { x: number; y: number }, to: { x: number; y: number }) {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { WebSocket } from 'ws'
 import { AppLogger, logThreshold } from '../core/log/logger.ts'
+import { takenOver } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
@@ -29,9 +30,6 @@ export interface Host {
   startWorker(file: URL, data?: Record<string, unknown>): Worker
   close(): Promise<void>
 }
-
-/** Told to a page whose place another one has taken. */
-export const takenOver = 4001
 
 /**
  * Everything behind the page: the page server, the services of the platform port, and the database threads. `home` is

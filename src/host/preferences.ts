@@ -3,6 +3,7 @@ import { basename } from 'node:path'
 import type { PreferenceChange, PreferencesService, PreferenceValue } from '../platform/contracts.ts'
 import { AppLogger } from '../core/log/logger.ts'
 import { adultLockSetting } from '../core/settings/app_settings.ts'
+import { untilAborted } from '../core/state/until_aborted.ts'
 
 /** The settings of all runs in one JSON file, which is replaced whole: a torn file would lose every setting. */
 export class PreferencesFile implements PreferencesService {
@@ -29,10 +30,7 @@ export class PreferencesFile implements PreferencesService {
 
   async listen(changed: (change: PreferenceChange) => void, signal: AbortSignal) {
     this.#listeners.add(changed)
-    await new Promise<void>((resolve) => {
-      if (signal.aborted) resolve()
-      else signal.addEventListener('abort', () => resolve(), { once: true })
-    })
+    await untilAborted(signal)
     this.#listeners.delete(changed)
   }
 

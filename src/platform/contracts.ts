@@ -246,6 +246,9 @@ export interface MpvService {
   read(id: string, properties: readonly string[]): Promise<(string | null)[]>
 }
 
+/** Closes the socket of a page whose place another one has taken. */
+export const takenOver = 4001
+
 export interface Platform {
   preferences: PreferencesService
   device: DeviceService

@@ -10,6 +10,7 @@ import { useLayoutMetrics } from '../../ui/layout/layout_metrics.tsx'
 import { useLayout } from '../../ui/theme/screen.ts'
 import { useNavigator } from '../router/navigator_view.tsx'
 import styles from './home_page.module.css'
+import { pageNames } from './plain_page.tsx'
 
 const items = [
   { name: 'live', location: '/live' },
@@ -61,14 +62,7 @@ export function HomePage() {
 }
 
 const texts = defineTexts({
+  ...pageNames,
   live: { en: 'Live TV', fr: 'Direct', es: 'En vivo', ar: 'البث المباشر' },
-  movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
-  series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
-  guide: { en: 'Guide', fr: 'Guide', es: 'Guía', ar: 'الدليل' },
-  favorites: { en: 'Favorites', fr: 'Favoris', es: 'Favoritos', ar: 'المفضلة' },
-  catchup: { en: 'Catch-up', fr: 'Replay', es: 'Diferido', ar: 'المشاهدة المؤجلة' },
-  recordings: { en: 'Recordings', fr: 'Enregistrements', es: 'Grabaciones', ar: 'التسجيلات' },
-  search: { en: 'Search', fr: 'Recherche', es: 'Búsqueda', ar: 'بحث' },
   playlists: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
-  settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
 })

@@ -32,8 +32,7 @@ export function PlainPage({ name }: { name: keyof typeof pages; /** What the scr
   )
 }
 
-const texts = defineTexts({
-  comingSoon: { en: 'Coming soon', fr: 'Bientôt disponible', es: 'Muy pronto', ar: 'قريبًا' },
+export const pageNames = {
   catchup: { en: 'Catch-up', fr: 'Replay', es: 'Diferido', ar: 'المشاهدة المؤجلة' },
   settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
   hiddenCategories: {
@@ -52,4 +51,9 @@ const texts = defineTexts({
   movie: { en: 'Movie', fr: 'Film', es: 'Película', ar: 'فيلم' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
   oneSeries: { en: 'Series', fr: 'Série', es: 'Serie', ar: 'مسلسل' },
+}
+
+const texts = defineTexts({
+  ...pageNames,
+  comingSoon: { en: 'Coming soon', fr: 'Bientôt disponible', es: 'Muy pronto', ar: 'قريبًا' },
 })

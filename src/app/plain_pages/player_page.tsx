@@ -35,7 +35,6 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
   const navigator = useNavigator()
   const controller = useWatch(paneController(0))
   const state = useWatch(paneState(0))
-  const listed = valueOr(useWatch(selectedPlaylistChannels), [])
   const picture = useRef<HTMLDivElement>(null)
   const [channelId, setChannelId] = useState(firstId)
   const [channel, setChannel] = useState<Channel | null | undefined>()
@@ -79,6 +78,11 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
   }, [controller])
 
   useEffect(() => {
+    // The way to the next channel may be long: 50,000 rows. The picture comes first.
+    if (state.phase !== 'initial' && state.phase !== 'opening') c.read(selectedPlaylistChannels)
+  }, [c, state.phase])
+
+  useEffect(() => {
     if (!isPlaying || !showsHeader) return
     const timer = setTimeout(() => setShowsHeader(false), headerShownMs)
     return () => clearTimeout(timer)
@@ -86,6 +90,7 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
 
   const zap = ({ key, phase }: KeyPress) => {
     if (key !== 'up' && key !== 'down') return false
+    const listed = valueOr(c.read(selectedPlaylistChannels), [])
     const index = listed.findIndex(({ id }) => id === channelId)
     if (phase === 'down' && index >= 0) {
       setChannelId(listed.at((index + (key === 'up' ? -1 : 1)) % listed.length)!.id)

@@ -1,4 +1,4 @@
-import { memo, useRef } from 'react'
+import { memo, useRef, type MouseEvent } from 'react'
 import { isPhoneLayout, isTvLayout, isWideLayout, type LayoutScreen } from '../../core/device/layout.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
 import { directionOf } from '../../ui/focus/focus_zone.ts'
@@ -28,9 +28,15 @@ export function HomeShell() {
   const isTyping = useWatch(keyboardInset) > 0
   const shell = useRef<HTMLDivElement>(null)
   const revealRef = useRef<RailReveal | null>(null)
+  /** While the rail is out, a tap beside it only sends it away. */
+  const closeRail = (event: MouseEvent) => {
+    if (c.read(railRevealTarget) === 0) return
+    c.set(railRevealTarget, 0)
+    event.stopPropagation()
+  }
   return (
     <div ref={shell} className={styles.shell} data-navigation={navigation} {...useRailSwipe(revealRef)}>
-      <div className={styles.pages} onClickCapture={() => c.set(railRevealTarget, 0)}>
+      <div className={styles.pages} onClickCapture={closeRail}>
         <KeyRegion onKey={navigation === 'rail' ? toSideRail : leaveKeys}>
           <ShellBottomScope inset={navigation === 'bar' && !isTyping ? phoneBarInset() : 0}>
             <PageCrossFadeStack

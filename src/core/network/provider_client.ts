@@ -1,9 +1,7 @@
 import type { Playlist } from '../../database/records.ts'
 import type { WorkerRuntime } from '../../platform/worker_runtime.ts'
 import { connectTimeoutSetting, receiveTimeoutSetting } from '../settings/app_settings.ts'
-import { settingsStore } from '../settings/setting.ts'
 import type { SettingsStore } from '../settings/settings_store.ts'
-import { Container } from '../state/container.ts'
 import type { HttpClient } from './http.ts'
 import { withDohFallback, withRetries, type RetryOptions } from './interceptors.ts'
 import { withRedirects } from './redirects.ts'
@@ -48,12 +46,7 @@ export function createSourceHttpClient(
 }
 
 /** As the user has set them now. */
-function httpTimeouts(settings: SettingsStore) {
-  const container = new Container().override(settingsStore, () => settings)
-  const timeouts = {
-    connectTimeoutMs: container.read(connectTimeoutSetting) * 1000,
-    receiveTimeoutMs: container.read(receiveTimeoutSetting) * 1000,
-  }
-  container.dispose()
-  return timeouts
-}
+const httpTimeouts = (settings: SettingsStore) => ({
+  connectTimeoutMs: connectTimeoutSetting.readFrom(settings) * 1000,
+  receiveTimeoutMs: receiveTimeoutSetting.readFrom(settings) * 1000,
+})

@@ -1,4 +1,3 @@
-import { provider } from '../state/container.ts'
 import { parseSupportedLocale, type Language } from '../translations/languages.ts'
 import { boundedSetting, choiceSetting, flagSetting, setting } from './setting.ts'
 
@@ -16,7 +15,7 @@ export const autoStartOnWakeSetting = flagSetting('startup.autoStartOnWake', fal
 export const onboardingCompletedSetting = flagSetting('onboarding_completed_v1', false)
 export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1', false)
 export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)
-/** Unset follows the device: see `resumesLastChannel` in the start gate. */
+/** Unset, televisions do. */
 export const resumeLastChannelSetting = setting<boolean, boolean | null>(
   'startup.resumeLastChannel',
   'boolean',
@@ -50,5 +49,3 @@ export const defaultPlayerSetting = choiceSetting(
   ['alwaysAsk', 'vlc', 'mxFree', 'mxPro', 'internal'],
   'internal',
 )
-
-export const adultLockEnabled = provider('adultLockEnabled', (ref) => ref.watch(adultLockSetting))

@@ -11,6 +11,8 @@ export const settingsStore = provider<SettingsStore>('settingsStore', () => {
 /** One key of the settings store as state: screens watch it, `writeSettingWithReadBack` changes it. */
 export interface Setting<T> extends State<T> {
   readonly key: string
+  /** For workers, which have the store but no state around it. */
+  readonly readFrom: (store: SettingsStore) => T
   readonly toStored: (value: T) => PreferenceValue | undefined
 }
 
@@ -24,22 +26,22 @@ export function setting<S extends PreferenceValue, T>(
   read: (stored: S | undefined) => T,
   { write, ifDamaged }: { write?: (value: T) => PreferenceValue | undefined; ifDamaged?: T } = {},
 ): Setting<T> {
+  const readFrom = (store: SettingsStore) => {
+    const stored = store.get(key)
+    if (stored === undefined || typeof stored === type) return read(stored as S | undefined)
+    AppLogger.warn(`prefs: "${key}" holds no ${type}`)
+    return ifDamaged === undefined ? read(undefined) : ifDamaged
+  }
   const made = state<T>(key, (ref: Ref<T>) => {
     const store = ref.watch(settingsStore)
-    const current = () => {
-      const stored = store.get(key)
-      if (stored === undefined || typeof stored === type) return read(stored as S | undefined)
-      AppLogger.warn(`prefs: "${key}" holds no ${type}`)
-      return ifDamaged === undefined ? read(undefined) : ifDamaged
-    }
     ref.onDispose(
       store.listen(key, () => {
-        if (!writes.get(store)?.has(key)) ref.set(current())
+        if (!writes.get(store)?.has(key)) ref.set(readFrom(store))
       }),
     )
-    return current()
+    return readFrom(store)
   })
-  return { ...made, key, toStored: write ?? ((value) => (value as PreferenceValue | null) ?? undefined) }
+  return { ...made, key, readFrom, toStored: write ?? ((value) => (value as PreferenceValue | null) ?? undefined) }
 }
 
 export const flagSetting = (key: string, unset: boolean, options?: { ifDamaged?: boolean }) =>

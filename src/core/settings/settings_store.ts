@@ -29,23 +29,9 @@ export class SettingsStore {
     return store
   }
 
-  getString(key: string) {
-    return this.#typed(key, 'string')
-  }
-  getBool(key: string) {
-    return this.#typed(key, 'boolean')
-  }
-  getInt(key: string) {
-    return this.#typed(key, 'number')
-  }
-
   /** The value as stored, of whatever type. */
   get(key: string): PreferenceValue | undefined {
     return this.#values.get(key)
-  }
-
-  keys(): string[] {
-    return [...this.#values.keys()]
   }
 
   /** Reads give the new value at once; the answer tells whether it was stored. */
@@ -89,19 +75,6 @@ export class SettingsStore {
       else this.#writes.delete(key)
     }
   }
-
-  // A damaged value must not pass for an unset one: a lock would open by it.
-  #typed<K extends keyof Types>(key: string, type: K): Types[K] | undefined {
-    const value = this.#values.get(key)
-    if (value !== undefined && typeof value !== type) throw new TypeError(`"${key}" holds no ${type}`)
-    return value as Types[K] | undefined
-  }
-}
-
-interface Types {
-  string: string
-  boolean: boolean
-  number: number
 }
 
 /** Waits for a write and logs when it wasn't kept. */

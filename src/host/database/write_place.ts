@@ -1,3 +1,4 @@
+import { untilAborted } from '../../core/state/until_aborted.ts'
 import type { TableChangesService, WritePlaceService } from '../../platform/contracts.ts'
 
 export class WritePlace implements WritePlaceService {
@@ -5,9 +6,9 @@ export class WritePlace implements WritePlaceService {
 
   async hold(ready: () => void, signal: AbortSignal) {
     const before = this.#last
-    const given = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve(), { once: true }))
+    const given = untilAborted(signal)
     // Who gives up while waiting must not let the next one in before its turn.
-    this.#last = before.then(() => (signal.aborted ? undefined : given))
+    this.#last = before.then(() => given)
     await before
     if (signal.aborted) return
     ready()
@@ -24,10 +25,7 @@ export class TableChanges implements TableChangesService {
 
   async listen(changed: (tables: readonly string[]) => void, signal: AbortSignal) {
     this.#listeners.add(changed)
-    await new Promise<void>((resolve) => {
-      if (signal.aborted) resolve()
-      else signal.addEventListener('abort', () => resolve(), { once: true })
-    })
+    await untilAborted(signal)
     this.#listeners.delete(changed)
   }
 }

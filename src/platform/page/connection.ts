@@ -3,7 +3,7 @@ import type { DatabaseThreadService } from '../../host/database/thread.ts'
 import type { CatalogueServices } from '../../host/workers/catalogue.ts'
 import { ConnectionLost, Peer, lazyMembers, type RemoteServices } from '../calls/peer.ts'
 import { WireEnd, splitWire, type Wire } from '../calls/wire.ts'
-import type { Platform } from '../contracts.ts'
+import { takenOver, type Platform } from '../contracts.ts'
 import { pageDatabase } from './page_database.ts'
 
 /** The page's way to the platform. */
@@ -13,8 +13,6 @@ export interface HostConnection {
   /** What the `catalogue` worker offers; it may die and come back. */
   readonly catalogue: RemoteServices<CatalogueServices>
 }
-
-const takenOver = 4001
 
 /** `lost` is told once: the host is gone or never answered, or another page took this one's place. */
 export async function connectToHost(lost: (reason: 'gone' | 'takenOver') => void = () => {}): Promise<HostConnection> {

@@ -1,6 +1,6 @@
 import { mapData, type Async } from '../../../core/state/async.ts'
 import { keyed } from '../../../core/state/container.ts'
-import { adultLockEnabled } from '../../../core/settings/app_settings.ts'
+import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import { excludedCategoryIds, hiddenOrAdultCategoryIds } from '../../../database/category_filters.ts'
 import type { CategoryKind } from '../../../database/records.ts'
 import { adultCategoryPattern, adultContentUnlocked } from '../../parental/application/adult_content.ts'
@@ -14,7 +14,7 @@ interface CategoriesKey {
 /** The categories that lists leave out: hidden ones, and adult ones while these are locked. */
 export const lockedCategoryIds = keyed('lockedCategoryIds', (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
   const pattern = ref.watch(adultCategoryPattern)
-  const isLockOn = ref.watch(adultLockEnabled)
+  const isLockOn = ref.watch(adultLockSetting)
   const isUnlocked = ref.watch(adultContentUnlocked)
   return mapData(ref.watch(categoriesByKind(key)), (categories) =>
     hiddenOrAdultCategoryIds(pattern, categories, isLockOn, isUnlocked),
