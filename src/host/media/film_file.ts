@@ -38,7 +38,7 @@ export class RemoteFile implements FilmFile {
   readonly #client: HttpClient
   readonly #parts: Connection['part'][] = []
   #keptBytes = 0
-  #stopping = new AbortController()
+  #stopping: AbortController
   #connection: Connection | null = null
 
   /** `answer` is that to a request for the whole film, which `stopping` ends. */
@@ -58,10 +58,6 @@ export class RemoteFile implements FilmFile {
       at += chunk.length
       yield chunk
     }
-  }
-
-  close() {
-    this.#stopping.abort()
   }
 
   #keptFrom(at: number): Uint8Array | null {

@@ -1,4 +1,9 @@
+import type { HttpResponse } from '../../core/network/http.ts'
+import { readText } from '../../core/network/response_body.ts'
+
 export const isHlsPlaylist = (text: string) => text.trimStart().startsWith('#EXTM3U')
+
+export const readPlaylist = (answer: HttpResponse) => readText(answer, 16 * 1024 * 1024)
 
 /**
  * The playlist with all that it names led through us: `lead` gets absolute addresses. What isn't on the web is left out,

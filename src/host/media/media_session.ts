@@ -4,13 +4,12 @@ import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
-import { readText } from '../../core/network/response_body.ts'
 import type { HostLookupService, MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { FilmContent } from './film_content.ts'
 import { localFile, RemoteFile } from './film_file.ts'
 import { HlsContent } from './hls_content.ts'
-import { isHlsPlaylist } from './hls_playlist.ts'
+import { isHlsPlaylist, readPlaylist } from './hls_playlist.ts'
 import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
 import { peek } from './peek.ts'
@@ -127,7 +126,7 @@ export class MediaSession {
     const { start, answer } = await peek(first)
     if (start.length === 0) throw new StreamRefused('network', 'the provider sent nothing')
     if (isHlsPlaylist(start.toString())) {
-      return new HlsContent(context, await readText(answer, 16 * 1024 * 1024), answer.url)
+      return new HlsContent(context, await readPlaylist(answer), answer.url)
     }
     // Declared types are often wrong.
     if (start.every((byte) => byte >= 9)) {

@@ -2,18 +2,17 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
-import { readText } from '../../core/network/response_body.ts'
 import type { MediaFailure } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
-import { isHlsPlaylist, rewritePlaylist } from './hls_playlist.ts'
+import { isHlsPlaylist, readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import type { SessionServices } from './media_session.ts'
 import { peek } from './peek.ts'
 import { streamClient } from './stream_client.ts'
 import { expectStream, mediaFailure, refusalKind, StreamRefused } from './stream_failure.ts'
 
 /**
- * Fetches all that one stream consists of for a player of its own mind. By itself libmpv tells of a refused login only that it "failed to
- * open", and it would send headers that are meant for one host to all others too.
+ * Fetches all that one stream consists of for a player of its own mind. By itself libmpv tells of a refused login only
+ * that it "failed to open", and it would send headers that are meant for one host to all others too.
  */
 export class StreamRelay {
   /** What went wrong, until something works again. */
@@ -54,7 +53,7 @@ export class StreamRelay {
     const sent = await this.#client({ url, headers: range ? { Range: range } : {}, signal })
     const { start, answer } = await peek(await expectStream(sent))
     if (isHlsPlaylist(start.toString())) {
-      const playlist = await readText(answer, 16 * 1024 * 1024)
+      const playlist = await readPlaylist(answer)
       response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
       response.end(rewritePlaylist(playlist, answer.url, (address) => this.#lead(address)))
       return

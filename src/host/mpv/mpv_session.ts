@@ -57,7 +57,6 @@ export class MpvSession implements MediaSource {
     if (name === this.secret && this.#relay) return this.#relay.answer(request, response)
     if (name === this.secret || file !== 'pictures') return refuse(response, 404)
     response.setHeader('Content-Type', 'application/octet-stream')
-    response.setHeader('Cache-Control', 'no-store')
     response.setHeader('Connection', 'close')
     const headers = Object.entries(response.getHeaders()).map(([header, value]) => `${header}: ${String(value)}`)
     this.#process.sendPictures(response.socket!, ['HTTP/1.1 200 OK', ...headers, '', ''].join('\r\n'))
