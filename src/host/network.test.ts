@@ -46,12 +46,18 @@ async function startNetwork() {
   }
   const playlist = { userAgent: 'Exoplayer', customHeaders: { Referer: 'http://tv' } }
   const client = (retry = true) =>
-    createSourceHttpClient({ http, settings, platform }, playlist, {
+    createSourceHttpClient({ http, settings, platform: { hostLookup: lookupOf(platform) } }, playlist, {
       retry,
       wait: async (ms) => void waits.push(ms),
     })
   return { doh, platform, settings, waits, sent, client }
 }
+
+const lookupOf = ({ hostLookup }: Awaited<ReturnType<typeof networkServices>>) => ({
+  resolve: (host: string) => hostLookup.resolve(host),
+  resolveStreamHost: (address: string, headers: Readonly<Record<string, string>>) =>
+    hostLookup.resolveStreamHost(address, headers),
+})
 
 const kindOf = (work: Promise<unknown>) => work.catch((error: HttpFailure) => error.kind)
 
