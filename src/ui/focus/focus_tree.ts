@@ -62,14 +62,13 @@ export class FocusNode {
   park() {
     this.element?.removeAttribute('data-focused')
     this.element = null
+    this.parent?.children.delete(this)
     this.isParked = true
   }
 
   detach() {
+    this.park()
     this.isParked = false
-    this.element?.removeAttribute('data-focused')
-    this.element = null
-    this.parent?.children.delete(this)
     focusTree.nodeDetached(this)
   }
 
@@ -108,7 +107,6 @@ class FocusTree {
   primary: FocusNode | null = null
   #highlightMode: HighlightMode = 'traditional'
   #alwaysHighlight = false
-  readonly #modeListeners = new Set<() => void>()
   #root: HTMLElement | null = null
   #front: FocusNode | null = null
   #settling = false
@@ -151,11 +149,6 @@ class FocusTree {
 
   get highlightMode(): HighlightMode {
     return this.#highlightMode
-  }
-
-  listenHighlightMode(listener: () => void): () => void {
-    this.#modeListeners.add(listener)
-    return () => this.#modeListeners.delete(listener)
   }
 
   /** What stands behind a popup or another page gets the focus when that has gone: nobody presses what they can't see. */
@@ -234,8 +227,10 @@ class FocusTree {
     return this.#front?.isAttached === true && (!this.#front.hasFocus || this.#isPrimaryLost)
   }
 
+  /** A row that scrolled away is only waited for as long as its list is there. */
   get #isPrimaryLost() {
-    return !this.primary?.isAttached && !this.primary?.isParked
+    const { primary } = this
+    return !primary?.isAttached && !(primary?.isParked && primary.parent?.isAttached)
   }
 
   #focusFirstIn(scope: FocusNode) {
@@ -294,7 +289,6 @@ class FocusTree {
     if (next === this.#highlightMode) return
     this.#highlightMode = next
     this.#showMode()
-    for (const listener of this.#modeListeners) listener()
   }
 
   #showMode() {

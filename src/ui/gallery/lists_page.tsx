@@ -2,12 +2,14 @@ import { useState } from 'react'
 import { ScrollEdgeFade } from '../backdrop/scroll_edge_fade.tsx'
 import { RowList } from '../lists/row_list.tsx'
 
-/** 50,000 rows: the list must not get slower with them. */
+/** 50,000 rows: the list must not get slower with them. A click puts a new list in its place. */
 export function ListsPage() {
   const [rows] = useState(() => Array.from({ length: 50_000 }, (_, i) => ({ id: i, name: `Channel ${i + 1}` })))
+  const [listNumber, setListNumber] = useState(1)
   return (
     <ScrollEdgeFade>
       <RowList
+        key={listNumber}
         zoneId="gallery.list"
         memoryKey={{ scope: 'gallery', section: 'list' }}
         rows={rows}
@@ -16,7 +18,11 @@ export function ListsPage() {
         paddingBlock={24}
         style={{ height: '100%' }}
       >
-        {({ name }) => <div style={{ padding: 20 }}>{name}</div>}
+        {({ name }) => (
+          <div style={{ padding: 20 }} onClick={() => setListNumber(listNumber + 1)}>
+            {name}
+          </div>
+        )}
       </RowList>
     </ScrollEdgeFade>
   )

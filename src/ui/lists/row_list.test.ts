@@ -30,6 +30,22 @@ test('rows stay filled while a finger scrolls far away, and the focus waits wher
     await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)))
   }
   await expect.poll(() => page.getByText('Channel 20201', { exact: true }).isVisible()).toBe(true)
+  // An arrow that looks for the nearest item would search all that were ever drawn.
+  const focusNodes = await page.evaluate(`import('/src/ui/focus/focus_tree.ts').then(({ focusTree }) => {
+    const count = ({ children }) => [...children].reduce((sum, child) => sum + count(child), 1)
+    return count(focusTree.front)
+  })`)
+  expect(focusNodes).toBeLessThan(100)
+  await page.keyboard.press('ArrowDown')
+  expect(await focusedText(page)).toBe('Channel 2')
+})
+
+test('a list in the place of one whose focused row had scrolled away gets the focus', async () => {
+  const page = await gallery.open('lists')
+  await expect.poll(() => focusedText(page)).toBe('Channel 1')
+  await page.getByRole('list').evaluate((list) => (list.scrollTop = 72 * 20_000))
+  await page.getByText('Channel 20001', { exact: true }).click()
+  await expect.poll(() => focusedText(page)).toBe('Channel 1')
   await page.keyboard.press('ArrowDown')
   expect(await focusedText(page)).toBe('Channel 2')
 })
