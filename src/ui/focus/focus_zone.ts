@@ -67,6 +67,7 @@ export class FocusZone {
   currentKey: string | null = null
   readonly #nodes = new Map<string, FocusNode>()
   readonly #askedAt = new WeakMap<FocusNode, number>()
+  #nodesToKeep = nodesToKeep
   #keyIndex: { keys: readonly string[]; index: Map<string, number> } | null = null
   /** Raised by each request: one that waited and finds another number gives up. */
   #requestEpoch = 0
@@ -109,7 +110,11 @@ export class FocusZone {
       focusRegistry.register(config.zoneId, this)
     }
     const sameMemory = JSON.stringify(config.memoryKey) === JSON.stringify(old.memoryKey)
-    if (sameMemory && sameKeys(config.itemKeys, old.itemKeys)) return
+    if (sameMemory && sameKeys(config.itemKeys, old.itemKeys)) {
+      // Only what a row says has changed: the next key press needn't index the whole list again.
+      if (this.#keyIndex?.keys === old.itemKeys) this.#keyIndex.keys = config.itemKeys
+      return
+    }
     if (sameMemory) {
       const vanished = this.regionNode.hasFocus && this.currentKey !== null && this.indexOfKey(this.currentKey) < 0
       const replacement = vanished ? focusMemory.recall(config.memoryKey, config.itemKeys) : undefined
@@ -137,7 +142,11 @@ export class FocusZone {
   nodeFor(key: string): FocusNode {
     let node = this.#nodes.get(key)
     if (!node) {
-      if (this.#nodes.size > nodesToKeep) this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
+      if (this.#nodes.size > this.#nodesToKeep) {
+        this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
+        // While a finger scrolls fast, most are still too young: looking at all of them for each new one takes long.
+        this.#nodesToKeep = Math.max(nodesToKeep, 2 * this.#nodes.size)
+      }
       node = new FocusNode(`${this.config.zoneId}:${key}`)
       node.listen((hasFocus) => {
         if (!hasFocus) return

@@ -221,7 +221,8 @@ class RowPool<T> {
 
   scrolled() {
     const { scrollTop } = this.#config!.viewport
-    if (scrollTop === this.#scrollTop) return
+    // Where `reveal` has brought it, but for what Chromium rounds on scaled screens.
+    if (Math.abs(scrollTop - this.#scrollTop) < 1) return
     this.#scrollTop = scrollTop
     // Drawn within this frame, or a fast finger would see empty rows.
     flushSync(() => this.#assign())
