@@ -1,18 +1,18 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { isTvLayout } from '../../core/device/layout.ts'
 import { useContainer } from '../../core/state/react.tsx'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
-import { FocusNode } from '../focus/focus_tree.ts'
+import type { FocusNode } from '../focus/focus_tree.ts'
 import type { KeyPress } from '../focus/keys.ts'
-import { KeyRegion } from '../focus/react.tsx'
+import { KeyRegion, useFocusNode } from '../focus/react.tsx'
 import { Icon } from '../icons/icon.tsx'
 import { useLanguage } from '../language.ts'
 import { showAppSnackBar } from '../popups/snack_bar.tsx'
 import { useLayout } from '../theme/screen.ts'
-import { readClipboard } from './clipboard.ts'
+import { LabeledTextField } from './labeled_text_field.tsx'
 import styles from './playlist_form_field.module.css'
-import { TextField, type TextFieldProps } from './text_field.tsx'
+import type { TextFieldProps } from './text_field.tsx'
 
 const texts = defineTexts({
   paste: { en: 'Paste', fr: 'Coller', es: 'Pegar', ar: 'لصق' },
@@ -29,9 +29,8 @@ export function PlaylistFormField({ autofocus = false, ...field }: Omit<TextFiel
   const container = useContainer()
   const language = useLanguage()
   const isTelevision = useLayout(isTvLayout)
-  const [ownNode] = useState(() => new FocusNode(`PlaylistFormField:${field.label}`))
-  const [pasteNode] = useState(() => new FocusNode(`PlaylistFormField:${field.label}:paste`))
-  const node = field.node ?? ownNode
+  const node = useFocusNode(`PlaylistFormField:${field.label}`, field.node)
+  const pasteNode = useFocusNode(`PlaylistFormField:${field.label}:paste`)
   useEffect(() => {
     formFieldPasteNodes.add(pasteNode)
     return () => void formFieldPasteNodes.delete(pasteNode)
@@ -43,9 +42,7 @@ export function PlaylistFormField({ autofocus = false, ...field }: Omit<TextFiel
     node.requestFocus()
   }
   const paste = () => {
-    container
-      .read(readClipboard)()
-      .then(insert, () => showAppSnackBar(container, texts(language).pasteFailed))
+    navigator.clipboard.readText().then(insert, () => showAppSnackBar(container, texts(language).pasteFailed))
   }
   const onPasteKey = ({ key, phase }: KeyPress) => {
     if (phase === 'up' || (key !== 'up' && key !== 'down')) return false
@@ -56,26 +53,18 @@ export function PlaylistFormField({ autofocus = false, ...field }: Omit<TextFiel
     return false
   }
   return (
-    <div>
-      <div className={styles.label}>{field.label}</div>
-      <TextField
-        {...field}
-        node={node}
-        autofocus={autofocus && isTelevision}
-        beside={
-          <KeyRegion onKey={onPasteKey}>
-            <FocusSurfaceButton
-              node={pasteNode}
-              label={texts(language).paste}
-              onSelect={paste}
-              className={styles.paste}
-            >
-              <Icon name="paste" size={22} />
-            </FocusSurfaceButton>
-          </KeyRegion>
-        }
-      />
-    </div>
+    <LabeledTextField
+      {...field}
+      node={node}
+      autofocus={autofocus && isTelevision}
+      beside={
+        <KeyRegion onKey={onPasteKey}>
+          <FocusSurfaceButton node={pasteNode} label={texts(language).paste} onSelect={paste} className={styles.paste}>
+            <Icon name="paste" size={22} />
+          </FocusSurfaceButton>
+        </KeyRegion>
+      }
+    />
   )
 }
 
