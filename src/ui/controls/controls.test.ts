@@ -84,6 +84,29 @@ test('far down in a grid the focus is in view, and coming back finds it again', 
   expect(await focused(page)).toContain(' 328')
 })
 
+test('a key that comes before the next row is drawn does not draw it twice', async () => {
+  const { page } = await openPosters({ device: 'phone' })
+  // So low that the next row is never in view yet.
+  await page.setViewportSize({ width: 800, height: 330 })
+  const titles = await page.locator('[data-focused]').evaluate(async (poster) => {
+    let scroller = poster.parentElement!
+    while (getComputedStyle(scroller).overflowY !== 'auto') scroller = scroller.parentElement!
+    const press = () => {
+      for (const type of ['keydown', 'keyup'])
+        document.activeElement!.dispatchEvent(new KeyboardEvent(type, { key: 'ArrowDown', bubbles: true }))
+    }
+    for (let i = 0; i < 5; i++) {
+      press()
+      // The grid has just heard it too, and only asked for the row below.
+      await new Promise((resolve) => scroller.addEventListener('scroll', resolve, { once: true }))
+    }
+    press()
+    return [...scroller.querySelectorAll('[role=button]')].map((button) => button.getAttribute('aria-label'))
+  })
+  expect(titles.length).toBeGreaterThan(12)
+  expect(titles).toEqual([...new Set(titles)])
+})
+
 test('a poster that does not load leaves its placeholder', async () => {
   const { page } = await openPosters()
   await page.getByRole('button', { name: 'Harbour Lights' }).locator('img').waitFor()

@@ -189,7 +189,7 @@ class RowWindow {
       this.#scrollTop = scroller.scrollTop
       this.#glide(this.#scrollTop - before)
     }
-    if (!this.drawn.includes(row)) flushSync(() => this.#show([...this.#asked.shown, row]))
+    if (!this.drawn.includes(row)) flushSync(() => this.#show([...new Set([...this.#asked.shown, row])]))
   }
 
   /** The page has jumped already. What stands on it follows softly, also while a key is held. */
@@ -237,9 +237,10 @@ class RowWindow {
   }
 
   #show(shown: readonly number[], rowHeight = this.#asked.rowHeight) {
-    const { shown: before, rowHeight: heightBefore } = this.#asked
-    if (rowHeight === heightBefore && shown.length === before.length && shown.every((row, i) => row === before[i]))
-      return
+    const before = this.#asked
+    const isSame = shown.length === before.shown.length && shown.every((row, i) => row === before.shown[i])
+    // What is still to be drawn may be wanted sooner now.
+    if (isSame && rowHeight === before.rowHeight && this.drawn === before.shown) return
     this.#asked = { shown, rowHeight }
     this.#config!.show(this.#asked)
   }
