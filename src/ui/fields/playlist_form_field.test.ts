@@ -10,7 +10,6 @@ afterAll(() => gallery.close())
 
 // Machines that run tests are busy.
 vi.setConfig({ testTimeout: 90_000 })
-const patience = { timeout: 15_000 }
 const focusedField = (page: Page) => page.locator('input[data-focused]').getAttribute('name', { timeout: 15_000 })
 
 test('a resting field lets the arrows pass; paste buttons are a column of their own', async () => {
@@ -21,7 +20,7 @@ test('a resting field lets the arrows pass; paste buttons are a column of their 
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
-  await expect.poll(() => page.locator('input[name=address]').inputValue(), patience).toBe('http://pasted.example')
+  await expect.poll(() => page.locator('input[name=address]').inputValue()).toBe('http://pasted.example')
   expect(await focusedField(page)).toBe('address')
 
   // Up from the first paste button goes on from its field.
@@ -35,5 +34,5 @@ test('a clipboard that may not be read is told', async () => {
     () => (navigator.clipboard.readText = () => Promise.reject(new DOMException('', 'NotAllowedError'))),
   )
   await page.getByRole('button', { name: 'Coller' }).first().click()
-  await expect.poll(() => page.getByRole('status').innerText(), patience).toBe('Impossible de lire le presse-papiers')
+  await expect.poll(() => page.getByRole('status').innerText()).toBe('Impossible de lire le presse-papiers')
 })

@@ -13,7 +13,6 @@ const keyboard = (page: Page) => page.locator('[role=group][data-open]')
 const field = (page: Page, name: string) => page.locator(`input[name=${name}]`)
 // Machines that run tests are busy.
 vi.setConfig({ testTimeout: 90_000 })
-const patience = { timeout: 15_000 }
 const focusedName = (page: Page) => page.locator('input[data-focused]').getAttribute('name')
 
 test.each([
@@ -22,11 +21,11 @@ test.each([
   { lang: 'ar', name: 'قناة الأخبار' },
 ])('a name and an address are typed with the remote alone: $lang', async ({ lang, name }) => {
   const page = await gallery.open('fields', { lang, dir: lang === 'ar' ? 'rtl' : 'ltr' })
-  await expect.poll(() => focusedName(page), patience).toBe('name')
+  await expect.poll(() => focusedName(page)).toBe('name')
   await page.keyboard.press('Enter')
   await typeByRemote(page, name)
   await pressKey(page, 'done')
-  await expect.poll(() => keyboard(page).count(), patience).toBe(0)
+  await expect.poll(() => keyboard(page).count()).toBe(0)
   expect(await field(page, 'name').inputValue()).toBe(name)
 
   await page.keyboard.press('ArrowDown')
@@ -52,9 +51,9 @@ test.each([
       const box = await field(page, name).boundingBox()
       return box!.y >= 0 ? box!.y + box!.height : Infinity
     }
-    await expect.poll(lowerEnd, patience).toBeLessThan((await keyboard(page).boundingBox())!.y)
+    await expect.poll(lowerEnd).toBeLessThan((await keyboard(page).boundingBox())!.y)
     await page.keyboard.press('Escape')
-    await expect.poll(() => keyboard(page).count(), patience).toBe(0)
+    await expect.poll(() => keyboard(page).count()).toBe(0)
   }
   expect(await field(page, 'number').boundingBox()).toEqual(before)
 })
@@ -80,13 +79,13 @@ test('a key press draws no key again; held keys repeat; Up and Down keep to thei
   await pressKey(page, 'caretLeft')
   await moveTo(page, 'delete')
   await page.keyboard.down('Enter')
-  await expect.poll(() => field(page, 'password').inputValue(), patience).toBe('k')
+  await expect.poll(() => field(page, 'password').inputValue()).toBe('k')
   await page.keyboard.up('Enter')
 })
 
 test('whoever types on a real keyboard is left alone by this one', async () => {
   const page = await gallery.open('fields')
-  await expect.poll(() => focusedName(page), patience).toBe('name')
+  await expect.poll(() => focusedName(page)).toBe('name')
   await page.keyboard.type('My list')
   expect(await keyboard(page).count()).toBe(0)
   // The arrows now belong to the text; Enter ends typing and gives them back.
@@ -102,6 +101,6 @@ test('whoever types on a real keyboard is left alone by this one', async () => {
   await page.keyboard.type('7')
   expect(await keyboard(page).count()).toBe(1)
   await page.keyboard.type('x')
-  await expect.poll(() => keyboard(page).count(), patience).toBe(0)
+  await expect.poll(() => keyboard(page).count()).toBe(0)
   expect(await field(page, 'search').inputValue()).toBe('7x')
 })

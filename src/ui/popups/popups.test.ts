@@ -11,14 +11,13 @@ afterAll(() => gallery.close())
 
 // Machines that run tests are busy.
 vi.setConfig({ testTimeout: 90_000 })
-const patience = { timeout: 15_000 }
 const answer = (page: Page) => page.locator('[data-answer]').innerText()
 const keyboard = (page: Page) => page.locator('[role=group][data-open]')
 const dialog = (page: Page) => page.locator('[data-place=top] [role=dialog]')
 
 /** By arrows and OK, so that the opener is what had the focus. */
 async function open(page: Page, opener: string) {
-  await expect.poll(() => page.locator('[data-place=top] [data-focused]').count(), patience).toBe(1)
+  await expect.poll(() => page.locator('[data-place=top] [data-focused]').count()).toBe(1)
   const wanted = openers.indexOf(opener)
   const from = openers.indexOf(await focusedText(page))
   const [down, right] = [Math.floor(wanted / 3) - Math.floor(from / 3), (wanted % 3) - (from % 3)]
@@ -42,14 +41,14 @@ const openers = [
 test('Back closes the keyboard, then the dialog, and the focus is where it was', async () => {
   const page = await gallery.open('popups')
   await open(page, 'Rename')
-  await expect.poll(() => page.locator('input[data-focused]').count(), patience).toBe(1)
+  await expect.poll(() => page.locator('input[data-focused]').count()).toBe(1)
   await page.keyboard.press('Enter')
   await typeByRemote(page, 's')
   await page.keyboard.press('Escape')
-  await expect.poll(() => keyboard(page).count(), patience).toBe(0)
+  await expect.poll(() => keyboard(page).count()).toBe(0)
   expect(await page.locator('input').inputValue()).toBe('Télé 7s')
   await page.keyboard.press('Escape')
-  await expect.poll(() => dialog(page).count(), patience).toBe(0)
+  await expect.poll(() => dialog(page).count()).toBe(0)
   expect(await answer(page)).toBe('no result')
   expect(await focusedText(page)).toBe('Rename')
 })
@@ -57,20 +56,20 @@ test('Back closes the keyboard, then the dialog, and the focus is where it was',
 test('what lies behind a sheet gets the focus when the sheet has gone, not before', async () => {
   const page = await gallery.open('popups')
   await open(page, 'Sheet')
-  await expect.poll(() => page.locator('[role=dialog] input[data-focused]').count(), patience).toBe(1)
+  await expect.poll(() => page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
   // Such as a button that appears there when something has loaded.
   await page.evaluate(
     "import('/src/ui/focus/focus_registry.ts').then((module) => module.focusRegistry.focusZone('gallery.popups', 'Toast'))",
   )
   expect(await page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
   await page.keyboard.press('Escape')
-  await expect.poll(() => focusedText(page), patience).toBe('Toast')
+  await expect.poll(() => focusedText(page)).toBe('Toast')
 })
 
 test('a channel is renamed by remote', async () => {
   const page = await gallery.open('popups')
   await open(page, 'Rename')
-  await expect.poll(() => page.locator('input[data-focused]').count(), patience).toBe(1)
+  await expect.poll(() => page.locator('input[data-focused]').count()).toBe(1)
   // Down lands on Save, not on the nearer Cancel; Up leads back.
   await page.keyboard.press('ArrowDown')
   expect(await focusedText(page)).toBe('Save')
@@ -83,7 +82,7 @@ test('a channel is renamed by remote', async () => {
   await pressKey(page, 'done')
   expect(await focusedText(page)).toBe('Save')
   await page.keyboard.press('Enter')
-  await expect.poll(() => answer(page), patience).toBe('{"value":"My 7"}')
+  await expect.poll(() => answer(page)).toBe('{"value":"My 7"}')
 })
 
 test('only an empty field clears the number; what is no whole number changes nothing', async () => {
@@ -97,11 +96,11 @@ test('only an empty field clears the number; what is no whole number changes not
     ['99999999999999999999', 'no result'],
   ] as const) {
     await open(page, 'Number')
-    await expect.poll(() => page.locator('input').inputValue(), patience).toBe('7')
+    await expect.poll(() => page.locator('input').inputValue()).toBe('7')
     await page.locator('input').fill(text)
     await page.keyboard.press('ArrowDown')
     await page.keyboard.press('Enter')
-    await expect.poll(() => dialog(page).count(), patience).toBe(0)
+    await expect.poll(() => dialog(page).count()).toBe(0)
     expect([text, await answer(page)]).toEqual([text, result])
   }
 })
@@ -109,31 +108,31 @@ test('only an empty field clears the number; what is no whole number changes not
 test('the picker opens on the present option and answers only another one', async () => {
   const page = await gallery.open('popups')
   await open(page, 'Picker')
-  await expect.poll(() => focusedText(page), patience).toBe('English')
+  await expect.poll(() => focusedText(page)).toBe('English')
   await page.keyboard.press('Enter')
-  await expect.poll(() => answer(page), patience).toBe('no result')
+  await expect.poll(() => answer(page)).toBe('no result')
   await open(page, 'Picker')
-  await expect.poll(() => focusedText(page), patience).toBe('English')
+  await expect.poll(() => focusedText(page)).toBe('English')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
-  await expect.poll(() => answer(page), patience).toBe('"Français"')
+  await expect.poll(() => answer(page)).toBe('"Français"')
 })
 
 test('a toast takes the place of the last; its action gets the focus and gives it back', async () => {
   const page = await gallery.open('popups')
   await open(page, 'Toast')
-  await expect.poll(() => page.getByRole('status').innerText(), patience).toBe('Playlist refreshed')
+  await expect.poll(() => page.getByRole('status').innerText()).toBe('Playlist refreshed')
   await open(page, 'Undo toast')
-  await expect.poll(() => focusedText(page), patience).toBe('Undo')
+  await expect.poll(() => focusedText(page)).toBe('Undo')
   expect(await page.getByRole('status').innerText()).toMatch(/^Channel hidden\s+Undo$/)
   await page.keyboard.press('Escape')
-  await expect.poll(() => focusedText(page), patience).toBe('Undo toast')
+  await expect.poll(() => focusedText(page)).toBe('Undo toast')
   expect(await answer(page)).toBe('')
 
   await page.keyboard.press('Enter')
-  await expect.poll(() => focusedText(page), patience).toBe('Undo')
+  await expect.poll(() => focusedText(page)).toBe('Undo')
   await page.keyboard.press('Enter')
-  await expect.poll(() => answer(page), patience).toBe('undone')
+  await expect.poll(() => answer(page)).toBe('undone')
   expect(await focusedText(page)).toBe('Undo toast')
 })
 
@@ -143,7 +142,7 @@ test('the action of a toast belongs to the page that it appeared on', async () =
   await page.getByRole('button', { name: 'Undo', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Picker' }).tap()
   await dialog(page).waitFor()
-  await expect.poll(() => page.getByRole('status').innerText(), patience).toBe('Channel hidden')
+  await expect.poll(() => page.getByRole('status').innerText()).toBe('Channel hidden')
 })
 
 test('a finger drags a sheet away', async () => {
@@ -155,6 +154,6 @@ test('a finger drags a sheet away', async () => {
     await page.mouse.down()
     await page.mouse.move(200, 880, { steps: 5 })
     await page.mouse.up()
-    await expect.poll(() => dialog(page).count(), patience).toBe(0)
+    await expect.poll(() => dialog(page).count()).toBe(0)
   }
 })
