@@ -2,6 +2,7 @@ import { useEffect, useRef, type CSSProperties } from 'react'
 import { cachedImageAddress } from '../../core/network/images.ts'
 import { reduceAnimationsSetting } from '../../core/settings/app_settings.ts'
 import { useWatch } from '../../core/state/react.tsx'
+import { isRightToLeft } from '../focus/focus_zone.ts'
 import { isWebImageAddress } from '../images/network_image.tsx'
 import { CrossFade } from './cross_fade.tsx'
 import type { SectionAccent } from './section_accents.ts'
@@ -22,7 +23,7 @@ export function SectionAmbientBackdrop({
   const shownArt = wantsCalm || !art || !isWebImageAddress(art) ? '' : art
   const glow = {
     '--section': colour,
-    '--glow-x': `${(document.documentElement.dir === 'rtl' ? 1 - x : x) * 100}%`,
+    '--glow-x': `${(isRightToLeft() ? 1 - x : x) * 100}%`,
     '--glow-y': `${y * 100}%`,
   } as CSSProperties
   return (

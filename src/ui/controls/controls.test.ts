@@ -46,6 +46,18 @@ test('a held OK opens the menu, a short one selects, and one that loses the focu
   expect(await opened()).toBe('Harbour Lights')
 })
 
+test('a pointer held down opens the menu and selects nothing, the next click selects', async () => {
+  const { page, opened } = await openPosters()
+  await page.getByRole('button', { name: 'Paper Lights' }).hover()
+  await page.mouse.down()
+  await expect.poll(opened).toBe('Menu of Paper Lights')
+  await page.mouse.up()
+  expect(await opened()).toBe('Menu of Paper Lights')
+  await page.mouse.down()
+  await page.mouse.up()
+  expect(await opened()).toBe('Paper Lights')
+})
+
 test('a held key stays in its row of posters and bumps once; a new press leaves it', async () => {
   const { page } = await openPosters()
   const bumps = await page.evaluateHandle(() => {

@@ -108,13 +108,8 @@ export function PressableSurface({
   )
 }
 
-interface Press {
+type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPress' | 'onFocusDwell'> & {
   node: FocusNode
-  disabled?: boolean
-  onSelect?: () => void
-  onTap?: () => void
-  onLongPress?: () => void
-  onFocusDwell?: () => void
 }
 
 /** Keys, fingers and focus of one surface. Timers never call back once the focus or the surface is gone. */
@@ -170,40 +165,36 @@ export function usePress(actions: Press) {
       focusHapticTick()
       if (latest.current.onFocusDwell) dwelling = setTimeout(() => latest.current.onFocusDwell?.(), dwellMs)
     })
-    node.onKey = onKey
+    const stopHandling = node.handleKeys(onKey)
     return () => {
       forget()
       clearTimeout(dwelling)
       stopListening()
-      if (node.onKey === onKey) node.onKey = null
+      stopHandling()
     }
   }, [node])
 
-  const touch = useRef<{ timer: ReturnType<typeof setTimeout>; fired: boolean } | null>(null)
-  const endTouch = useCallback(() => {
-    if (touch.current) clearTimeout(touch.current.timer)
-  }, [])
+  const touch = useRef<{ timer?: ReturnType<typeof setTimeout>; fired: boolean }>({ fired: false })
+  const endTouch = useCallback(() => clearTimeout(touch.current.timer), [])
   useEffect(() => endTouch, [endTouch])
   if (actions.disabled) return {}
   return {
     onPointerDown(event: ReactPointerEvent) {
       if (event.button !== 0) return
-      const started = { timer: setTimeout(() => {}, 0), fired: false }
-      if (actions.onLongPress) {
-        clearTimeout(started.timer)
-        started.timer = setTimeout(() => {
-          started.fired = true
-          latest.current.onLongPress?.()
-        }, longPressMs)
-      }
-      touch.current = started
+      endTouch()
+      touch.current.fired = false
+      if (!actions.onLongPress) return
+      touch.current.timer = setTimeout(() => {
+        touch.current.fired = true
+        latest.current.onLongPress?.()
+      }, longPressMs)
     },
     onPointerUp: endTouch,
     onPointerCancel: endTouch,
     onPointerLeave: endTouch,
     onClick(event: { stopPropagation(): void }) {
       event.stopPropagation()
-      if (touch.current?.fired) return void (touch.current = null)
+      if (touch.current.fired) return void (touch.current.fired = false)
       focusTree.focus(node)
       const { onTap, onSelect } = latest.current
       ;(onTap ?? onSelect)?.()

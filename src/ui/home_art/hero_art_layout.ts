@@ -158,4 +158,4 @@ function tryFan({ area, slots, overlap, left, textFloor, height }: FanAttempt): 
   return null
 }
 
-const clamp = (value: number, lowest: number, highest: number) => Math.min(Math.max(value, lowest), highest)
+export const clamp = (value: number, lowest: number, highest: number) => Math.min(Math.max(value, lowest), highest)

@@ -1,4 +1,4 @@
-import type { Size } from './hero_art_layout.ts'
+import { clamp, type Size } from './hero_art_layout.ts'
 
 export interface ChannelLogo {
   readonly logo: string | null
@@ -28,5 +28,3 @@ export function swapOneIn(order: number[], inView: number, random = Math.random)
   const back = inView + Math.floor(random() * (order.length - inView))
   return order.with(out, order[back]!).with(back, order[out]!)
 }
-
-const clamp = (value: number, lowest: number, highest: number) => Math.min(Math.max(value, lowest), highest)

@@ -3,7 +3,7 @@ import type { Size } from './hero_art_layout.ts'
 import styles from './tilted_poster_card.module.css'
 
 /** In radians. A positive turn about the upright axis moves the right edge away. */
-export interface Tilt {
+interface Tilt {
   readonly upright?: number
   readonly across?: number
   readonly inPlane?: number
@@ -60,7 +60,7 @@ export function TiltedPosterCard({
 const edge = 1.5
 
 /** Turns a card about its centre and fits what is seen of it into the room, standing on its floor. */
-export function fitTiltedTransform(
+function fitTiltedTransform(
   card: Size,
   room: Size,
   eyeDistance: number,

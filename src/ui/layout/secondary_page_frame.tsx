@@ -39,14 +39,8 @@ export function SecondaryPageFrame({
     cameFrom.current = zone
     return backNode.requestFocus()
   })
-  const [fromHeader] = useState(
-    () =>
-      ({ key, phase }: KeyPress) =>
-        key === 'down' &&
-        phase !== 'up' &&
-        cameFrom.current?.isReady() === true &&
-        Boolean(cameFrom.current.requestFocus()),
-  )
+  const fromHeader = ({ key, phase }: KeyPress) =>
+    key === 'down' && phase !== 'up' && cameFrom.current?.isReady() === true && Boolean(cameFrom.current.requestFocus())
   return (
     <div className={styles.page}>
       <SectionAmbientBackdrop accent={sectionAccents[section]} />

@@ -103,7 +103,7 @@ export function paletteForMode(mode: ThemeMode, accent = defaultAccent): AppPale
   return accent === defaultAccent ? palettes[mode] : { ...palettes[mode], ...deriveAccentColours(accent) }
 }
 
-export function deriveAccentColours(accent: number) {
+function deriveAccentColours(accent: number) {
   const rgb = [(accent >> 16) & 255, (accent >> 8) & 255, accent & 255] as const
   const { hue, saturation, lightness } = toHsl(rgb)
   const clamp = (value: number) => Math.min(Math.max(value, 0), 1)
