@@ -4,7 +4,7 @@ import { whenMotionRests } from './resting_pictures.ts'
 import styles from './network_image.module.css'
 
 export function isWebImageAddress(address: string): boolean {
-  const { protocol, hostname } = URL.parse(address.trim()) ?? {}
+  const { protocol, hostname } = URL.parse(address) ?? {}
   return (protocol === 'http:' || protocol === 'https:') && !!hostname
 }
 
@@ -44,7 +44,7 @@ function Picture({
     const element = image.current!
     const frame = element.parentElement!
     const callOff = whenMotionRests(() => {
-      element.src = cachedImageAddress(address.trim(), kind)
+      element.src = cachedImageAddress(address, kind)
       // It may be in memory still.
       if (element.complete && element.naturalWidth > 0) frame.dataset.loaded = kind
     })
