@@ -1,16 +1,11 @@
 /** `npm run player`: the player engines on a page of their own, with the sample provider. `--port 5190` chooses the port. */
 import { parseArgs } from 'node:util'
 import { startPlayerProgram } from './player/program.ts'
+import { stopSignal } from './stop_signal.ts'
 
 const { values } = parseArgs({ options: { port: { type: 'string', default: '5190' } } })
 const program = await startPlayerProgram({}, Number(values.port))
 console.log(`The players are at ${program.address}`)
-process.once('SIGINT', () => {
-  program.close().then(
-    () => process.exit(),
-    (error: unknown) => {
-      console.error(error)
-      process.exit(1)
-    },
-  )
-})
+await stopSignal()
+await program.close()
+process.exit()

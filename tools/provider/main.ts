@@ -1,4 +1,5 @@
 import { parseArgs } from 'node:util'
+import { stopSignal } from '../stop_signal.ts'
 import { faults } from './faults.ts'
 import { startProvider } from './provider.ts'
 
@@ -52,12 +53,6 @@ ${Object.entries(faults)
     ${control}/requests
 `)
 
-process.once('SIGINT', () => {
-  provider.close().then(
-    () => process.exit(),
-    (error: unknown) => {
-      console.error(error)
-      process.exit(1)
-    },
-  )
-})
+await stopSignal()
+await provider.close()
+process.exit()
