@@ -1,33 +1,14 @@
-import { createReadStream, createWriteStream } from 'node:fs'
-import { join } from 'node:path'
 import { pipeline, Readable } from 'node:stream'
-import { pipeline as finished } from 'node:stream/promises'
 import { createGunzip, createGzip } from 'node:zlib'
 import { EpgRefreshService } from '../../src/features/epg/application/epg_refresh_service.ts'
 import { readGuideFeed } from '../../src/features/epg/data/guide_reader.ts'
 import { readGuide } from '../../src/host/workers/read_guide.ts'
-import { fixtureRuntime } from '../../src/platform/node/fixture_runtime.ts'
 import { inChunks } from '../provider/answer.ts'
-import type { BenchRow } from './row.ts'
+import { startFileProvider } from './file_provider.ts'
+import { timed, type BenchRow } from './row.ts'
 
-const chunkSize = 256 * 1024
-
-/** A program's database, and a provider whose guide is a packed file of 100 MB. */
-async function prepareGuide() {
-  const runtime = await fixtureRuntime()
-  const file = join(runtime.folder, 'guide.xml.gz')
-  await finished(inChunks(guide()), createGzip(), createWriteStream(file))
-  const http = async ({ url }: { url: string }) => ({
-    status: 200,
-    headers: {},
-    url,
-    body: Readable.toWeb(open()) as ReadableStream<Uint8Array>,
-  })
-  const open = () => createReadStream(file, { highWaterMark: chunkSize })
-  const unpack = (packed: AsyncIterable<Uint8Array>) =>
-    pipeline(Readable.from(packed), createGunzip({ chunkSize }), () => {})
-  return { runtime, open, unpack, service: new EpgRefreshService({ ...runtime, http }, readGuide) }
-}
+/** Answers with a packed guide of 100 MB. */
+const startGuideProvider = () => startFileProvider(Readable.from(inChunks(guide())).pipe(createGzip()))
 
 /** 1,000 channels with 230 programmes each. Its texts differ, so that it is packed like a real one. */
 function* guide(): Generator<string> {
@@ -60,18 +41,14 @@ function* guide(): Generator<string> {
   yield '</tv>\n'
 }
 
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const startedAt = performance.now()
-  await work()
-  return performance.now() - startedAt
-}
-
 export const guideRows: BenchRow[] = [
   {
     name: 'xmltv: 100 MB, gzip to programmes / unpack and decode',
     goal: 5,
     async prepare() {
-      const { runtime, open, unpack } = await prepareGuide()
+      const { open, close } = await startGuideProvider()
+      const unpack = (packed: AsyncIterable<Uint8Array>) =>
+        pipeline(Readable.from(packed), createGunzip({ chunkSize: 256 * 1024 }), () => {})
       return {
         async run() {
           const decodeMs = await timed(async () => {
@@ -83,7 +60,7 @@ export const guideRows: BenchRow[] = [
           })
           return readMs / decodeMs
         },
-        close: () => runtime[Symbol.asyncDispose](),
+        close,
       }
     },
   },
@@ -91,30 +68,22 @@ export const guideRows: BenchRow[] = [
     name: 'guide: 230,000 programmes, gzip to the last row / bare inserts',
     goal: 1.7,
     async prepare() {
-      const { runtime, service } = await prepareGuide()
-      const { database } = runtime
+      const { runtime, bareInserts, clear, close } = await startGuideProvider()
+      const service = new EpgRefreshService(runtime, readGuide)
       return {
         async run() {
           const now = new Date()
           const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
-          const id = await database.playlists.insertPlaylist({ ...playlist, epgUrl: 'http://host/guide.xml.gz' })
-          const refreshMs = await timed(() => service.refreshPlaylist(id))
-          // The same rows, ready, in one go.
-          const rows = await database.transaction(({ connection }) => {
-            const all = connection.values('SELECT * FROM epg_programs')
-            connection.exec('DELETE FROM epg_programs')
-            return all
+          const id = await runtime.database.playlists.insertPlaylist({
+            ...playlist,
+            epgUrl: 'http://host/guide.xml.gz',
           })
-          const places = rows[0]!.map(() => '?').join()
-          const insertMs = await timed(() =>
-            database.transaction(({ connection }) =>
-              connection.runMany(`INSERT INTO epg_programs VALUES (${places})`, rows),
-            ),
-          )
-          await database.transaction(({ connection }) => connection.exec('DELETE FROM playlists'))
+          const refreshMs = await timed(() => service.refreshPlaylist(id))
+          const insertMs = await bareInserts('epg_programs')
+          await clear()
           return refreshMs / insertMs
         },
-        close: () => runtime[Symbol.asyncDispose](),
+        close,
       }
     },
   },

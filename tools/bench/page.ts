@@ -1,6 +1,7 @@
 /** Runs in Chromium, on the same port as the real page, and measures what arrives there. */
 import type { ListedChannel } from '../../src/database/channel_dao.ts'
 import { connectToHost } from '../../src/platform/page/connection.ts'
+import { timed } from './row.ts'
 
 const { database } = await connectToHost()
 
@@ -20,12 +21,6 @@ async function longestBlock(work: () => Promise<unknown>): Promise<number> {
   await new Promise((resolve) => setTimeout(resolve, 20))
   port1.close()
   return longest
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const startedAt = performance.now()
-  await work()
-  return performance.now() - startedAt
 }
 
 /** Watches the list; each call of `next` ends with the list after the change. */

@@ -18,9 +18,10 @@ const channelCount = 50_000
 const here = fileURLToPath(new URL('.', import.meta.url))
 const root = join(here, '..', '..')
 
-/** A program folder with 50,000 channels and a host on it. `pageFolder`: the real page, or the one that measures. */
-async function startProgram(pageFolder: string) {
+/** A program folder with 50,000 channels and a host on it, which shows the real page or the one that measures. */
+async function startProgram(buildPage: (home: string) => Promise<string>) {
   const home = await mkdtemp(join(tmpdir(), 'qorvane-bench-'))
+  const pageFolder = await buildPage(home)
   await mkdir(join(home, 'documents'))
   const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
   const playlistId = seedChannels(connection, channelCount)
@@ -48,25 +49,26 @@ const channelsOf = (address: string) => address.replace('/?', '/live?')
 
 const launch = () => chromium.launch({ executablePath: findChromium() })
 
-let measuringPage: Promise<string> | null = null
-function buildMeasuringPage() {
-  measuringPage ??= (async () => {
-    const outDir = await mkdtemp(join(tmpdir(), 'qorvane-bench-page-'))
-    await build({
-      root: here,
-      base: '/',
-      logLevel: 'error',
-      build: { outDir, target: 'chrome130', rolldownOptions: { input: join(here, 'page.html') } },
-    })
-    return outDir
-  })()
-  return measuringPage
+async function realPage() {
+  await ensurePage()
+  return join(root, 'dist')
+}
+
+async function measuringPage(home: string) {
+  const outDir = join(home, 'page')
+  await build({
+    root: here,
+    base: '/',
+    logLevel: 'error',
+    build: { outDir, target: 'chrome130', rolldownOptions: { input: join(here, 'page.html') } },
+  })
+  return outDir
 }
 
 async function prepareMeasuring(
   run: (page: Page, program: Awaited<ReturnType<typeof startProgram>>) => Promise<number>,
 ) {
-  const program = await startProgram(await buildMeasuringPage())
+  const program = await startProgram(measuringPage)
   const browser = await launch()
   const page = await browser.newPage()
   await page.goto(program.address.replace('/?', '/page.html?'))
@@ -116,8 +118,7 @@ export const pageRows: BenchRow[] = [
     name: "start: to the first list of 50,000 channels / Chromium's own start",
     goal: 3,
     async prepare() {
-      await ensurePage()
-      const program = await startProgram(join(root, 'dist'))
+      const program = await startProgram(realPage)
       return {
         async run() {
           const empty = await timeToPage('data:text/html,<p>here</p>', 'p')
@@ -133,8 +134,7 @@ export const pageRows: BenchRow[] = [
     goal: 20,
     unit: 'ms',
     async prepare() {
-      await ensurePage()
-      const program = await startProgram(join(root, 'dist'))
+      const program = await startProgram(realPage)
       const browser = await launch()
       const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
       await page.goto(channelsOf(program.address))

@@ -1,76 +1,42 @@
-import { createReadStream } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import { Readable } from 'node:stream'
-import { channels } from '../../src/database/schema.ts'
 import { playlistFromRow } from '../../src/database/records.ts'
 import { importM3u } from '../../src/features/playlists/data/m3u_import.ts'
 import { parseM3u } from '../../src/features/playlists/data/m3u_parser.ts'
-import { fixtureRuntime } from '../../src/platform/node/fixture_runtime.ts'
 import { Catalogue } from '../provider/catalogue.ts'
 import { inChunks } from '../provider/answer.ts'
 import { playlist } from '../provider/playlist.ts'
-import type { BenchRow } from './row.ts'
+import { startFileProvider } from './file_provider.ts'
+import { timed, type BenchRow } from './row.ts'
 
 const entryCount = 200_000
 
-/** A program's database, and a provider whose playlist is a file. */
 async function prepareImport() {
-  const runtime = await fixtureRuntime()
-  const file = join(runtime.folder, 'playlist.m3u')
   const catalogue = new Catalogue({ channels: entryCount, movies: 0, series: 0, guideChannels: entryCount })
   const account = { base: 'http://provider.example.com:8080', username: 'demo', password: 'demo' }
-  await writeFile(file, inChunks(playlist(catalogue, account)))
-  const open = () => createReadStream(file, { highWaterMark: 256 * 1024 })
-  const { database } = runtime
-
-  const addPlaylist = async () => {
-    const now = new Date()
-    const kind = 'm3u_url'
-    const id = await database.playlists.insertPlaylist({
-      name: 'TV',
-      kind,
-      m3uUrl: 'http://host/',
-      userAgent: '',
-      createdAt: now,
-      updatedAt: now,
-    })
-    return playlistFromRow((await database.playlists.findPlaylistRow(id))!)
-  }
-  const http = async ({ url }: { url: string }) => ({
-    status: 200,
-    headers: {},
-    url,
-    body: Readable.toWeb(open()) as ReadableStream<Uint8Array>,
-  })
-  const clear = () => database.transaction(({ connection }) => connection.exec('DELETE FROM playlists'))
-
-  /** The floor: the same rows, ready, one after another into the same table and indexes. */
-  async function bareInserts(): Promise<number> {
-    const names = Object.values(channels.columns).map(({ name }) => `"${name}"`)
-    const sql = `INSERT INTO channels (${names.join()}) VALUES (${names.map(() => '?').join()})`
-    const rows = await database.transaction(({ connection }) => connection.values('SELECT * FROM channels'))
-    await database.transaction(({ connection }) => connection.exec('DELETE FROM channels'))
-    return timed(() => database.transaction(({ connection }) => connection.runMany(sql, rows as unknown[][])))
-  }
+  const provider = await startFileProvider(inChunks(playlist(catalogue, account)))
+  const { runtime } = provider
+  const { playlists } = runtime.database
   return {
-    open,
-    addPlaylist,
-    clear,
-    bareInserts,
-    importInto: async (into: Awaited<ReturnType<typeof addPlaylist>>) => importM3u({ ...runtime, http }, into),
+    ...provider,
+    bareInserts: () => provider.bareInserts('channels'),
+    async addPlaylist() {
+      const now = new Date()
+      const added = {
+        name: 'TV',
+        kind: 'm3u_url',
+        m3uUrl: 'http://host/',
+        userAgent: '',
+        createdAt: now,
+        updatedAt: now,
+      }
+      const id = await playlists.insertPlaylist(added)
+      return playlistFromRow((await playlists.findPlaylistRow(id))!)
+    },
+    importInto: (into: ReturnType<typeof playlistFromRow>) => importM3u(runtime, into),
     mark: () =>
-      database.transaction(({ connection }) =>
+      runtime.database.transaction(({ connection }) =>
         connection.exec("UPDATE channels SET is_favorite = 1, custom_name = 'Mine', sort_order = 7 WHERE id % 50 = 0"),
       ),
-    close: () => runtime[Symbol.asyncDispose](),
   }
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const startedAt = performance.now()
-  await work()
-  return performance.now() - startedAt
 }
 
 async function* decoded(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<string> {

@@ -6,3 +6,10 @@ export interface BenchRow {
   unit?: 'x' | 'ms'
   prepare(): Promise<{ run: () => Promise<number>; close: () => Promise<void> }>
 }
+
+/** How many milliseconds it takes. */
+export async function timed(work: () => Promise<unknown>): Promise<number> {
+  const startedAt = performance.now()
+  await work()
+  return performance.now() - startedAt
+}
