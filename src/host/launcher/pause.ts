@@ -1,12 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
 /** Waits, but no longer than until `signal` aborts. */
 export function pause(durationMs: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const end = () => {
-      clearTimeout(timer)
-      signal.removeEventListener('abort', end)
-      resolve()
-    }
-    const timer = setTimeout(end, signal.aborted ? 0 : durationMs)
-    signal.addEventListener('abort', end)
-  })
+  return sleep(durationMs, undefined, { signal }).catch(() => {})
 }
