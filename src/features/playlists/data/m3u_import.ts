@@ -76,8 +76,8 @@ export async function importM3u(
       // The user's own stays when the playlist names none.
       catchupSource: entry.catchupSource ?? undefined,
     }))
+    for (const id of db.channels.listFavoriteProviderIds(playlistId)) favorites.delete(id)
     if (favorites.size === 0) return
-    for (const entry of live) favorites.delete(providerIdOf(entry))
     const others = [...movies, ...episodes.map(([entry]) => entry)]
     counts.favoritesDropped = others.filter((entry) => favorites.has(providerIdOf(entry))).length
   })
@@ -140,23 +140,21 @@ interface SortedEntries {
 
 async function readEntries(runtime: ImportRuntime, playlist: Playlist): Promise<SortedEntries> {
   if (!playlist.m3uUrl) throw new XtreamFormatException('playlist has no m3uUrl set')
-  const live: M3uEntry[] = []
-  const movies: M3uEntry[] = []
-  const episodes: (readonly [M3uEntry, EpisodeTitleParts])[] = []
+  const sorted: SortedEntries = { live: [], movies: [], episodes: [] }
   try {
     for await (const arrived of downloadM3u(createPlaylistHttpClient(runtime, playlist), playlist.m3uUrl)) {
       for (const entry of arrived) {
         const content = classifyM3uEntry(entry)
-        if (content === 'live') live.push(entry)
-        else if (content === 'movie') movies.push(entry)
-        else episodes.push([entry, content])
+        if (content === 'live') sorted.live.push(entry)
+        else if (content === 'movie') sorted.movies.push(entry)
+        else sorted.episodes.push([entry, content])
       }
     }
   } catch (error) {
     if (error instanceof PlaylistImportException) throw error
     throw new XtreamNetworkException('generic', `M3U load failed: ${String(error)}`, error)
   }
-  return { live, movies, episodes }
+  return sorted
 }
 
 /** In the order in which they first appear. */
