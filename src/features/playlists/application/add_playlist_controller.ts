@@ -1,6 +1,7 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { data, failed, loading, type Async } from '../../../core/state/async.ts'
+import { untilAborted } from '../../../core/state/until_aborted.ts'
 import type { WorkerDatabase } from '../../../platform/node/local_database.ts'
 import { noCounts, type ImportProgressCallback } from '../data/import_contract.ts'
 import { M3uXtreamFallbackHint } from '../data/import_errors.ts'
@@ -67,7 +68,7 @@ export class AddPlaylistController {
 
   /** Tells the import as it stands and after each change, packed by `packImport`, until the signal aborts. */
   async watch(emit: (packed: string) => Promise<void> | void, signal: AbortSignal) {
-    const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()))
+    const aborted = untilAborted(signal)
     while (!signal.aborted) {
       const changed = this.#wakeWatchers.promise
       await emit(packImport(this.#shown))
