@@ -103,6 +103,13 @@ test('a connection is only changed when it works', async () => {
     status: 'Active',
   })
   expect(await rowOf(account)).toMatchObject({ host: provider.address, password: 'demo' })
+  // Refused later than that, it is no refused login: the change is stored.
+  provider.faults.set('refusedLogin', { only: 'get_live' })
+  await expect(repository.updateConnection(account, { ...login, password: 'demo' })).rejects.toMatchObject({
+    name: 'Error',
+    cause: expect.any(XtreamAuthException),
+  })
+  provider.faults.clear()
 
   const list = await addPlaylist({ kind: 'm3u_url', m3uUrl: provider.playlistAddress })
   await expect(repository.updateConnection(list, { m3uUrl: `${provider.address}/nowhere` })).rejects.toThrow('HTTP 404')

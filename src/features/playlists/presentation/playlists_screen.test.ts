@@ -55,6 +55,16 @@ function holdBack(part: string) {
   return resolve
 }
 
+/** Opens the playlist's actions and takes the one that stands so many rows down. */
+async function takeAction(page: Page, playlist: string, rowsDown: number, action: string) {
+  await focus(page, playlist)
+  await press(page, 'Enter')
+  await focus(page, 'Refresh now')
+  await press(page, ...Array<string>(rowsDown).fill('ArrowDown'))
+  await focus(page, action)
+  await press(page, 'Enter')
+}
+
 const field = (page: Page, name: string) => page.locator(`input[name=${name}]`)
 
 /** Like somebody with a real keyboard. */
@@ -126,18 +136,10 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await focus(page, 'Done')
   await press(page, 'Enter')
 
-  await focus(page, 'TV')
-  await press(page, 'Enter')
-  await focus(page, 'Refresh now')
-  await press(page, 'Enter')
+  await takeAction(page, 'TV', 0, 'Refresh now')
   await page.getByText('Refreshed: 80 channels, 8 categories').waitFor()
 
-  await focus(page, 'TV')
-  await press(page, 'Enter')
-  await focus(page, 'Refresh now')
-  await press(page, ...Array<string>(2).fill('ArrowDown'))
-  await focus(page, 'Rename')
-  await press(page, 'Enter')
+  await takeAction(page, 'TV', 2, 'Rename')
   await page.locator('input[name=rename_field][data-focused]').waitFor()
   await press(page, 'Enter')
   await typeByRemote(page, '2')
@@ -145,12 +147,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await focus(page, 'Rename')
   await press(page, 'Enter')
 
-  await focus(page, 'TV2')
-  await press(page, 'Enter')
-  await focus(page, 'Refresh now')
-  await press(page, ...Array<string>(7).fill('ArrowDown'))
-  await focus(page, 'Delete')
-  await press(page, 'Enter')
+  await takeAction(page, 'TV2', 7, 'Delete')
   await focus(page, 'Cancel')
   await press(page, 'ArrowRight', 'Enter')
   await page.getByText('No playlists yet').waitFor()
@@ -237,14 +234,11 @@ test('the focus stays in sight when playlists come in, and near one that is dele
   const lowerEnd = () => page.locator('[data-focused]').evaluate((one) => one.getBoundingClientRect().bottom)
   await expect.poll(lowerEnd).toBeLessThan(720)
   release()
+  // Its message would take the place of the one with "Undo".
+  await page.getByText('Playlist imported').waitFor()
 
   await press(page, 'ArrowUp', 'ArrowUp', 'ArrowUp')
-  await focus(page, 'C')
-  await press(page, 'Enter')
-  await focus(page, 'Refresh now')
-  await press(page, ...Array<string>(7).fill('ArrowDown'))
-  await focus(page, 'Delete')
-  await press(page, 'Enter')
+  await takeAction(page, 'C', 7, 'Delete')
   await focus(page, 'Cancel')
   await press(page, 'ArrowRight', 'Enter')
   await focus(page, 'Undo')
