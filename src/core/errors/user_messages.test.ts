@@ -26,6 +26,7 @@ test.each([
   [named('Error', { code: 'ERR_SQLITE_ERROR', errcode: 5 }), 'The database was busy — please try again.'],
   [named('Error', { code: 'ERR_SQLITE_ERROR', errcode: 787 }), 'Storage error.'],
   [named('Error', { code: 'Z_DATA_ERROR' }), "Couldn't read the response."],
+  [named('TypeError', { code: 'ERR_INVALID_URL' }), "Couldn't read the response."],
   [named('SyntaxError'), "Couldn't read the response."],
   [new Error('no list at http://tv.example.com/get.php?password=x'), 'no list at <url>'],
   [new Error(''), 'Something went wrong.'],

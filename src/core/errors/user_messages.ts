@@ -118,7 +118,7 @@ function platformMessage(error: Error, texts: Texts): string | null {
     return texts.unreachable
   }
   if (/^E[A-Z0-9]+$/.test(code)) return texts.storage
-  if (error.name === 'SyntaxError' || /^(?:Z_|ERR_ENCODING_)/.test(code)) return texts.unreadable
+  if (error.name === 'SyntaxError' || /^(?:Z_|ERR_ENCODING_|ERR_INVALID_URL)/.test(code)) return texts.unreadable
   return null
 }
 

@@ -13,21 +13,9 @@ export class SizeLimitExceeded extends Error {
   }
 }
 
-/** The whole body; one that is too long is given up at once, before it is read where its length is declared. */
-export async function readBytes({ headers, body }: HttpResponse, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
-  if (Number(headers['content-length']) > maxBytes) {
-    await body.cancel()
-    throw new SizeLimitExceeded(maxBytes)
-  }
-  const chunks: Uint8Array[] = []
-  let length = 0
-  // Leaving the loop cancels the body.
-  for await (const chunk of body) {
-    length += chunk.length
-    if (length > maxBytes) throw new SizeLimitExceeded(maxBytes)
-    chunks.push(chunk)
-  }
-  const bytes = new Uint8Array(length)
+export async function readBytes(response: HttpResponse, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks = await Array.fromAsync(chunksOf(response, maxBytes))
+  const bytes = new Uint8Array(chunks.reduce((length, chunk) => length + chunk.length, 0))
   let at = 0
   for (const chunk of chunks) {
     bytes.set(chunk, at)
@@ -36,9 +24,39 @@ export async function readBytes({ headers, body }: HttpResponse, maxBytes: numbe
   return bytes
 }
 
-/** UTF-8; malformed bytes are replaced. */
 export async function readText(response: HttpResponse, maxBytes: number): Promise<string> {
-  return new TextDecoder().decode(await readBytes(response, maxBytes))
+  let text = ''
+  for await (const piece of textOf(response, maxBytes)) text += piece
+  return text
+}
+
+/** Larger texts get memory of their own from the system each time, which takes three times as long. */
+const pieceBytes = 32 * 1024
+
+/** The text as it arrives: UTF-8, malformed bytes are replaced. */
+export async function* textOf(response: HttpResponse, maxBytes: number): AsyncGenerator<string> {
+  const decoder = new TextDecoder()
+  for await (const chunk of chunksOf(response, maxBytes)) {
+    for (let start = 0; start < chunk.length; start += pieceBytes) {
+      yield decoder.decode(chunk.subarray(start, start + pieceBytes), { stream: true })
+    }
+  }
+  yield decoder.decode()
+}
+
+/** A body that is too long is given up at once, before it is read where its length is declared. */
+async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): AsyncGenerator<Uint8Array> {
+  if (Number(headers['content-length']) > maxBytes) {
+    await body.cancel()
+    throw new SizeLimitExceeded(maxBytes)
+  }
+  let length = 0
+  // Leaving the loop cancels the body.
+  for await (const chunk of body) {
+    length += chunk.length
+    if (length > maxBytes) throw new SizeLimitExceeded(maxBytes)
+    yield chunk
+  }
 }
 
 export async function readJson(response: HttpResponse, maxBytes: number): Promise<unknown> {

@@ -1,14 +1,13 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { HttpFailure, type HttpClient, type HttpResponse } from '../../../core/network/http.ts'
+import { SizeLimitExceeded, textOf } from '../../../core/network/response_body.ts'
 import { M3uXtreamFallbackHint, XtreamFormatException, XtreamServerException } from './import_errors.ts'
 import { parseM3u, type M3uEntry } from './m3u_parser.ts'
 import { parseXtreamGetPhpUrl } from './xtream_address.ts'
 import { networkException } from './xtream_client.ts'
 
 const maxDownloadBytes = 128 * 1024 * 1024
-/** Larger texts get memory of their own from the system each time, which takes three times as long. */
-const pieceBytes = 32 * 1024
 
 /** The playlist's entries as they arrive. */
 export async function* downloadM3u(http: HttpClient, address: string): AsyncGenerator<M3uEntry[]> {
@@ -19,7 +18,7 @@ export async function* downloadM3u(http: HttpClient, address: string): AsyncGene
     throw error instanceof HttpFailure ? networkException('Network error fetching M3U', error) : error
   }
   if (response.status >= 400) await refuse(response, address)
-  yield* parseM3u(decode(response.body))
+  yield* parseM3u(playlistText(response))
 }
 
 async function refuse({ status, body }: HttpResponse, address: string): Promise<never> {
@@ -31,21 +30,15 @@ async function refuse({ status, body }: HttpResponse, address: string): Promise<
   throw new M3uXtreamFallbackHint(status, `${message} — provider may be blocking direct M3U; try Xtream Codes`)
 }
 
-async function* decode(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
-  const decoder = new TextDecoder()
-  let length = 0
-  for await (const chunk of body) {
-    length += chunk.length
-    if (length > maxDownloadBytes) {
-      throw new XtreamFormatException(
-        'M3U download exceeds the 128MB cap — is this a live-stream URL rather than a playlist?',
-      )
-    }
-    for (let start = 0; start < chunk.length; start += pieceBytes) {
-      yield decoder.decode(chunk.subarray(start, start + pieceBytes), { stream: true })
-    }
+async function* playlistText(response: HttpResponse): AsyncGenerator<string> {
+  try {
+    yield* textOf(response, maxDownloadBytes)
+  } catch (error) {
+    if (!(error instanceof SizeLimitExceeded)) throw error
+    throw new XtreamFormatException(
+      'M3U download exceeds the 128MB cap — is this a live-stream URL rather than a playlist?',
+    )
   }
-  yield decoder.decode()
 }
 
 /** The beginning of what the server says, on one line, for the log. */
