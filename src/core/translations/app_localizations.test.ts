@@ -41,6 +41,20 @@ test.each([
     ],
   ],
   [
+    'one of each after a refresh',
+    [en, fr, es, ar].flatMap((texts) => [texts.playlistRefreshed(7, 1), texts.guideRefreshed(1, 1)]),
+    [
+      'Refreshed: 7 channels, 1 category',
+      'EPG refreshed: 1 programme, 1 channel',
+      'Actualisée : 7 chaînes, 1 catégorie',
+      'EPG actualisé : 1 programme, 1 chaîne',
+      'Actualizada: 7 canales, 1 categoría',
+      'EPG actualizada: 1 programa, 1 canal',
+      'تم التحديث: القنوات 7، الفئات 1',
+      'تم تحديث EPG: البرامج 1، القنوات 1',
+    ],
+  ],
+  [
     'a detail only where there is something',
     [en.logosSavedCount(0, '9 MB'), en.logosSavedCount(2, '9 MB')],
     ['No logos saved yet', '2 logos saved · 9 MB'],

@@ -183,6 +183,23 @@ export const localizations = defineTexts({
     (language) => (channels: number, categories: number) =>
       `${newChannels[language](channels)} · ${addedCategories[language](categories)}`,
   ),
+  playlistRefreshed: {
+    en: (channels: number, categories: number) =>
+      `Refreshed: ${importedChannels.en(channels)}, ${importedCategories.en(categories)}`,
+    fr: (channels, categories) => `Actualisée : ${importedChannels.fr(channels)}, ${importedCategories.fr(categories)}`,
+    es: (channels, categories) => `Actualizada: ${importedChannels.es(channels)}, ${importedCategories.es(categories)}`,
+    // The numbers behind the words, so that these needn't agree with them.
+    ar: (channels, categories) => `تم التحديث: القنوات ${channels}، الفئات ${categories}`,
+  },
+  guideRefreshed: {
+    en: (programmes: number, channels: number) =>
+      `EPG refreshed: ${importedProgrammes.en(programmes)}, ${importedChannels.en(channels)}`,
+    fr: (programmes, channels) =>
+      `EPG actualisé : ${importedProgrammes.fr(programmes)}, ${importedChannels.fr(channels)}`,
+    es: (programmes, channels) =>
+      `EPG actualizada: ${importedProgrammes.es(programmes)}, ${importedChannels.es(channels)}`,
+    ar: (programmes, channels) => `تم تحديث EPG: ${importedProgrammes.ar(programmes)}، القنوات ${channels}`,
+  },
   playlistImportSummary: {
     en: (channels: number, categories: number, ms: number) =>
       `Imported ${importedChannels.en(channels)} in ${importedCategories.en(categories)} (${ms}ms).`,
@@ -408,6 +425,13 @@ const importedCategories = counted({
   fr: { zero: '0 catégorie', one: '1 catégorie', other: '{n} catégories' },
   es: { one: '1 categoría', other: '{n} categorías' },
   ar: { one: 'فئة واحدة', two: 'فئتين', few: '{n} فئات', other: '{n} فئة' },
+})
+
+const importedProgrammes = counted({
+  en: { one: '1 programme', other: '{n} programmes' },
+  fr: { zero: '0 programme', one: '1 programme', other: '{n} programmes' },
+  es: { one: '1 programa', other: '{n} programas' },
+  ar: 'البرامج {n}',
 })
 
 const playlists = counted({

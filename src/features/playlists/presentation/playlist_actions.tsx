@@ -130,19 +130,20 @@ async function refreshPlaylistNow({ c }: Place, { id }: Playlist) {
   }
   try {
     const { channelsAdded, categoriesAdded } = await c.read(catalogue).playlists.refreshPlaylist(id, onProgress)
-    showAppSnackBar(c, text.refreshed(channelsAdded, categoriesAdded))
+    showAppSnackBar(c, localizations(language).playlistRefreshed(channelsAdded, categoriesAdded))
   } catch (error) {
     showAppSnackBar(c, text.refreshFailed + userMessageForError(error, c.read(messageContext)))
   }
 }
 
 async function refreshPlaylistGuide({ c }: Place, { id }: Playlist) {
-  const text = texts(c.read(appLanguage))
+  const language = c.read(appLanguage)
+  const text = texts(language)
   showAppSnackBar(c, text.refreshingGuide)
   try {
     const { skipped, programmesImported, channelsImported } = await c.read(epgRefreshService).refreshPlaylist(id)
     // Another refresh is at it.
-    if (!skipped) showAppSnackBar(c, text.guideRefreshed(programmesImported, channelsImported))
+    if (!skipped) showAppSnackBar(c, localizations(language).guideRefreshed(programmesImported, channelsImported))
   } catch (error) {
     showAppSnackBar(c, text.guideRefreshFailed + userMessageForError(error, c.read(messageContext)))
   }
@@ -239,13 +240,6 @@ const texts = defineTexts({
     es: (done, total) => `Actualizando… ${done} de ${total}`,
     ar: (done, total) => `جارٍ التحديث… ${done} من ${total}`,
   },
-  refreshed: {
-    en: (channels: number, categories: number) => `Refreshed: ${channels} channels, ${categories} categories`,
-    fr: (channels, categories) => `Actualisée : ${channels} chaînes, ${categories} catégories`,
-    es: (channels, categories) => `Actualizada: ${channels} canales, ${categories} categorías`,
-    // The numbers behind the words, so that these needn't agree with them.
-    ar: (channels, categories) => `تم التحديث: القنوات ${channels}، الفئات ${categories}`,
-  },
   refreshFailed: {
     en: 'Refresh failed: ',
     fr: "Échec de l'actualisation : ",
@@ -257,12 +251,6 @@ const texts = defineTexts({
     fr: "Actualisation de l'EPG…",
     es: 'Actualizando EPG…',
     ar: 'جارٍ تحديث EPG…',
-  },
-  guideRefreshed: {
-    en: (programmes: number, channels: number) => `EPG refreshed: ${programmes} programmes, ${channels} channels`,
-    fr: (programmes, channels) => `EPG actualisé : ${programmes} programmes, ${channels} chaînes`,
-    es: (programmes, channels) => `EPG actualizada: ${programmes} programas, ${channels} canales`,
-    ar: (programmes, channels) => `تم تحديث EPG: البرامج ${programmes}، القنوات ${channels}`,
   },
   guideRefreshFailed: {
     en: 'EPG refresh failed: ',
