@@ -35,6 +35,13 @@ test.each([
   expect(userMessageForError(error, context)).toBe(message)
 })
 
+test('seconds in Arabic agree with their number', () => {
+  const messageAfter = (connectTimeoutSeconds: number) =>
+    userMessageForError(new HttpFailure('connectTimeout', ''), { ...context, language: 'ar', connectTimeoutSeconds })
+  expect(messageAfter(10)).toContain('خلال 10 ثوانٍ.')
+  expect(messageAfter(15)).toContain('خلال 15 ثانية.')
+})
+
 test('in the user’s language', () => {
   const error = new Error('refresh failed', { cause: named('XtreamAuthException') })
   expect(userMessageForError(error, { ...context, language: 'ar' })).toBe('رفض مزوّدك بيانات الاعتماد هذه.')

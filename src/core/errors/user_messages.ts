@@ -1,6 +1,7 @@
 import { sqliteCode, sqliteErrorCode } from '../../database/sqlite_errors.ts'
 import { redactErrorText } from '../log/redaction.ts'
 import type { HttpFailureKind } from '../network/http.ts'
+import { countedSeconds } from '../translations/app_localizations.ts'
 import { defineTexts, type Language } from '../translations/languages.ts'
 
 export interface MessageContext {
@@ -184,7 +185,8 @@ const failureTexts = defineTexts({
       `Impossible de se connecter en ${seconds} s. Vérifie l'adresse, ou augmente le délai de connexion dans Réglages → Lecture.`,
     es: (seconds) =>
       `No se ha podido conectar en ${seconds} s. Revisa la dirección o aumenta el tiempo de espera de conexión en Ajustes → Reproducción.`,
-    ar: (seconds) => `تعذّر الاتصال خلال ${seconds} ثانية. تحقّق من العنوان، أو ارفع مهلة الاتصال في الإعدادات ← التشغيل.`,
+    ar: (seconds) =>
+      `تعذّر الاتصال خلال ${countedSeconds.ar(seconds)}. تحقّق من العنوان، أو ارفع مهلة الاتصال في الإعدادات ← التشغيل.`,
   },
   serverReadTimeout: {
     en: (seconds: number) =>
@@ -194,7 +196,7 @@ const failureTexts = defineTexts({
     es: (seconds) =>
       `El servidor ha dejado de enviar datos tras ${seconds} s. Si solo va lento, aumenta el tiempo de espera de lectura en Ajustes → Reproducción.`,
     ar: (seconds) =>
-      `توقّف الخادم عن إرسال البيانات بعد ${seconds} ثانية. إن كان بطيئاً فحسب، ارفع مهلة القراءة في الإعدادات ← التشغيل.`,
+      `توقّف الخادم عن إرسال البيانات بعد ${countedSeconds.ar(seconds)}. إن كان بطيئاً فحسب، ارفع مهلة القراءة في الإعدادات ← التشغيل.`,
   },
   epgStatus: {
     en: (status: number) => `EPG download failed (HTTP ${status}).`,
@@ -258,7 +260,7 @@ const failureTexts = defineTexts({
     es: (seconds) =>
       `El proveedor ha dejado de enviar datos tras ${seconds} s. Si solo va lento, aumenta el tiempo de espera de lectura en Ajustes → Reproducción.`,
     ar: (seconds) =>
-      `توقّف المزوّد عن إرسال البيانات بعد ${seconds} ثانية. إن كان بطيئاً فحسب، ارفع مهلة القراءة في الإعدادات ← التشغيل.`,
+      `توقّف المزوّد عن إرسال البيانات بعد ${countedSeconds.ar(seconds)}. إن كان بطيئاً فحسب، ارفع مهلة القراءة في الإعدادات ← التشغيل.`,
   },
   providerConnect: {
     en: "Couldn't connect to the provider. Check the address.",

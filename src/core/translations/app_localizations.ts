@@ -337,23 +337,23 @@ export const localizations = defineTexts({
   // Settings and diagnostics
   receiveTimeoutHelp: {
     en: (count: number) =>
-      `Drop the request if no data arrives for ${seconds.en(count)}. Bump it on flaky networks; keep it low so a stuck request doesn't hang the UI.`,
+      `Drop the request if no data arrives for ${countedSeconds.en(count)}. Bump it on flaky networks; keep it low so a stuck request doesn't hang the UI.`,
     fr: (count) =>
-      `Abandonne la requête si aucune donnée n'arrive pendant ${seconds.fr(count)}. Augmente-le sur réseau instable ; laisse-le bas pour qu'une requête bloquée ne fige pas l'interface.`,
+      `Abandonne la requête si aucune donnée n'arrive pendant ${countedSeconds.fr(count)}. Augmente-le sur réseau instable ; laisse-le bas pour qu'une requête bloquée ne fige pas l'interface.`,
     es: (count) =>
-      `Descarta la solicitud si no llegan datos durante ${seconds.es(count)}. Auméntalo en redes inestables; déjalo bajo para que una solicitud bloqueada no congele la interfaz.`,
+      `Descarta la solicitud si no llegan datos durante ${countedSeconds.es(count)}. Auméntalo en redes inestables; déjalo bajo para que una solicitud bloqueada no congele la interfaz.`,
     ar: (count) =>
-      `إلغاء الطلب إذا لم تصل بيانات لمدة ${seconds.ar(count)}. ارفعها على الشبكات غير المستقرة؛ أبقِها منخفضة حتى لا يعلق الطلب الواجهة.`,
+      `إلغاء الطلب إذا لم تصل بيانات لمدة ${countedSeconds.ar(count)}. ارفعها على الشبكات غير المستقرة؛ أبقِها منخفضة حتى لا يعلق الطلب الواجهة.`,
   },
   connectTimeoutHelp: {
     en: (count: number) =>
-      `Wait up to ${seconds.en(count)} for the provider's server to respond before failing. Bump it for slow servers; keep it low to fail fast.`,
+      `Wait up to ${countedSeconds.en(count)} for the provider's server to respond before failing. Bump it for slow servers; keep it low to fail fast.`,
     fr: (count) =>
-      `Attends jusqu'à ${seconds.fr(count)} la réponse du serveur du fournisseur avant d'échouer. Augmente-le pour les serveurs lents ; laisse-le bas pour échouer rapidement.`,
+      `Attends jusqu'à ${countedSeconds.fr(count)} la réponse du serveur du fournisseur avant d'échouer. Augmente-le pour les serveurs lents ; laisse-le bas pour échouer rapidement.`,
     es: (count) =>
-      `Espera hasta ${seconds.es(count)} a que responda el servidor del proveedor antes de fallar. Auméntalo para servidores lentos; déjalo bajo para fallar rápido.`,
+      `Espera hasta ${countedSeconds.es(count)} a que responda el servidor del proveedor antes de fallar. Auméntalo para servidores lentos; déjalo bajo para fallar rápido.`,
     ar: (count) =>
-      `الانتظار حتى ${seconds.ar(count)} لاستجابة الخادم قبل الفشل. ارفعها للخوادم البطيئة؛ أبقِها منخفضة للفشل السريع.`,
+      `الانتظار حتى ${countedSeconds.ar(count)} لاستجابة الخادم قبل الفشل. ارفعها للخوادم البطيئة؛ أبقِها منخفضة للفشل السريع.`,
   },
   logosSavedCount: inEveryLanguage(
     (language) => (count: number, detail: string) => savedLogos[language](count) + (count === 0 ? '' : ` · ${detail}`),
@@ -447,7 +447,7 @@ const playlists = counted({
   },
 })
 
-const seconds = counted({
+export const countedSeconds = counted({
   en: { one: '1 second', other: '{n} seconds' },
   fr: { zero: '0 seconde', one: '1 seconde', other: '{n} secondes' },
   es: { one: '1 segundo', other: '{n} segundos' },
