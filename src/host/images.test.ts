@@ -34,6 +34,7 @@ test('the page gets pictures, and an error status for all else', async () => {
     const tooLarge = Buffer.concat([png, Buffer.alloc(3 * 1024 * 1024)])
     if (url === '/logo') response.writeHead(200, { 'Content-Type': 'text/plain' }).end(png)
     else if (url === '/script') response.end('<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>')
+    else if (url === '/torn') response.end(png.subarray(0, -20))
     else if (url === '/declared') response.writeHead(200, { 'Content-Length': tooLarge.length }).write(png)
     else if (url === '/undeclared') response.write(tooLarge)
     else response.writeHead(404).end(png)
@@ -56,6 +57,7 @@ test('the page gets pictures, and an error status for all else', async () => {
   const dead = `http://127.0.0.1:${await closedPort()}/a`
   for (const [address, status] of [
     [`${provider.origin}/script`, 415],
+    [`${provider.origin}/torn`, 415],
     [`${provider.origin}/declared`, 413],
     [`${provider.origin}/undeclared`, 413],
     [`${provider.origin}/missing`, 404],

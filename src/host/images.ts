@@ -221,7 +221,7 @@ export class ImageCache implements ImagesService {
     }
     try {
       const picture = Buffer.from((await readBytes(response, stores[kind].maxBytes)).buffer)
-      if (imageType(picture)) return picture
+      if (imageType(picture) && isWhole(picture)) return picture
     } catch (error) {
       if (!(error instanceof SizeLimitExceeded)) throw error
       throw new ImageRefused(413, error.message)
@@ -295,6 +295,20 @@ async function prune(folder: string, maxFiles: number) {
 function imageType(bytes: Buffer): string | null {
   const start = bytes.toString('hex', 0, 12)
   return signatures.find(([signature]) => signature.test(start))?.[1] ?? null
+}
+
+/** The browser would show the upper part of a picture that was cut off, and call it loaded. */
+function isWhole(bytes: Buffer): boolean {
+  switch (imageType(bytes)) {
+    case 'image/png':
+      return bytes.includes('IEND')
+    case 'image/jpeg':
+      return bytes.includes('ffd9', 'hex')
+    case 'image/webp':
+      return bytes.length >= bytes.readUInt32LE(4) + 8
+    default:
+      return true
+  }
 }
 
 const signatures: [RegExp, string][] = [
