@@ -105,7 +105,7 @@ test('a page that covers the shell gives it back as it was', async () => {
 })
 
 test.each([
-  ['/player/1/2', 'Sport 2 HD'],
+  ['/player/vod/1/2', 'Player'],
   ['/series?x=1', 'Series'],
   ['/nowhere', "This page isn't available"],
 ])('a link to %s opens it, and Back leads home, also the browser’s own', async (location, title) => {
@@ -127,15 +127,15 @@ test('a link that waits for the start never leads to another server', async () =
   expect(path(page)).toBe('/')
 })
 
-test('a television starts in the channel watched last, a phone at home', async () => {
+test('a television starts in the channel watched last, with the channels behind it; a phone at home', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 2', [Date.now() / 1000])
   connection.close()
   const page = await program.open('/')
   await page.getByRole('heading', { name: 'Sport 2 HD' }).waitFor()
   await press(page, 'Escape')
-  await focus(page, 'Live TV')
-  expect(path(page)).toBe('/home')
+  await focus(page, 'News 1 HD')
+  expect(path(page)).toBe('/live')
   await page.context().close()
   const phone = await program.open('/', finger)
   await phone.getByRole('button', { name: 'Live TV' }).waitFor()

@@ -15,7 +15,7 @@ import { KeyRegion } from '../../ui/focus/react.tsx'
 import { useLanguage } from '../../ui/language.ts'
 import { PageHeader } from '../../ui/layout/page_header.tsx'
 import { appDatabase } from '../platform_state.ts'
-import { useNavigator } from '../router/navigator_view.tsx'
+import { useBackHandler, useNavigator } from '../router/navigator_view.tsx'
 import type { PlayerRouteArgs } from '../router/route_args.ts'
 import { PlainPage } from './plain_page.tsx'
 import styles from './player_page.module.css'
@@ -88,6 +88,14 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
     return () => clearTimeout(timer)
   }, [isPlaying, showsHeader])
 
+  /** A start in the channel watched last has no page below: the channels come next. */
+  const leave = () => {
+    if (navigator.canPop) navigator.pop()
+    else navigator.go('/live')
+    return true
+  }
+  useBackHandler(leave)
+
   const zap = ({ key, phase }: KeyPress) => {
     if (key !== 'up' && key !== 'down') return false
     const listed = valueOr(c.read(selectedPlaylistChannels), [])
@@ -115,7 +123,7 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
         />
         {(showsHeader || !isPlaying) && (
           <div className={styles.header}>
-            <PageHeader title={name} onBack={() => navigator.popOrGoHome()} />
+            <PageHeader title={name} onBack={leave} />
           </div>
         )}
       </div>
