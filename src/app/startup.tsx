@@ -6,6 +6,7 @@ import { settingsStore } from '../core/settings/setting.ts'
 import { Container } from '../core/state/container.ts'
 import { ContainerScope } from '../core/state/react.tsx'
 import { connectToHost, type HostConnection } from '../platform/page/connection.ts'
+import { fontFamily } from '../ui/type/type_scale.ts'
 import { AppRoot } from './app_root.tsx'
 import { bootTimeline } from './boot_timeline.ts'
 import { coverLostConnection } from './connection_lost.ts'
@@ -56,6 +57,8 @@ function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
 
 async function runStartupSequence() {
   bootTimeline.record('page ready')
+  // The first texts would stand in another font for a moment, and jump.
+  const font = document.fonts.load(`1em ${fontFamily}`).catch(() => {})
   bootTimeline.begin('connect to the host')
   const connected = await connectToHost((reason) => {
     connectionLost = true
@@ -72,7 +75,7 @@ async function runStartupSequence() {
   const settings = loadSettings(connected)
   const environment = loadEnvironment(connected)
   await resolveDeviceClass(connected)
-  await Promise.all([settings, environment])
+  await Promise.all([settings, environment, font])
 
   bootTimeline.record('runApp scheduled')
   root = createRoot(document.getElementById('root')!, {

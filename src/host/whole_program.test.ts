@@ -24,6 +24,20 @@ test('a channel renamed by a worker shows in the open list by itself', async () 
   await worker.terminate()
 })
 
+test('the first texts stand in our own font already', async () => {
+  const page = await openPage()
+  await page.addInitScript(() => {
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector('#root > *')) return
+      observer.disconnect()
+      document.documentElement.dataset.hasFont = String(document.fonts.check("1em 'Inter Variable'"))
+    })
+    observer.observe(document, { childList: true, subtree: true })
+  })
+  await page.reload()
+  await expect.poll(() => page.locator('html').getAttribute('data-has-font'), patiently).toBe('true')
+})
+
 test('a start purges what was deleted more than a week ago', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const { playlists } = new AccessObjects(connection)
