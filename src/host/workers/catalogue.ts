@@ -2,6 +2,7 @@
  * The `catalogue` worker: everything that reads providers and fills the lists. It lives as long as the host, so a
  * running import survives a closed dialog and a reloaded page.
  */
+import { AppLogger } from '../../core/log/logger.ts'
 import { EpgFreshnessSweeper } from '../../features/epg/application/epg_freshness.ts'
 import { EpgRefreshService } from '../../features/epg/application/epg_refresh_service.ts'
 import { dropClaimsOfEarlierRuns } from '../../features/epg/data/refresh_claim.ts'
@@ -21,7 +22,10 @@ export interface CatalogueServices {
 }
 
 serveWorker(async (runtime) => {
-  await dropClaimsOfEarlierRuns(runtime.database, new Date(Date.now() - process.uptime() * 1000 - 1000))
+  const startedAt = new Date(Date.now() - process.uptime() * 1000 - 1000)
+  await dropClaimsOfEarlierRuns(runtime.database, startedAt).catch((error: unknown) =>
+    AppLogger.warn('guides that an earlier run was refreshing stay claimed for some minutes', error),
+  )
   const guides = new EpgRefreshService(runtime, readGuide)
   const refreshes = new PlaylistRefreshes(runtime, guides)
   return {
