@@ -141,6 +141,10 @@ interface WindowConfig {
   readonly show: (rows: ShownRows) => void
 }
 
+type Draw = (show: () => void) => void
+/** React draws within this frame whatever a layout effect changes, and refuses to be told. */
+const drawnByEffect: Draw = (show) => show()
+
 /** Which rows exist. It keeps all measures, so that a key asks the page for none. */
 class RowWindow {
   /** What React has brought to the page; `#asked` may be ahead of it. */
@@ -157,7 +161,7 @@ class RowWindow {
 
   configure(config: WindowConfig) {
     this.#config = config
-    this.#measure()
+    this.#measure(drawnByEffect)
   }
 
   follow(grid: HTMLElement) {
@@ -171,7 +175,7 @@ class RowWindow {
     const sizes = new ResizeObserver(() => this.#measure())
     for (const element of [scroller, grid, ...scroller.children]) sizes.observe(element)
     scroller.addEventListener('scroll', onScroll, { passive: true })
-    this.#measure()
+    this.#measure(drawnByEffect)
     return () => {
       sizes.disconnect()
       scroller.removeEventListener('scroll', onScroll)
@@ -209,7 +213,7 @@ class RowWindow {
     return this.#asked.rowHeight + this.#config!.gap
   }
 
-  #measure() {
+  #measure(draw: Draw = flushSync) {
     const scroller = this.#scroller
     // A hidden page has no measures.
     if (!scroller || !this.#config || scroller.offsetHeight === 0) return
@@ -217,10 +221,10 @@ class RowWindow {
     this.#scrollTop = scroller.scrollTop
     this.#height = scroller.clientHeight
     this.#gridTop = topOf(grid) - topOf(scroller)
-    this.#update((grid.firstElementChild as HTMLElement | null)?.offsetHeight)
+    this.#update((grid.firstElementChild as HTMLElement | null)?.offsetHeight, draw)
   }
 
-  #update(rowHeight = this.#asked.rowHeight) {
+  #update(rowHeight = this.#asked.rowHeight, draw: Draw = flushSync) {
     const { zone, columns, count, gap } = this.#config!
     const top = (this.#scrollTop - this.#gridTop) / (rowHeight + gap)
     const bottom = top + this.#height / (rowHeight + gap)
@@ -233,7 +237,7 @@ class RowWindow {
     if (shown.length === 0) shown.push(0)
     // Rows in view are drawn within this frame, those beyond whenever there is time.
     if (inView.every((row) => this.drawn.includes(row))) startTransition(() => this.#show(shown, rowHeight))
-    else flushSync(() => this.#show(shown, rowHeight))
+    else draw(() => this.#show(shown, rowHeight))
   }
 
   #show(shown: readonly number[], rowHeight = this.#asked.rowHeight) {

@@ -234,7 +234,7 @@ class FocusTree {
   }
 
   #focusFirstIn(scope: FocusNode) {
-    const first = nearestTo(null, focusablesIn(scope))
+    const first = firstOf(focusablesIn(scope))
     if (!first) return
     for (const node of pathOf(first)) if (node.enter) return void node.enter()
     this.focus(first)
@@ -334,12 +334,20 @@ function liesTowards(key: Arrow, start: DOMRect, node: FocusNode): boolean {
   }
 }
 
-/** The nearest one, being out of line counting double; without a start the first in reading order. */
-function nearestTo(from: { key: Arrow; start: DOMRect } | null, nodes: FocusNode[]): FocusNode | undefined {
+/** The first in reading order. On a scaled page, what stands side by side may begin a part of a pixel apart. */
+function firstOf(nodes: FocusNode[]): FocusNode | undefined {
   const rtl = document.documentElement.dir === 'rtl'
+  const placed = nodes.map((node) => ({ node, rect: node.element!.getBoundingClientRect() }))
+  const top = Math.min(...placed.map(({ rect }) => rect.top))
+  return placed
+    .filter(({ rect }) => rect.top < top + 2)
+    .sort((a, b) => (rtl ? b.rect.right - a.rect.right : a.rect.left - b.rect.left))[0]?.node
+}
+
+/** The nearest one, being out of line counting double. */
+function nearestTo(from: { key: Arrow; start: DOMRect }, nodes: FocusNode[]): FocusNode | undefined {
   const distance = (node: FocusNode) => {
     const rect = node.element!.getBoundingClientRect()
-    if (!from) return rect.top * 10_000 + (rtl ? -rect.right : rect.left)
     const dx = gap(rect.left, rect.right, from.start.left, from.start.right)
     const dy = gap(rect.top, rect.bottom, from.start.top, from.start.bottom)
     return from.key === 'up' || from.key === 'down' ? dy + 2 * dx : dx + 2 * dy

@@ -25,6 +25,11 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
       // Machines that run tests are busy.
       page.setDefaultNavigationTimeout(90_000)
       page.on('pageerror', (error) => errors.push(error))
+      // What React has to say. Pictures may fail.
+      page.on('console', (message) => {
+        if (message.type() === 'error' && !message.text().startsWith('Failed to load'))
+          errors.push(new Error(message.text()))
+      })
       const query = new URLSearchParams({ page: name, device, ...options })
       await page.goto(`${gallery.address}?${query}`)
       await page.locator('#root > *').first().waitFor()

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { ScrollEdgeFade } from '../backdrop/scroll_edge_fade.tsx'
 import { RowList } from '../lists/row_list.tsx'
+import styles from './lists_page.module.css'
 
 /** 50,000 rows: the list must not get slower with them. A click puts a new list in its place. */
 export function ListsPage() {
@@ -19,7 +20,7 @@ export function ListsPage() {
         style={{ height: '100%' }}
       >
         {({ name }) => (
-          <div style={{ padding: 20 }} onClick={() => setListNumber(listNumber + 1)}>
+          <div className={styles.row} onClick={() => setListNumber(listNumber + 1)}>
             {name}
           </div>
         )}

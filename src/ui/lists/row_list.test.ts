@@ -15,6 +15,9 @@ test('arrows walk a list of 50,000 rows and keep the focused one in view', async
   const place = await page.locator('[data-focused]').boundingBox()
   expect(place!.y).toBeGreaterThan(0)
   expect(place!.y + place!.height).toBeLessThanOrEqual(1080)
+  const colour = (name: string) =>
+    page.getByText(name, { exact: true }).evaluate((row) => getComputedStyle(row).backgroundColor)
+  expect(await colour('Channel 41')).not.toBe(await colour('Channel 40'))
   for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowUp')
   expect(await focusedText(page)).toBe('Channel 36')
 })

@@ -66,6 +66,14 @@ test('what lies behind a sheet gets the focus when the sheet has gone, not befor
   await expect.poll(() => focusedText(page)).toBe('Toast')
 })
 
+test('a sheet begins in its first field, on a television that draws it smaller too', async () => {
+  const page = await gallery.open('popups')
+  await page.setViewportSize({ width: 1280, height: 720 })
+  await open(page, 'Sheet')
+  await expect.poll(() => page.locator('[role=dialog] [data-focused]').count()).toBe(1)
+  expect(await page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
+})
+
 test('a channel is renamed by remote', async () => {
   const page = await gallery.open('popups')
   await open(page, 'Rename')
