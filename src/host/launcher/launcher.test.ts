@@ -78,8 +78,13 @@ test.skipIf(!chromium)('the window shows the page, and the program ends when it 
   const { launcher, address } = await launch({ QORVANE_WINDOW: 'headless' })
   await expect.poll(async () => (await askHost(address)).visitors.join(), waiting).toContain('Chrome')
   const browser = await windowProcess()
-  const commandLine = process.platform === 'linux' ? await readFile(`/proc/${browser}/cmdline`, 'utf8') : ''
-  expect(commandLine).not.toContain(new URL(address).searchParams.get('key'))
+  if (process.platform === 'linux') {
+    const [commandLine, environment] = await Promise.all(
+      ['cmdline', 'environ'].map((file) => readFile(`/proc/${browser}/${file}`, 'utf8')),
+    )
+    expect(commandLine).not.toContain(new URL(address).searchParams.get('key'))
+    expect(environment).toContain('GTK_THEME=Adwaita:dark')
+  }
   // Closing the window ends Chromium just so.
   process.kill(browser, 'SIGTERM')
   expect(await once(launcher, 'exit')).toEqual([0, null])

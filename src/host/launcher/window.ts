@@ -19,6 +19,8 @@ export async function showWindow(options: WindowOptions, address: Promise<string
   const profile = takeProfile(options.home)
   const chromium = spawn(options.chromium, chromiumFlags(options, profile.folder), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // On Linux an empty window has the desktop's colour, which would flash up white at each start.
+    env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
   })
   let lastWords = ''
   chromium.stderr!.on('data', (data) => (lastWords = (lastWords + data).slice(-2000)))
