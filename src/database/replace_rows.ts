@@ -34,15 +34,24 @@ export async function replaceRows<T extends Table, Entry>(
   replacement: Replacement<T, Entry>,
   entries: readonly Entry[],
 ): Promise<number> {
-  // With SQLite's usual 2 MB every other page would be written and read again: that takes twice as long.
-  const [[cacheSize]] = db.values('PRAGMA cache_size') as [[number]]
-  db.exec('PRAGMA cache_size = -65536')
-  try {
+  return withLargeCache(db, async () => {
     // Inside, rows of any table are handled alike.
     const comparison = new Comparison(db, replacement as unknown as AnyReplacement, entries)
     await comparison.run()
     await writeDifferences(db, comparison)
     return comparison.inserts.length
+  })
+}
+
+/**
+ * For many writes in one transaction. With SQLite's usual 2 MB every other page of the indexes would be written and read
+ * again: that takes up to twice as long.
+ */
+export async function withLargeCache<T>(db: Connection, work: () => Promise<T> | T): Promise<T> {
+  const [[cacheSize]] = db.values('PRAGMA cache_size') as [[number]]
+  db.exec('PRAGMA cache_size = -65536')
+  try {
+    return await work()
   } finally {
     db.exec(`PRAGMA cache_size = ${cacheSize}`)
   }

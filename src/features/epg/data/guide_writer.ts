@@ -1,4 +1,4 @@
-import { yieldToEventLoop } from '../../../database/replace_rows.ts'
+import { withLargeCache, yieldToEventLoop } from '../../../database/replace_rows.ts'
 import type { NewEpgProgram } from '../../../database/schema.ts'
 import type { DatabaseTransaction, WorkerDatabase } from '../../../platform/node/local_database.ts'
 import type { GuideBatch } from './guide_reader.ts'
@@ -145,7 +145,7 @@ export class GuideWriter {
     await this.#claim.renew()
     const result = await this.#database.transaction((db) => {
       this.#claim.check(db)
-      return action(db)
+      return withLargeCache(db.connection, () => action(db))
     })
     this.spentMs += performance.now() - startedAt
     // The thread has others to answer, and the rest of the feed to take in.
