@@ -190,21 +190,21 @@ export class EpgProgrammeDao {
     return row![0] as number
   }
 
-  /** Of one channel, in the same guide. */
+  /**
+   * Of one channel, in the same guide. The "+" keeps SQLite from looking the channel up in the index of revisions, where
+   * all of them stand together.
+   */
   countChannelProgrammes(playlistId: number, providerChannelId: string): number {
     const [row] = this.#db.values(
       `SELECT count(*) FROM epg_programs
        WHERE playlist_id = ? AND provider_channel_id = ?
-         AND revision = (SELECT active_epg_revision FROM playlists WHERE id = ?)`,
+         AND +revision = (SELECT active_epg_revision FROM playlists WHERE id = ?)`,
       [playlistId, providerChannelId, playlistId],
     )
     return row![0] as number
   }
 
-  /**
-   * How many of the playlist's live channels have programmes. The "+" keeps SQLite from looking each channel up in the
-   * index of revisions, where all of them stand together.
-   */
+  /** How many of the playlist's live channels have programmes. The "+" is there for the same reason. */
   countMatchedChannels(playlistId: number): number {
     const [row] = this.#db.values(
       `SELECT count(*) FROM channels c WHERE c.playlist_id = ? AND EXISTS (
