@@ -1,4 +1,5 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
+import { untilAborted } from '../../../core/state/until_aborted.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { ClaimLost, RefreshClaim } from '../data/refresh_claim.ts'
 import { GuideImport, type EpgRefreshReport, type GuideProgress, type ReadGuide } from './guide_import.ts'
@@ -36,10 +37,7 @@ export class EpgRefreshService {
     const tell = () => emit([...this.#running.keys()])
     this.#watchers.add(tell)
     tell()
-    await new Promise<void>((resolve) => {
-      if (signal.aborted) resolve()
-      else signal.addEventListener('abort', () => resolve(), { once: true })
-    })
+    await untilAborted(signal)
     this.#watchers.delete(tell)
   }
 
