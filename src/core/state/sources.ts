@@ -29,3 +29,24 @@ export function fromStream<T>(
   )
   return loading
 }
+
+/** A worker that died is back by then. */
+const restartMs = 1500
+
+/** Follows what a worker tells until the provider is made again or dropped; after its death, what its successor tells. */
+export function followWorker(
+  ref: Pick<Ref<unknown>, 'onDispose'>,
+  watch: (signal: AbortSignal) => Promise<unknown>,
+  died: (error: unknown) => void,
+) {
+  const stopping = new AbortController()
+  ref.onDispose(() => stopping.abort())
+  const follow = () => {
+    watch(stopping.signal).catch((error: unknown) => {
+      if (stopping.signal.aborted) return
+      died(error)
+      setTimeout(follow, restartMs)
+    })
+  }
+  follow()
+}

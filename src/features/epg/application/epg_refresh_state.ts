@@ -3,11 +3,8 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { epgRefreshIntervalSetting } from '../../../core/settings/app_settings.ts'
 import type { Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
-import { fromStream } from '../../../core/state/sources.ts'
+import { followWorker, fromStream } from '../../../core/state/sources.ts'
 import type { EpgSource } from '../../../database/records.ts'
-
-/** A worker that died is back by then. */
-const restartMs = 1500
 
 /** Refreshes guides, in the `catalogue` worker. */
 export const epgRefreshService = provider('epgRefreshService', (ref) => ref.watch(catalogue).epgRefresh)
@@ -19,19 +16,12 @@ export const guideRefreshingPlaylists = provider(
   'guideRefreshingPlaylists',
   (ref: Ref<ReadonlySet<number>>): ReadonlySet<number> => {
     const service = ref.watch(epgRefreshService)
-    const stopping = new AbortController()
-    ref.onDispose(() => stopping.abort())
-    const follow = () => {
-      service
-        .watchRefreshing((ids) => ref.set(new Set(ids)), stopping.signal)
-        .catch(() => {
-          // The worker has died, and its refreshes with it.
-          if (stopping.signal.aborted) return
-          ref.set(new Set())
-          setTimeout(follow, restartMs)
-        })
-    }
-    follow()
+    followWorker(
+      ref,
+      (signal) => service.watchRefreshing((ids) => ref.set(new Set(ids)), signal),
+      // Its refreshes have gone with it.
+      () => ref.set(new Set()),
+    )
     return new Set()
   },
 )

@@ -1,7 +1,5 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import { epgRefreshIntervalSetting } from '../../../core/settings/app_settings.ts'
-import { settingsStore } from '../../../core/settings/setting.ts'
-import { Container } from '../../../core/state/container.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { EpgFreshnessSweeper } from './epg_freshness.ts'
 import { EpgRefreshService } from './epg_refresh_service.ts'
@@ -14,9 +12,7 @@ export async function epgWorkmanagerCallback(runtime: WorkerRuntime, readGuide: 
     AppLogger.warn(`Workmanager: unknown task "${taskName}" — ignoring`)
     return
   }
-  const container = new Container().override(settingsStore, () => runtime.settings)
   const sweeper = new EpgFreshnessSweeper(runtime.database, new EpgRefreshService(runtime, readGuide))
-  await sweeper.runForInterval(container.read(epgRefreshIntervalSetting))
-  container.dispose()
+  await sweeper.runForInterval(epgRefreshIntervalSetting.readFrom(runtime.settings))
   logDebug('Workmanager: EPG refresh task completed')
 }

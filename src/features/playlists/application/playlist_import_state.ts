@@ -1,30 +1,25 @@
 import { catalogue } from '../../../app/platform_state.ts'
 import { failed, loading } from '../../../core/state/async.ts'
 import { provider, state, type Container, type Ref } from '../../../core/state/container.ts'
+import { followWorker } from '../../../core/state/sources.ts'
 import { noProgress, unpackImport, type PlaylistImport } from './playlist_import.ts'
 import type { PlaylistDraft } from './playlist_repository.ts'
-
-/** A worker that died is back by then. */
-const restartMs = 1500
 
 /** The import runs in the `catalogue` worker. This is the page's view of it, which a reloaded page gets again. */
 const shownImport = state('shownImport', (ref: Ref<PlaylistImport>): PlaylistImport => {
   const { playlistImport } = ref.watch(catalogue)
-  const stopping = new AbortController()
-  ref.onDispose(() => stopping.abort())
   const show = (packed: string) => {
     const next = unpackImport(packed)
     // A new worker knows nothing of the import that its predecessor took with it.
     if (next.result || !ref.current()?.result) ref.set(next)
   }
-  const follow = () => {
-    playlistImport.watch(show, stopping.signal).catch((error: unknown) => {
-      if (stopping.signal.aborted) return
+  followWorker(
+    ref,
+    (signal) => playlistImport.watch(show, signal),
+    (error) => {
       if (ref.current()?.result?.status === 'loading') ref.set({ result: failed(error), progress: noProgress })
-      setTimeout(follow, restartMs)
-    })
-  }
-  follow()
+    },
+  )
   return { result: null, progress: noProgress }
 })
 
