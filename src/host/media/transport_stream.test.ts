@@ -35,3 +35,15 @@ test('the tables of chosen streams come beside the streams, whatever their PIDs'
   reader.read(tables)
   expect(reader.programme?.streams).toEqual(streams)
 })
+
+test('a picture that no browser plays is a track too: left out, its channel would stay black without a word', () => {
+  const streams = [
+    stream(0x42, 0x100, 'video', 'video/cavs', 'und'),
+    stream(0xd2, 0x101, 'video', 'video/avs2', 'und'),
+    stream(0xd4, 0x102, 'video', 'video/avs3', 'und'),
+    stream(0xea, 0x103, 'video', 'video/vc1', 'und'),
+  ]
+  const reader = new TransportStreamReader()
+  reader.read(new StreamFilter({ number: 7, clockPid: 0x100, streams }, streams).tables)
+  expect(reader.programme?.streams).toEqual(streams)
+})

@@ -181,6 +181,7 @@ const streamTypes: Readonly<Record<number, readonly [kind: ElementaryStream['kin
   0x11: ['audio', 'audio/mp4a-latm'],
   0x1b: ['video', 'video/avc'],
   0x24: ['video', 'video/hevc'],
+  0x42: ['video', 'video/cavs'],
   0x81: ['audio', 'audio/ac3'],
   0x82: ['audio', 'audio/vnd.dts'],
   0x83: ['audio', 'audio/true-hd'],
@@ -188,6 +189,9 @@ const streamTypes: Readonly<Record<number, readonly [kind: ElementaryStream['kin
   0x85: ['audio', 'audio/vnd.dts.hd'],
   0x86: ['audio', 'audio/vnd.dts.hd'],
   0x87: ['audio', 'audio/eac3'],
+  0xd2: ['video', 'video/avs2'],
+  0xd4: ['video', 'video/avs3'],
+  0xea: ['video', 'video/vc1'],
 }
 
 /** Where the type says "private", a descriptor tells what it is. */
