@@ -29,6 +29,7 @@ export function Pane({ opened, isTarget, onChoose }: PaneProps) {
         engine = made
         if (isLeft) return made.engine.dispose()
         made.engine.showIn(stage.current)
+        made.engine.setStatsEnabled(true)
         setWatched(made)
         setFailure('')
       },
@@ -44,6 +45,7 @@ export function Pane({ opened, isTarget, onChoose }: PaneProps) {
   useEffect(() => {
     if (!watched || !opened) return
     watched.onEvent = () => setEvents([...watched.events])
+    setFailure('')
     watched.open(opened.address).catch((error: unknown) => setFailure(String(error)))
   }, [watched, opened])
 
