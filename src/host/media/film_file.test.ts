@@ -10,6 +10,7 @@ const open = new Set<ServerResponse>()
 let mostOpen = 0
 let knowsRanges = true
 let refusals = 0
+let breaks = 0
 
 const server = createServer(({ headers }, response) => {
   open.add(response)
@@ -23,7 +24,10 @@ const server = createServer(({ headers }, response) => {
   const [, from = '0'] = /bytes=(\d+)/.exec((knowsRanges && headers.range) || '') ?? []
   ranges.push(from)
   response.writeHead(from === '0' ? 200 : 206, { 'Content-Length': film.length - Number(from) })
-  response.end(film.subarray(Number(from)))
+  if (breaks > 0) {
+    breaks--
+    response.write(film.subarray(Number(from), Number(from) + 1_000_000), () => response.destroy())
+  } else response.end(film.subarray(Number(from)))
 })
 beforeAll(() => new Promise<void>((done) => server.listen(0, '127.0.0.1', () => done())))
 afterAll(() => server.close())
@@ -72,4 +76,10 @@ test('a provider may count the old connection for a while', async () => {
   const file = await openFilm()
   refusals = 1
   expect((await read(file, 2_000_000, 1000)).equals(film.subarray(2_000_000, 2_001_000))).toBe(true)
+})
+
+test('a connection that breaks is taken up where it broke', async () => {
+  breaks = 2
+  const file = await openFilm()
+  expect((await read(file, 0, film.length)).equals(film)).toBe(true)
 })

@@ -52,8 +52,18 @@ export class RemoteFile implements FilmFile {
 
   async *read(from: number, signal: AbortSignal): AsyncGenerator<Uint8Array> {
     let at = from
+    let brokeAt = -1
     while (at < this.size && !signal.aborted) {
-      const chunk = this.#keptFrom(at) ?? (await this.#receive(at, signal))
+      let chunk
+      try {
+        chunk = this.#keptFrom(at) ?? (await this.#receive(at, signal))
+      } catch (error) {
+        // Connections break, above all those that stood still for long. Another place has taken a cancelled one over.
+        const isBroken = error instanceof HttpFailure && error.kind !== 'cancelled'
+        if (!isBroken || brokeAt === at) throw error
+        brokeAt = at
+        continue
+      }
       if (!chunk) return
       at += chunk.length
       yield chunk

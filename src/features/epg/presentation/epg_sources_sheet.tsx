@@ -120,9 +120,13 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
     // The first one has no way up: the focus stays with the source all the same.
     if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
   }
+  /** They stay in the list until the database has answered. */
+  const leaving = useRef(new Set<number>())
   const removeSource = (zone: FocusZone, id: number) => {
+    leaving.current.add(id)
     const index = ids.indexOf(id)
-    const neighbour = ids[index + 1] ?? ids[index - 1]
+    const stays = (other: number) => !leaving.current.has(other)
+    const neighbour = ids.slice(index).find(stays) ?? ids.slice(0, index).findLast(stays)
     // Beside it, not on another "Delete": the key may be pressed once too often.
     if (zone.nodeFor(`source.${id}.delete`).hasFocus) {
       if (neighbour === undefined) focusRegistry.focusZone(addZone).catch(reportError)
