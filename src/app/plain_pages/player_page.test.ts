@@ -38,5 +38,23 @@ test('OK on a channel plays it, Down the next one, also from one that is gone; B
   expect(new URL(page.url()).pathname).toBe('/live')
 })
 
+test('OK pressed in the moment in which the channels appear is not lost', async () => {
+  const context = await program.browser.newContext()
+  await context.addInitScript(() => {
+    const press = () => {
+      if (!document.querySelector('[role=listitem]')?.textContent) return
+      watching.disconnect()
+      const key = { key: 'Enter', code: 'Enter', bubbles: true }
+      document.body.dispatchEvent(new KeyboardEvent('keydown', key))
+      document.body.dispatchEvent(new KeyboardEvent('keyup', key))
+    }
+    const watching = new MutationObserver(press)
+    watching.observe(document, { subtree: true, childList: true })
+  })
+  const page = await program.open('/live', { context })
+  await page.getByRole('heading', { name: 'News 1 HD' }).waitFor()
+  await context.close()
+})
+
 const isPlaying = (page: Page) =>
   page.evaluate(() => [...document.querySelectorAll('video')].some((video) => !video.paused && video.currentTime > 0.5))
