@@ -6,7 +6,7 @@ export default defineConfig({
     // Generous, for busy machines: nothing waits this long unless it has failed.
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 30_000 } },
     // Many tests start a Chromium, which brings processes of its own.
     maxWorkers: 4,
   },

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { patiently, TestProgram } from '../host/test_program.ts'
+import { TestProgram } from '../host/test_program.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 import type { PreferencesService } from '../platform/contracts.ts'
 
@@ -118,7 +118,7 @@ test.each([
   await focus(page, 'Live TV')
   expect(path(page)).toBe('/home')
   await page.goBack()
-  await expect.poll(() => path(page), patiently).toBe('/home')
+  await expect.poll(() => path(page)).toBe('/home')
 })
 
 test('a link that waits for the start never leads to another server', async () => {
@@ -150,7 +150,7 @@ test('in Arabic the rail comes from the right', async () => {
   await focus(page, 'البث المباشر')
   const rail = page.getByRole('navigation')
   await expect
-    .poll(async () => Math.round((await rail.boundingBox())!.x + (await rail.boundingBox())!.width), patiently)
+    .poll(async () => Math.round((await rail.boundingBox())!.x + (await rail.boundingBox())!.width))
     .toBe(1280)
   await press(page, 'ArrowLeft')
   await focus(page, 'News 1 HD')
@@ -166,9 +166,9 @@ test('on a phone: bar and More menu, and the bar makes way for a list', async ()
   const labelHeight = async () => (await label.boundingBox())?.height ?? 0
   const fullHeight = await labelHeight()
   await drag(page, { x: 200, y: 600 }, { x: 200, y: 400 })
-  await expect.poll(labelHeight, patiently).toBeLessThan(fullHeight / 2)
+  await expect.poll(labelHeight).toBeLessThan(fullHeight / 2)
   await drag(page, { x: 200, y: 400 }, { x: 200, y: 500 })
-  await expect.poll(labelHeight, patiently).toBe(fullHeight)
+  await expect.poll(labelHeight).toBe(fullHeight)
 
   await bar.getByRole('button', { name: 'Movies' }).tap()
   await page.getByRole('heading', { name: 'Movies' }).waitFor()
@@ -177,7 +177,7 @@ test('on a phone: bar and More menu, and the bar makes way for a list', async ()
   await page.getByRole('heading', { name: 'Playlists', exact: true }).waitFor()
   expect(path(page)).toBe('/playlists')
   await page.goBack()
-  await expect.poll(() => path(page), patiently).toBe('/vod')
+  await expect.poll(() => path(page)).toBe('/vod')
 })
 
 test('on a tablet a finger draws the rail out, and a tap beside it sends it away', async () => {
@@ -186,9 +186,9 @@ test('on a tablet a finger draws the rail out, and a tap beside it sends it away
   const railEdge = async () => Math.round((await page.getByRole('navigation').boundingBox())!.x)
   expect(await railEdge()).toBe(-280)
   await drag(page, { x: 10, y: 300 }, { x: 250, y: 300 })
-  await expect.poll(railEdge, patiently).toBe(0)
+  await expect.poll(railEdge).toBe(0)
   await page.mouse.click(800, 400)
-  await expect.poll(railEdge, patiently).toBe(-280)
+  await expect.poll(railEdge).toBe(-280)
   expect(path(page)).toBe('/live')
 })
 

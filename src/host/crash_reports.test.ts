@@ -13,7 +13,6 @@ import { ensurePage } from '../../tools/setup.mjs'
 import { findChromium } from '../../tools/system_packages.mjs'
 import { parseCrashReportAddress } from './crash_reports.ts'
 import type { FromLauncher, ToLauncher } from './main.ts'
-import { patiently } from './test_program.ts'
 
 test.each([
   ['https://abc@reports.test/12', 'https://reports.test/api/12/envelope/'],
@@ -101,8 +100,8 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     await page.getByRole('button', { name: 'Skip' }).first().waitFor()
     await start('started')
     await crash('bob’s secret', 25)
-    await expect.poll(() => errors, patiently).toBe(26)
-    await expect.poll(() => received.length, patiently).toBe(20)
+    await expect.poll(() => errors).toBe(26)
+    await expect.poll(() => received.length).toBe(20)
   } finally {
     await browser.close()
     host.disconnect()

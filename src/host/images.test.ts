@@ -93,7 +93,7 @@ test('a fast scroll asks a provider for few logos at once, and for none that wen
   const scrolling = new AbortController()
   const wentBy = Promise.allSettled(Array.from({ length: 1000 }, (_, i) => find(`${origin}/${i}`, scrolling.signal)))
   const shown = Promise.all(Array.from({ length: 10 }, (_, i) => find(`${origin}/shown${i}`)))
-  await expect.poll(() => requests.length, { timeout: 10_000 }).toBe(4)
+  await expect.poll(() => requests.length).toBe(4)
   scrolling.abort()
   await wentBy
   const answering = setInterval(() => {

@@ -13,9 +13,6 @@ import { startHost, type Host } from './host.ts'
 export const pageFolder = fileURLToPath(new URL('../../dist', import.meta.url))
 export const testKey = 'test-key'
 
-/** For `expect.poll`: the machine may be busy with other tests. */
-export const patiently = { timeout: 30_000 }
-
 /** The whole program with 2000 channels, in a folder of its own, for tests that press keys in a real Chromium. */
 export class TestProgram {
   readonly home: string

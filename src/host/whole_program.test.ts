@@ -3,7 +3,7 @@ import type { BrowserContextOptions, Route } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { AccessObjects } from '../database/access_objects.ts'
 import { openConnection } from '../platform/node/open_database.ts'
-import { patiently, TestProgram } from './test_program.ts'
+import { TestProgram } from './test_program.ts'
 
 let program: TestProgram
 beforeAll(async () => {
@@ -20,7 +20,7 @@ test('a channel renamed by a worker shows in the open list by itself', async () 
   const worker = program.host.startWorker(new URL('./rename_channel.fixture.ts', import.meta.url), {
     name: 'Renamed by a worker',
   })
-  await expect.poll(() => page.getByText('Renamed by a worker').count(), patiently).toBe(1)
+  await expect.poll(() => page.getByText('Renamed by a worker').count()).toBe(1)
   await worker.terminate()
 })
 
@@ -35,7 +35,7 @@ test('the first texts stand in our own font already', async () => {
     observer.observe(document, { childList: true, subtree: true })
   })
   await page.reload()
-  await expect.poll(() => page.locator('html').getAttribute('data-has-font'), patiently).toBe('true')
+  await expect.poll(() => page.locator('html').getAttribute('data-has-font')).toBe('true')
 })
 
 test('a start purges what was deleted more than a week ago', async () => {
@@ -55,7 +55,7 @@ test('a start purges what was deleted more than a week ago', async () => {
   }
   const [old, recent] = [addDeleted(8), addDeleted(6)]
   await openPage()
-  await expect.poll(() => playlists.selectPlaylistById(old), patiently).toBe(null)
+  await expect.poll(() => playlists.selectPlaylistById(old)).toBe(null)
   expect(playlists.selectPlaylistById(recent)).not.toBe(null)
   connection.close()
 })
@@ -93,7 +93,7 @@ test('a second page takes over, and the first one can take back', async () => {
   await first.getByText('open in another window').waitFor()
   await first.keyboard.press('Enter')
   await first.locator('[data-focused]').waitFor()
-  await expect.poll(() => second.getByText('open in another window').count(), patiently).toBe(1)
+  await expect.poll(() => second.getByText('open in another window').count()).toBe(1)
 })
 
 for (const { locale, title } of [

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
-import { patiently, TestProgram } from '../../host/test_program.ts'
+import { TestProgram } from '../../host/test_program.ts'
 import { openConnection } from '../../platform/node/open_database.ts'
 
 let program: TestProgram
@@ -23,18 +23,18 @@ test('OK on a channel plays it, Down the next one, also from one that is gone; B
   await page.getByText('News 1 HD').waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'News 1 HD' }).waitFor()
-  await expect.poll(() => isPlaying(page), patiently).toBe(true)
+  await expect.poll(() => isPlaying(page)).toBe(true)
 
   provider.faults.set('notFound', { only: '/2.ts' })
   await page.keyboard.press('ArrowDown')
   await page.getByRole('heading', { name: "This channel isn't available right now" }).waitFor()
   await page.keyboard.press('ArrowDown')
   await page.getByRole('heading', { name: 'Cinema 3 HD' }).waitFor()
-  await expect.poll(() => isPlaying(page), patiently).toBe(true)
+  await expect.poll(() => isPlaying(page)).toBe(true)
   expect(provider.openStreams).toBe(1)
 
   await page.keyboard.press('Escape')
-  await expect.poll(() => provider.openStreams, patiently).toBe(0)
+  await expect.poll(() => provider.openStreams).toBe(0)
   expect(new URL(page.url()).pathname).toBe('/live')
 })
 

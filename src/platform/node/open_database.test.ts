@@ -46,7 +46,7 @@ test('a process killed in the middle of its writes has lost nothing that it comm
       console.log(i)
       if (i % 50 === 0) await new Promise((resolve) => setImmediate(resolve))
     }`)
-  await expect.poll(() => writing.output().split('\n').length, { timeout: 20_000 }).toBeGreaterThan(200)
+  await expect.poll(() => writing.output().split('\n').length).toBeGreaterThan(200)
   await sleep(Math.random() * 50)
   writing.child.kill('SIGKILL')
   await writing.ended

@@ -61,7 +61,7 @@ test('channel logos take turns, unless the user wants calm', async () => {
   await expect.poll(async () => (await logos(calm)).length).toBe(7)
   const before = await logos(calm)
   const first = await logos(lively)
-  await expect.poll(() => logos(lively), { timeout: 10_000 }).not.toEqual(first)
+  await expect.poll(() => logos(lively)).not.toEqual(first)
   expect(await logos(calm)).toEqual(before)
 })
 

@@ -63,9 +63,9 @@ test('a stream that stands still says so, and comes back by itself', async () =>
   await watch()
   await expect.poll(phase).toBe('playing')
   program.provider.faults.set('frozenStream', { seconds: 0 })
-  await expect.poll(phase, { timeout: 20_000 }).toBe('stalled')
+  await expect.poll(phase).toBe('stalled')
   program.provider.faults.clear()
-  await expect.poll(phase, { timeout: 5000 }).toBe('playing')
+  await expect.poll(phase).toBe('playing')
 })
 
 test('a stream that breaks is opened again, and a refused login is not', async () => {
@@ -73,7 +73,7 @@ test('a stream that breaks is opened again, and a refused login is not', async (
   await expect.poll(phase).toBe('playing')
   program.provider.faults.set('droppedStream', { seconds: 0, times: 1 })
   const lastPhases = () => page.evaluate(() => phases.slice(-3).join())
-  await expect.poll(lastPhases, { timeout: 20_000 }).toBe('retrying,opening,playing')
+  await expect.poll(lastPhases).toBe('retrying,opening,playing')
   program.provider.faults.clear()
 
   program.provider.faults.set('refusedLogin')

@@ -199,11 +199,12 @@ test('a film whose connection once broke still comes to its end', async () => {
 })
 
 test('a film that is refused in the middle says why', async () => {
-  program.provider.faults.set('stalledBody', { only: '/movie/', times: 1 })
+  program.provider.faults.set('stalledBody', { only: '/movie/' })
   await open(film('1.mp4'))
   await untilItPlays()
+  program.provider.faults.clear('stalledBody')
   program.provider.faults.set('unauthorised', { only: '/movie/' })
-  await page.evaluate(() => main.engine.seek(50_000))
+  await page.evaluate(() => main.engine.seek(58_000))
   await expect.poll(errors).toMatchObject([{ kind: 'authFailure', httpStatus: 401 }])
 })
 
