@@ -35,11 +35,13 @@ test('fingers go the same way, in Arabic too, and may swipe', async () => {
     await page.getByRole('button', { name, exact: true }).tap()
   }
   await tap('ابدأ الآن')
-  await page.getByRole('heading', { name: 'ملاحظة بشأن الخصوصية' }).waitFor()
+  const privacyNote = page.getByRole('heading', { name: 'ملاحظة بشأن الخصوصية' })
+  await privacyNote.waitFor()
   // Forwards is towards the right here.
   await swipe(page, 100, 300)
   await page.getByRole('heading', { name: 'غيّر القناة بتمريرة' }).waitFor()
   await swipe(page, 300, 100)
+  await privacyNote.waitFor()
   await tap('متابعة')
   await tap('التالي')
   await tap('التالي')
@@ -78,7 +80,7 @@ test('the tour can be skipped, by its button above', async () => {
   await expect.poll(() => focusedLabel(page)).toBe(completed)
 })
 
-/** As slowly as a finger: after a leap the browser would take the next taps for the end of a fling. */
+/** The finger rests before it leaves: the browser would take the next tap for the end of a fling. */
 async function swipe(page: Page, from: number, to: number) {
   const touch = await page.context().newCDPSession(page)
   const at = (x: number) => [{ x, y: 500 }]
@@ -88,5 +90,6 @@ async function swipe(page: Page, from: number, to: number) {
     const touchPoints = at(from + ((to - from) * step) / 10)
     await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints })
   }
+  await page.waitForTimeout(150)
   await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
 }
