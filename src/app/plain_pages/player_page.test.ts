@@ -39,8 +39,8 @@ test('OK on a channel plays it, Down the next one, also from one that is gone; B
 })
 
 test('OK pressed in the moment in which the channels appear is not lost', async () => {
-  const context = await program.browser.newContext()
-  await context.addInitScript(() => {
+  const page = await program.open('/live')
+  await page.addInitScript(() => {
     const press = () => {
       if (!document.querySelector('[role=listitem]')?.textContent) return
       watching.disconnect()
@@ -51,9 +51,8 @@ test('OK pressed in the moment in which the channels appear is not lost', async 
     const watching = new MutationObserver(press)
     watching.observe(document, { subtree: true, childList: true })
   })
-  const page = await program.open('/live', { context })
+  await page.reload()
   await page.getByRole('heading', { name: 'News 1 HD' }).waitFor()
-  await context.close()
 })
 
 const isPlaying = (page: Page) =>

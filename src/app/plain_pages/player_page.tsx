@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { valueOr } from '../../core/state/async.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
+import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { playlistFromRow, type Channel } from '../../database/records.ts'
 import { selectedPlaylistChannels } from '../../features/live/application/channel_lists.ts'
@@ -170,6 +171,7 @@ const titles = {
 } as const satisfies Record<ErrorKind, string>
 
 const texts = defineTexts({
+  ...buttonTexts,
   unreachable: {
     en: "Can't reach the stream",
     fr: "Impossible d'accéder au flux",
@@ -224,5 +226,4 @@ const texts = defineTexts({
     es: 'Este contenido ya no está disponible',
     ar: 'لم يعد هذا المحتوى متاحاً',
   },
-  retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
 })

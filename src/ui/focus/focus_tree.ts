@@ -265,7 +265,7 @@ class FocusTree {
   #handle(press: KeyPress): boolean {
     if (this.keyGrab?.(press)) return true
     // Who presses OK on what has just appeared needn't wait for the focus to settle there.
-    if (press.phase === 'down' && this.#isPrimaryLost && this.#isUnsettled) this.#focusFirstIn(this.#front!)
+    if (press.phase === 'down' && this.#isPrimaryLost && this.#front?.isAttached) this.#focusFirstIn(this.#front)
     for (let node = this.primary; node; node = node.parent) if (node.onKey?.(press)) return true
     if (this.unhandledKey?.(press)) return true
     return press.phase !== 'up' && this.#moveByArrow(press)

@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react'
+import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { upToFieldKeys, verticalChainKeys } from '../fields/field_keys.ts'
 import { LabeledTextField } from '../fields/labeled_text_field.tsx'
@@ -10,6 +11,7 @@ import { DialogButton, DialogContent } from './dialog_content.tsx'
 import { useClosePopup } from './popups.tsx'
 
 const texts = defineTexts({
+  ...buttonTexts,
   renameTitle: {
     en: 'Rename channel',
     fr: 'Renommer la chaîne',
@@ -29,8 +31,6 @@ const texts = defineTexts({
     es: 'Número de canal (déjalo vacío para borrarlo)',
     ar: 'رقم القناة (اتركه فارغاً للمسح)',
   },
-  cancel: { en: 'Cancel', fr: 'Annuler', es: 'Cancelar', ar: 'إلغاء' },
-  save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
 })
 
 /** What a dialog answers when the user saves; without a value the channel goes back to what its provider says. */

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { classNames } from '../controls/class_names.ts'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
@@ -97,7 +98,5 @@ export function SheetSaveBar({
 }
 
 const texts = defineTexts({
-  close: { en: 'Close', fr: 'Fermer', es: 'Cerrar', ar: 'إغلاق' },
-  cancel: { en: 'Cancel', fr: 'Annuler', es: 'Cancelar', ar: 'إلغاء' },
-  save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
+  ...buttonTexts,
 })

@@ -57,25 +57,28 @@ export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip
 
 /** Nearly all guides are UTF-8, whatever they declare: that counts when the first letter beyond ASCII is something else. */
 class FeedText {
-  #decoder = new TextDecoder()
-  #isAscii = true
-  #declaration = ''
+  /** None as long as all is ASCII. */
+  #decoder: TextDecoder | null = null
+  #start = ''
 
   decode(chunk: Uint8Array): string {
-    if (this.#isAscii) this.#look(chunk)
+    if (!this.#decoder) {
+      const text = readUtf8(chunk)
+      if (this.#start.length < 100) this.#start += new TextDecoder('latin1').decode(chunk.subarray(0, 100))
+      if (text?.length === chunk.length) return text
+      const declared = /^\s*<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(this.#start)?.[1]
+      this.#decoder = text === null ? decoderFor(declared) : new TextDecoder()
+    }
     return this.#decoder.decode(chunk, { stream: true })
   }
+}
 
-  #look(chunk: Uint8Array) {
-    const head = new TextDecoder('latin1').decode(chunk.subarray(0, 100))
-    this.#declaration = (this.#declaration + head).slice(0, 100)
-    try {
-      const text = new TextDecoder('utf-8', { fatal: true }).decode(chunk, { stream: true })
-      this.#isAscii = text.length === chunk.length
-    } catch {
-      this.#isAscii = false
-      this.#decoder = decoderFor(/^\s*<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(this.#declaration)?.[1])
-    }
+/** The chunk may end within a letter. */
+function readUtf8(chunk: Uint8Array): string | null {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(chunk, { stream: true })
+  } catch {
+    return null
   }
 }
 

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { upToFieldKeys, verticalChainKeys } from '../../../ui/fields/field_keys.ts'
 import { LabeledTextField } from '../../../ui/fields/labeled_text_field.tsx'
@@ -64,6 +65,7 @@ export function AddEpgSourceDialog() {
 }
 
 const texts = defineTexts({
+  ...buttonTexts,
   title: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },
   name: {
     en: 'Display name (optional)',
@@ -73,6 +75,4 @@ const texts = defineTexts({
   },
   nameHint: { en: 'Sports EPG', fr: 'EPG Sport', es: 'EPG Deportes', ar: 'Sports EPG' },
   url: { en: 'XMLTV URL', fr: 'URL XMLTV', es: 'URL XMLTV', ar: 'رابط XMLTV' },
-  cancel: { en: 'Cancel', fr: 'Annuler', es: 'Cancelar', ar: 'إلغاء' },
-  save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
 })

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { AccessObjects } from '../../../database/access_objects.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
@@ -44,6 +44,20 @@ test('a finger moves a source, however high the others are, and not the sheet', 
   await page.mouse.move(x - 30, to - 40, { steps: 50 })
   await page.mouse.up()
   await expect.poll(() => page.getByText(/^(one|two|three)$/).allInnerTexts()).toEqual(['two', 'one', 'three'])
+})
+
+test('a change that the database refuses is told, and the list stays as it was', async () => {
+  const page = await program.open('/playlists')
+  await openSheet(page)
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.exec(`CREATE TRIGGER refuse BEFORE DELETE ON epg_sources BEGIN SELECT RAISE(ABORT, 'no'); END`)
+  onTestFinished(() => {
+    connection.exec('DROP TRIGGER refuse')
+    connection.close()
+  })
+  await page.getByRole('button', { name: 'Delete three' }).click()
+  await page.getByText('Storage error.').waitFor()
+  expect(await page.getByText('three', { exact: true }).count()).toBe(1)
 })
 
 test('the focus stays with the sources when one is deleted, and then goes to the way to add one', async () => {

@@ -5,6 +5,7 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
@@ -88,8 +89,8 @@ function NoChannels() {
 }
 
 const texts = defineTexts({
+  ...buttonTexts,
   failed: { en: 'Something went wrong', fr: 'Un problème est survenu', es: 'Algo ha salido mal', ar: 'حدث خطأ ما' },
-  retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   noChannels: {
     en: 'No channels in this playlist',
     fr: 'Aucune chaîne dans cette playlist',

@@ -5,6 +5,7 @@ import { playConfirmHaptic } from '../../../core/device/haptics.ts'
 import { isNarrowLandscape, isNarrowLayout, isTvLayout, type LayoutScreen } from '../../../core/device/layout.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
@@ -200,7 +201,7 @@ function FormHeader({ kind }: { kind: OnboardingSourceKind }) {
 }
 
 const texts = defineTexts({
-  close: { en: 'Close', fr: 'Fermer', es: 'Cerrar', ar: 'إغلاق' },
+  ...buttonTexts,
   addPlaylist: {
     en: 'Add playlist',
     fr: 'Ajouter une playlist',

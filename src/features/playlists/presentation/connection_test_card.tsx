@@ -1,6 +1,7 @@
 import { isNarrowPortrait } from '../../../core/device/layout.ts'
 import type { Async } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
@@ -89,6 +90,7 @@ function formatAccountDate(date: Date): string {
 }
 
 const texts = defineTexts({
+  ...buttonTexts,
   ready: {
     en: 'Auto-verify ready',
     fr: 'Vérification auto prête',
@@ -104,7 +106,6 @@ const texts = defineTexts({
   testing: { en: 'Testing…', fr: 'Test en cours…', es: 'Probando…', ar: 'جارٍ الاختبار…' },
   connected: { en: 'Connected', fr: 'Connecté', es: 'Conectado', ar: 'تم الاتصال' },
   failed: { en: 'Connection failed', fr: 'Échec de la connexion', es: 'Error de conexión', ar: 'فشل الاتصال' },
-  retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   testConnection: {
     en: 'Test connection',
     fr: 'Tester la connexion',

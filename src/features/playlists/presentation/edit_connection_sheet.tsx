@@ -19,6 +19,7 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { XtreamAuthException } from '../data/import_errors.ts'
 import styles from './edit_sheets.module.css'
 import { aboveButtons } from './edit_sheets.ts'
+import { connectionTexts } from './playlist_forms.tsx'
 
 type FieldName = 'host' | 'username' | 'password' | 'url'
 
@@ -131,12 +132,7 @@ const texts = defineTexts({
     es: 'Actualiza tus datos de acceso. Se conservan tus canales, tus favoritos y los cambios que hayas hecho.',
     ar: 'حدّث بيانات الدخول لدى مزوّدك. ستبقى قنواتك ومفضلاتك وكل تعديلاتك محفوظة.',
   },
-  host: { en: 'Server URL', fr: 'URL du serveur', es: 'URL del servidor', ar: 'رابط الخادم' },
-  username: { en: 'Username', fr: "Nom d'utilisateur", es: 'Usuario', ar: 'اسم المستخدم' },
-  usernameHint: { en: 'your-username', fr: 'ton-identifiant', es: 'tu-usuario', ar: 'your-username' },
-  password: { en: 'Password', fr: 'Mot de passe', es: 'Contraseña', ar: 'كلمة المرور' },
-  passwordHint: { en: 'Your password', fr: 'Ton mot de passe', es: 'Tu contraseña', ar: 'كلمة مرورك' },
-  url: { en: 'Playlist URL', fr: 'URL de la playlist', es: 'URL de la lista', ar: 'رابط قائمة التشغيل' },
+  ...connectionTexts,
   showPassword: {
     en: 'Show password',
     fr: 'Afficher le mot de passe',

@@ -3,6 +3,7 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
@@ -205,6 +206,7 @@ function ImportPage({
 }
 
 const texts = defineTexts({
+  ...buttonTexts,
   importing: {
     en: 'Importing playlist…',
     fr: 'Importation de la playlist…',
@@ -217,7 +219,6 @@ const texts = defineTexts({
     es: 'Seguir en segundo plano',
     ar: 'المتابعة في الخلفية',
   },
-  cancel: { en: 'Cancel', fr: 'Annuler', es: 'Cancelar', ar: 'إلغاء' },
   added: { en: 'Playlist added', fr: 'Playlist ajoutée', es: 'Lista añadida', ar: 'تمت إضافة قائمة التشغيل' },
   partlyFailed: {
     en: 'Some post-import steps failed but channels imported: ',
@@ -231,7 +232,6 @@ const texts = defineTexts({
     es: (count) => `Ver advertencias de importación (${count})`,
     ar: (count) => `عرض تحذيرات الاستيراد (${count})`,
   },
-  done: { en: 'Done', fr: 'Terminé', es: 'Listo', ar: 'تم' },
   failed: { en: 'Import failed', fr: "Échec de l'importation", es: 'Error al importar', ar: 'فشل الاستيراد' },
   cancelled: {
     en: 'Import cancelled',
@@ -257,5 +257,4 @@ const texts = defineTexts({
     es: `Puedes tener hasta ${maxPlaylists} listas. Elimina una para añadir otra.`,
     ar: `يمكنك إضافة ${maxPlaylists} قوائم تشغيل كحد أقصى. احذف واحدة لإضافة أخرى.`,
   },
-  close: { en: 'Close', fr: 'Fermer', es: 'Cerrar', ar: 'إغلاق' },
 })

@@ -4,6 +4,7 @@ import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { MenuDivider, MenuRow } from '../../../ui/controls/menu_row.tsx'
@@ -214,7 +215,7 @@ async function undoPlaylistDelete(c: Container, { id, name }: Playlist) {
 const labels = defineTexts({
   refresh: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'التحديث الآن' },
   refreshGuide: { en: 'Refresh EPG', fr: "Actualiser l'EPG", es: 'Actualizar EPG', ar: 'تحديث EPG' },
-  rename: { en: 'Rename', fr: 'Renommer', es: 'Cambiar nombre', ar: 'إعادة التسمية' },
+  rename: buttonTexts.rename,
   editConnection: {
     en: 'Edit connection',
     fr: 'Modifier la connexion',
@@ -229,7 +230,7 @@ const labels = defineTexts({
     es: 'Restablecer la personalización de los canales',
     ar: 'إعادة ضبط تخصيص القنوات',
   },
-  delete: { en: 'Delete', fr: 'Supprimer', es: 'Eliminar', ar: 'حذف' },
+  delete: buttonTexts.delete,
 })
 
 const texts = defineTexts({

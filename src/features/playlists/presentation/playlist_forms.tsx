@@ -143,16 +143,21 @@ function AdvancedFields({ value, onChanged, addButton, name }: FormProps<Advance
 const addressError = (address: string, message: string) =>
   address === '' || isHttpOrHttpsUrl(address) ? undefined : message
 
-const texts = defineTexts({
-  name: { en: 'Playlist name', fr: 'Nom de la playlist', es: 'Nombre de la lista', ar: 'اسم قائمة التشغيل' },
-  xtreamNameHint: { en: 'My provider', fr: 'Mon fournisseur', es: 'Mi proveedor', ar: 'مزوّدي' },
-  m3uNameHint: { en: 'My playlist', fr: 'Ma playlist', es: 'Mi lista', ar: 'قائمتي' },
+/** Of the fields that say where a playlist comes from. */
+export const connectionTexts = {
   host: { en: 'Server URL', fr: 'URL du serveur', es: 'URL del servidor', ar: 'رابط الخادم' },
   username: { en: 'Username', fr: "Nom d'utilisateur", es: 'Usuario', ar: 'اسم المستخدم' },
   usernameHint: { en: 'your-username', fr: 'ton-identifiant', es: 'tu-usuario', ar: 'your-username' },
   password: { en: 'Password', fr: 'Mot de passe', es: 'Contraseña', ar: 'كلمة المرور' },
   passwordHint: { en: 'Your password', fr: 'Ton mot de passe', es: 'Tu contraseña', ar: 'كلمة مرورك' },
   url: { en: 'Playlist URL', fr: 'URL de la playlist', es: 'URL de la lista', ar: 'رابط قائمة التشغيل' },
+}
+
+const texts = defineTexts({
+  name: { en: 'Playlist name', fr: 'Nom de la playlist', es: 'Nombre de la lista', ar: 'اسم قائمة التشغيل' },
+  xtreamNameHint: { en: 'My provider', fr: 'Mon fournisseur', es: 'Mi proveedor', ar: 'مزوّدي' },
+  m3uNameHint: { en: 'My playlist', fr: 'Ma playlist', es: 'Mi lista', ar: 'قائمتي' },
+  ...connectionTexts,
   badAddress: {
     en: 'Must start with http:// or https://',
     fr: 'Doit commencer par http:// ou https://',

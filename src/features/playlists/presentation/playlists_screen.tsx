@@ -4,6 +4,7 @@ import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
@@ -179,6 +180,7 @@ function useListFocus(rowCount: number) {
 }
 
 const texts = defineTexts({
+  ...buttonTexts,
   title: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
   yourPlaylists: { en: 'Your playlists', fr: 'Tes playlists', es: 'Tus listas', ar: 'قوائم تشغيلك' },
   neverRefreshed: {
@@ -213,5 +215,4 @@ const texts = defineTexts({
     es: 'No se han podido cargar las listas',
     ar: 'تعذّر تحميل قوائم التشغيل',
   },
-  retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
 })
