@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { WebSocket } from 'ws'
 import { AppLogger, logThreshold } from '../core/log/logger.ts'
-import { takenOver } from '../platform/contracts.ts'
+import { takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
@@ -21,6 +21,11 @@ import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
 import { PreferencesFile } from './preferences.ts'
 import { ServingThread } from './serving_thread.ts'
+
+/** The workers that live as long as the host. */
+const workerFiles: Record<WorkerName, URL> = {
+  catalogue: new URL('./workers/catalogue.ts', import.meta.url),
+}
 
 export interface Host {
   readonly port: number
@@ -87,9 +92,10 @@ export async function startHost({
   const databaseThread = (role: DatabaseRole) =>
     new ServingThread(role, () => startWorker(new URL('./database/thread.ts', import.meta.url), { role }))
   const database = { r: databaseThread('reader'), w: databaseThread('writer'), l: databaseThread('watcher') }
-  const catalogue = new ServingThread('catalogue', () =>
-    startWorker(new URL('./workers/catalogue.ts', import.meta.url)),
-  )
+  const workers = Object.entries(workerFiles).map(([name, file]) => ({
+    channelName: workerChannels[name as WorkerName],
+    thread: new ServingThread(name, () => startWorker(file)),
+  }))
 
   let current: WebSocket | null = null
   const server = await servePage({
@@ -105,7 +111,7 @@ export async function startHost({
       current = socket
       const channel = splitWire(socketWire(socket))
       new Peer(channel('h'), services)
-      relayAnew(channel('c'), () => catalogue.connect())
+      for (const { channelName, thread } of workers) relayAnew(channel(channelName), () => thread.connect())
       for (const [name, thread] of Object.entries(database)) {
         const wire = thread.connect()
         relay(channel(name), wire)
@@ -126,7 +132,8 @@ export async function startHost({
       await server.close()
       await mpv.close()
       await media.close()
-      await Promise.all([...Object.values(database), catalogue].map((thread) => thread.close()))
+      const threads = [...Object.values(database), ...workers.map(({ thread }) => thread)]
+      await Promise.all(threads.map((thread) => thread.close()))
     },
   }
 }

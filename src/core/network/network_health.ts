@@ -1,4 +1,3 @@
-import type { NetworkHealthService } from '../../platform/contracts.ts'
 import { AppLogger } from '../log/logger.ts'
 import { NewestRun } from '../state/newest_run.ts'
 import { untilAborted } from '../state/until_aborted.ts'
@@ -129,4 +128,20 @@ export class NetworkHealthMonitor implements NetworkHealthService {
     this.#probePauseMs = Math.min(this.#probePauseMs * 2, longestProbePauseMs)
     this.#recoverAfter(this.#probePauseMs)
   }
+}
+
+/** Whether the network works, as all requests of page and workers tell together. */
+export interface NetworkHealthService {
+  current(): Promise<NetworkHealth>
+  /** Tells the present state and each new one until the signal aborts. */
+  listen(changed: (health: NetworkHealth) => void, signal: AbortSignal): Promise<void>
+  reportSuccess(): Promise<void>
+  reportFailure(kind: NetworkFailureKind): Promise<void>
+  reportHostSuccess(host: string): Promise<void>
+  /** Counts once in five minutes for a host: one dead provider is no dead network. */
+  reportHostFailure(host: string, kind: NetworkFailureKind): Promise<void>
+  /** Asks the network now; true when it answers. */
+  probeOnce(): Promise<boolean>
+  /** While nobody looks, until the signal aborts or the caller is gone. Then an offline network is asked at once. */
+  suspendProbes(signal: AbortSignal): Promise<void>
 }

@@ -1,7 +1,7 @@
 import { logDebug } from '../../../core/log/logger.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
-import { selectPlaylist } from '../../live/application/playlist_selection.ts'
+import { selectPlaylist } from './playlist_selection.ts'
 import { effectivePlaylistId, selectedPlaylistId } from './playlist_state.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { findChromium } from '../../../tools/system_packages.mjs'
+import { findChromium } from '../../tools/system_packages.mjs'
 import { startGallery } from './server.ts'
 
 export interface GalleryBrowser {
