@@ -1,15 +1,17 @@
-/** What a source gives that may still be on its way, or may fail. */
-export type Async<T> = Loading | Data<T> | Failed
-export interface Loading {
+/** What a source gives that may still be on its way, or may fail. `last` is the value that was there before, if any. */
+export type Async<T> = Loading<T> | Data<T> | Failed<T>
+export interface Loading<T = never> {
   readonly status: 'loading'
+  readonly last?: Data<T>
 }
 export interface Data<T> {
   readonly status: 'data'
   readonly value: T
 }
-export interface Failed {
+export interface Failed<T = never> {
   readonly status: 'error'
   readonly error: unknown
+  readonly last?: Data<T>
 }
 
 export const loading: Loading = { status: 'loading' }
@@ -21,7 +23,26 @@ export function valueOr<T, F>(state: Async<T>, fallback: F): T | F {
   return state.status === 'data' ? state.value : fallback
 }
 
-/** The same state with its value changed; loading and failure stay as they are. */
+/**
+ * For screens that keep showing the old value until the new one is there: `useWatch(channels, latestOf)`. "Loading" is
+ * left for when there never was one; a failure shows.
+ */
+export function latestOf<T>(state: Async<T>): Async<T> {
+  return (state.status === 'loading' && state.last) || state
+}
+
+/** The same state with its value changed, the last one too; loading and failure stay as they are. */
 export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U> {
-  return state.status === 'data' ? data(change(state.value)) : state
+  if (state.status === 'data') return data(change(state.value))
+  return withLast(state, state.last && data(change(state.last.value)))
+}
+
+/**
+ * "Loading" or a failure, with the value that a provider had before: `withLast(loading, ref.current())`. The state may
+ * come from another source; its own last value is left behind.
+ */
+export function withLast<T>(state: Loading<unknown> | Failed<unknown>, before?: Async<T>): Async<T> {
+  const last = before?.status === 'data' ? before : before?.last
+  if (state.status === 'error') return { status: 'error', error: state.error, last }
+  return last ? { status: 'loading', last } : loading
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { data, loading, type Async } from './async.ts'
+import { data, failed, latestOf, loading, type Async } from './async.ts'
 import { Container, keyed, provider, state } from './container.ts'
 import { fromPromise, fromStream } from './sources.ts'
 
@@ -38,14 +38,16 @@ test('writes in a batch are told as one', () => {
   expect(seen).toEqual([10])
 })
 
-test('a stream starts again when its source changes, and the old one is heard no more', () => {
+test('a stream starts again when its source changes, carries the last value, and the old one is heard no more', () => {
   const c = new Container()
   const id = state('id', 1)
   const emitters = new Map<number, (value: string) => void>()
+  const failures = new Map<number, (error: unknown) => void>()
   const stopped: number[] = []
   const rows = provider<Async<string>>('rows', (ref) => {
     const current = ref.watch(id)
-    return fromStream(ref, (emit) => {
+    return fromStream(ref, (emit, fail) => {
+      failures.set(current, fail)
       emitters.set(current, emit)
       return () => stopped.push(current)
     })
@@ -54,11 +56,15 @@ test('a stream starts again when its source changes, and the old one is heard no
   emitters.get(1)!('one')
   expect(c.read(rows)).toEqual(data('one'))
   c.set(id, 2)
-  expect([c.read(rows), stopped]).toEqual([loading, [1]])
+  expect([c.read(rows), stopped]).toEqual([{ ...loading, last: data('one') }, [1]])
   emitters.get(1)!('late')
-  expect(c.read(rows)).toBe(loading)
+  expect(latestOf(c.read(rows))).toEqual(data('one'))
   emitters.get(2)!('two')
   expect(c.read(rows)).toEqual(data('two'))
+  failures.get(2)!('down')
+  expect(latestOf(c.read(rows))).toEqual({ ...failed('down'), last: data('two') })
+  c.set(id, 3)
+  expect(latestOf(c.read(rows))).toEqual(data('two'))
 })
 
 test('what depends on a failed source is made again when the source recovers', async () => {

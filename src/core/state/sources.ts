@@ -1,16 +1,17 @@
-import { data, failed, loading, type Async } from './async.ts'
+import { data, failed, loading, withLast, type Async } from './async.ts'
 import type { Ref } from './container.ts'
 
 /** The answer of a promise as a provider's value: loading, then data or error. A value written meanwhile stays. */
 export function fromPromise<T>(ref: Ref<Async<T>>, start: () => Promise<T>): Async<T> {
+  const waiting = withLast(loading, ref.current())
   const answer = (state: Async<T>) => {
-    if (ref.current() === loading) ref.set(state)
+    if (ref.current() === waiting) ref.set(state)
   }
   start().then(
     (value) => answer(data(value)),
-    (error: unknown) => answer(failed(error)),
+    (error: unknown) => answer(withLast(failed(error), waiting)),
   )
-  return loading
+  return waiting
 }
 
 /**
@@ -21,13 +22,14 @@ export function fromStream<T>(
   ref: Ref<Async<T>>,
   start: (emit: (value: T) => void, fail: (error: unknown) => void) => () => void,
 ): Async<T> {
+  const waiting = withLast(loading, ref.current())
   ref.onDispose(
     start(
       (value) => ref.set(data(value)),
-      (error) => ref.set(failed(error)),
+      (error) => ref.set(withLast(failed(error), ref.current())),
     ),
   )
-  return loading
+  return waiting
 }
 
 /** A worker that died is back by then. */

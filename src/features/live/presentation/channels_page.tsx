@@ -3,7 +3,7 @@ import { channelPlayerLocation } from '../../locations.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
-import { valueOr } from '../../../core/state/async.ts'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -21,7 +21,7 @@ import styles from './channels_page.module.css'
 /** Stands where the live TV browser is still to be built: all channels of the playlist in one plain list. */
 export function ChannelsPage() {
   const bottomInset = useShellBottomInset()
-  const channels = useWatch(selectedPlaylistChannels)
+  const channels = useWatch(selectedPlaylistChannels, latestOf)
   if (channels.status === 'error') return <ChannelsFailed error={channels.error} />
   if (channels.status === 'data' && channels.value.length === 0) return <NoChannels />
   return (
