@@ -1,5 +1,6 @@
 import { foldForSearch } from '../core/text/fold.ts'
 import type { Connection } from './connection.ts'
+import type { ChannelSortMode } from './records.ts'
 import { insertRows } from './row_writes.ts'
 import { channels, type ChannelRow, type NewChannel } from './schema.ts'
 import { pick, type RecordOf, type Rows } from './table.ts'
@@ -26,6 +27,13 @@ const listedChannelColumns = pick(
 )
 export type ListedChannel = RecordOf<typeof listedChannelColumns>
 
+const channelOrders: Readonly<Record<ChannelSortMode, string>> = {
+  defaultOrder: 'sort_order, id',
+  manual: 'sort_order, id',
+  alphabetical: 'lower_case(coalesce(custom_name, name)), sort_order, id',
+  byCategory: 'category_id IS NULL, category_id, sort_order, id',
+}
+
 export class ChannelDao {
   readonly #db: Connection
 
@@ -37,20 +45,20 @@ export class ChannelDao {
     return this.#db.select(channels.columns, 'FROM channels WHERE id = ?', [id]).first() ?? null
   }
 
-  /** Favourites first, then in the playlist's order. */
-  watchVisibleChannels(playlistId: number): Rows<ListedChannel> {
+  /** Favourites first, then in the order that the user has chosen. */
+  watchVisibleChannels(playlistId: number, sortMode: ChannelSortMode = 'defaultOrder'): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
-      'FROM channels WHERE playlist_id = ? AND is_hidden = 0 ORDER BY is_favorite DESC, sort_order, id',
+      `FROM channels WHERE playlist_id = ? AND is_hidden = 0 ORDER BY is_favorite DESC, ${channelOrders[sortMode]}`,
       [playlistId],
     )
   }
 
   /** The same with hidden ones. */
-  watchChannels(playlistId: number): Rows<ListedChannel> {
+  watchChannels(playlistId: number, sortMode: ChannelSortMode = 'defaultOrder'): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
-      'FROM channels WHERE playlist_id = ? ORDER BY is_favorite DESC, sort_order, id',
+      `FROM channels WHERE playlist_id = ? ORDER BY is_favorite DESC, ${channelOrders[sortMode]}`,
       [playlistId],
     )
   }

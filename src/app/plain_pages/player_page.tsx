@@ -4,7 +4,7 @@ import { useContainer, useWatch } from '../../core/state/react.tsx'
 import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { playlistFromRow, type Channel } from '../../database/records.ts'
-import { selectedPlaylistChannels } from '../../features/live/application/channel_lists.ts'
+import { visibleLiveChannels } from '../../features/live/application/channel_lists.ts'
 import { paneController, paneState } from '../../features/player/application/players.ts'
 import type { PlayerState } from '../../features/player/application/player_state.ts'
 import type { ErrorKind } from '../../features/player/engine/player_engine.ts'
@@ -80,7 +80,7 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
 
   useEffect(() => {
     // The way to the next channel may be long: 50,000 rows. The picture comes first.
-    if (state.phase !== 'initial' && state.phase !== 'opening') c.read(selectedPlaylistChannels)
+    if (state.phase !== 'initial' && state.phase !== 'opening') c.read(visibleLiveChannels)
   }, [c, state.phase])
 
   useEffect(() => {
@@ -99,7 +99,7 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
 
   const zap = ({ key, phase }: KeyPress) => {
     if (key !== 'up' && key !== 'down') return false
-    const listed = valueOr(c.read(selectedPlaylistChannels), [])
+    const listed = valueOr(c.read(visibleLiveChannels), [])
     const index = listed.findIndex(({ id }) => id === channelId)
     if (phase === 'down' && index >= 0) {
       setChannelId(listed.at((index + (key === 'up' ? -1 : 1)) % listed.length)!.id)

@@ -27,6 +27,8 @@ export class SqliteConnection implements Connection {
 
   constructor(path: string) {
     this.database = new DatabaseSync(path)
+    // SQLite's own lower() leaves É and Ж as they are.
+    this.database.function('lower_case', { deterministic: true }, (text) => String(text ?? '').toLowerCase())
   }
 
   /** From here on statements tell their tables. Not while the schema is made: it would only slow that down. */

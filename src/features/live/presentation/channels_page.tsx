@@ -15,13 +15,13 @@ import { messageContext } from '../../../ui/message_context.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { effectivePlaylistId, playlistList } from '../../playlists/application/playlist_state.ts'
-import { selectedPlaylistChannels } from '../application/channel_lists.ts'
+import { selectedPlaylistChannels, visibleLiveChannels } from '../application/channel_lists.ts'
 import styles from './channels_page.module.css'
 
 /** Stands where the live TV browser is still to be built: all channels of the playlist in one plain list. */
 export function ChannelsPage() {
   const bottomInset = useShellBottomInset()
-  const channels = useWatch(selectedPlaylistChannels, latestOf)
+  const channels = useWatch(visibleLiveChannels, latestOf)
   if (channels.status === 'error') return <ChannelsFailed error={channels.error} />
   if (channels.status === 'data' && channels.value.length === 0) return <NoChannels />
   return (

@@ -1,0 +1,57 @@
+import { mapData, type Async } from '../../../core/state/async.ts'
+import { keyed, provider, type Ref } from '../../../core/state/container.ts'
+import { minuteClock } from '../../../core/state/minute_clock.ts'
+import { fromPromise, fromStream } from '../../../core/state/sources.ts'
+import type { ChannelProgramme } from '../../../database/epg_dao.ts'
+import { appDatabase } from '../../../platform/services.ts'
+
+/** A channel as guides know it: `providerChannelId` is its `providerStreamId`. */
+export interface CurrentProgramKey {
+  playlistId: number
+  providerChannelId: string
+}
+
+/** Which guide readers use. It changes once when a refresh is complete, not with each batch that it writes. */
+export const activeGuideRevision = keyed('activeGuideRevision', (ref: Ref<Async<number | null>>, playlistId: number) =>
+  fromStream(ref, (emit, fail) =>
+    ref.watch(appDatabase).epgProgrammes.selectActiveRevision.watch([playlistId], emit, fail),
+  ),
+)
+
+const hourMs = 60 * 60 * 1000
+
+const currentHour = provider('currentHour', (ref) => Math.floor(ref.watch(minuteClock).getTime() / hourMs), {
+  keepMs: 0,
+})
+
+/** From an hour ago to six hours ahead; read anew each hour, or a channel left on for an evening would run dry. */
+const programmesAround = keyed('programmesAround', (ref: Ref<Async<ChannelProgramme[]>>, key: CurrentProgramKey) => {
+  const from = ref.watch(currentHour) * hourMs - hourMs
+  const { epgProgrammes } = ref.watch(appDatabase)
+  ref.watch(activeGuideRevision(key.playlistId))
+  const window = [new Date(from), new Date(from + 8 * hourMs)] as const
+  return fromPromise(ref, () => epgProgrammes.listChannelWindow(key.playlistId, key.providerChannelId, ...window))
+})
+
+/** What is on; none when the guide has nothing for this moment. */
+export const watchCurrentProgramme = keyed(
+  'watchCurrentProgramme',
+  (ref, key: CurrentProgramKey): Async<ChannelProgramme | null> => {
+    const now = ref.watch(minuteClock)
+    return mapData(ref.watch(programmesAround(key)), (programmes) => programmeOnAir(programmes, now) ?? null)
+  },
+)
+
+/** The next three. */
+export const watchUpcomingProgrammes = keyed(
+  'watchUpcomingProgrammes',
+  (ref, key: CurrentProgramKey): Async<ChannelProgramme[]> => {
+    const now = ref.watch(minuteClock)
+    return mapData(ref.watch(programmesAround(key)), (all) => all.filter(({ start }) => start > now).slice(0, 3))
+  },
+)
+
+export function programmeOnAir<P extends { start: Date; stop: Date }>(programmes: readonly P[], now: Date) {
+  // `stop` is exclusive: at 20:30 sharp the next programme is on.
+  return programmes.find(({ start, stop }) => start <= now && now < stop)
+}
