@@ -1,5 +1,8 @@
 import type { Category } from './records.ts'
 
+/** For the WHERE of a list of channels, movies or series; its one value is the list of excluded category ids. */
+export const whereCategoryVisible = '(category_id IS NULL OR category_id NOT IN (SELECT value FROM json_each(?)))'
+
 type Categories = readonly Pick<Category, 'id' | 'name' | 'isHidden'>[]
 
 /** The adult categories, while the lock is on and not unlocked; otherwise none. */

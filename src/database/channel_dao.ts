@@ -1,4 +1,5 @@
 import { foldForSearch } from '../core/text/fold.ts'
+import { whereCategoryVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
 import type { ChannelSortMode } from './records.ts'
 import { insertRows } from './row_writes.ts'
@@ -105,7 +106,7 @@ export class ChannelDao {
     return this.#db.select(
       channels.columns,
       `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND last_watched_at IS NOT NULL
-         AND (category_id IS NULL OR category_id NOT IN (SELECT value FROM json_each(?)))
+         AND ${whereCategoryVisible}
        ORDER BY last_watched_at DESC, id LIMIT 20`,
       [playlistId, excludedCategoryIds],
     )
