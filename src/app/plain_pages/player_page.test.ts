@@ -33,9 +33,22 @@ test('OK on a channel plays it, Down the next one, also from one that is gone; B
   await expect.poll(() => isPlaying(page)).toBe(true)
   expect(provider.openStreams).toBe(1)
 
+  // The address has followed.
+  await page.reload()
+  await page.getByRole('heading', { name: 'Cinema 3 HD' }).waitFor()
   await page.keyboard.press('Escape')
   await expect.poll(() => provider.openStreams).toBe(0)
   expect(new URL(page.url()).pathname).toBe('/live')
+})
+
+test('whoever leaves a channel and opens the next one at once sees that', async () => {
+  const page = await program.open('/live')
+  await page.getByText('News 1 HD').waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  for (const key of ['Escape', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'Cinema 3 HD' }).waitFor()
+  await expect.poll(() => isPlaying(page)).toBe(true)
 })
 
 test('OK pressed in the moment in which the channels appear is not lost', async () => {

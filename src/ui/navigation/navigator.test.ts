@@ -46,6 +46,29 @@ test.each<[string, string, ((navigator: Navigator) => unknown)[], string[]]>([
     ['/favorites', '/live', '/favorites', '/vod', '/home'],
   ],
   [
+    'a page that takes the place of another one leads back where that did, its popups are gone',
+    '/favorites',
+    [(n) => n.open('/vod/7'), (n) => n.showPopup('sheet', () => null), (n) => n.replace('/vod/8'), back],
+    ['/vod/7', '/vod/7', '/vod/8', '/favorites'],
+  ],
+  [
+    'a place of the shell that takes the place of a page brings the shell to the front',
+    '/live',
+    [(n) => n.open('/vod/7'), (n) => n.replace('/vod'), (n) => n.switchBranch(0), back],
+    ['/vod/7', '/vod', '/live', '/home'],
+  ],
+  [
+    'a page may change its own location, covered or not',
+    '/favorites',
+    [
+      (n) => n.open('/vod/7'),
+      (n) => n.setLocation(n.top!, '/vod/8'),
+      (n) => n.setLocation(n.state.stack[0]!, '/live'),
+      back,
+    ],
+    ['/vod/7', '/vod/8', '/vod/8', '/live'],
+  ],
+  [
     'a popup closes first and has no address',
     '/live',
     [(n) => n.showPopup('sheet', () => null), back, back],
@@ -73,6 +96,14 @@ test('whoever pushed a page gets its answer, or nothing when it is swept away', 
   const covered = navigator.push('/favorites')
   navigator.go('/live')
   expect(await covered).toBe(undefined)
+})
+
+test('whoever pushed a page is answered by the one that took its place', async () => {
+  const navigator = startAt('/home')
+  const chosen = navigator.push('/vod/7')
+  navigator.replace('/vod/8')
+  navigator.pop('a movie')
+  expect(await chosen).toBe('a movie')
 })
 
 test.each<[string, (navigator: Navigator) => unknown]>([

@@ -28,8 +28,8 @@ export type PopupKind = 'sheet' | 'dialog'
 /** One page or popup on the stack. It is the same object for as long as it is there. */
 export interface Entry {
   readonly id: number
-  /** None for a popup: the address stays that of the page below. */
-  readonly location: string | null
+  /** None for a popup: the address stays that of the page below. Changed by `setLocation` alone. */
+  location: string | null
   readonly transition: Transition
   readonly popup: PopupKind | null
   readonly build: () => ReactNode
@@ -134,6 +134,30 @@ export class Navigator {
   open(location: string, extra?: unknown) {
     // Ends when the page closes, and never fails.
     this.push(location, extra).catch(() => {})
+  }
+
+  /**
+   * Puts a page in the place of the one in front, and of the popups on it: Back leads where it would have led before, and
+   * whoever pushed the old page is answered by the new one.
+   */
+  replace(location: string, extra?: unknown) {
+    const found = this.#find(location, extra)
+    const { stack } = this.state
+    const at = stack.findLastIndex((entry) => entry.popup === null)
+    const old = stack[at]!
+    if (found.branch !== undefined && stack.some((entry) => entry.shell)) {
+      // There is only one shell, and it has this place already.
+      if (!old.shell) this.close(old)
+      return this.open(location, extra)
+    }
+    this.#change([...stack.slice(0, at), this.#pageOrShell(found, old.answer)])
+    for (const gone of withBranches(stack.slice(at)).reverse()) if (gone !== old) gone.answer(undefined)
+  }
+
+  /** The page stays and shows something else, such as the next channel: a reload or a link opens that. */
+  setLocation(page: Entry, location: string) {
+    page.location = location
+    this.#tell()
   }
 
   /** Puts a sheet or dialog on top; the page below stays in view. */
@@ -241,6 +265,10 @@ export class Navigator {
 
   #change(stack: readonly Entry[]) {
     this.state = { stack }
+    this.#tell()
+  }
+
+  #tell() {
     for (const listener of this.#listeners) listener()
   }
 }

@@ -46,14 +46,20 @@ export function PageStack({
   isShown: boolean
 }) {
   const [leaving, setLeaving] = useState<readonly Entry[]>([])
-  const [first] = useState(stack)
+  /** What is there at once, without a transition. */
+  const [still, setStill] = useState(stack)
   const [shown, setShown] = useState(stack)
   if (shown !== stack) {
-    // What was in front leaves with its transition; what lay hidden is simply gone.
-    const gone = shown.filter((entry) => !stack.includes(entry))
-    const visible = gone.filter((entry) => entry === shown.at(-1))
     setShown(stack)
-    setLeaving([...leaving, ...visible])
+    const last = shown.at(-1)
+    const top = stack.at(-1)
+    // What was in front leaves with its transition; what lay hidden is simply gone.
+    const goes = last && !stack.includes(last) ? [...leaving, last] : leaving
+    if (top && isPlayer(top) && !shown.includes(top) && goes.some(isPlayer)) {
+      // Both use the same player: the old page lets go of it before the new one begins.
+      setLeaving(goes.filter((entry) => !isPlayer(entry)))
+      setStill([top])
+    } else setLeaving(goes)
   }
   const frontPage = stack.findLastIndex((entry) => entry.popup === null)
   return [...stack, ...leaving.filter((entry) => !stack.includes(entry))].map((entry) => {
@@ -64,7 +70,7 @@ export function PageStack({
         key={entry.id}
         entry={entry}
         place={index < 0 ? 'leaving' : index < frontPage ? 'covered' : isTop && isCurrent ? 'top' : 'below'}
-        isFirst={first.includes(entry)}
+        isStill={still.includes(entry)}
         isShown={isShown}
         onLeft={() => setLeaving((entries) => entries.filter((other) => other !== entry))}
       />
@@ -72,19 +78,21 @@ export function PageStack({
   })
 }
 
+const isPlayer = ({ transition }: Entry) => transition === 'player'
+
 /** `below`: in view behind a popup. */
 type Place = 'top' | 'below' | 'covered' | 'leaving'
 
 function EntryView({
   entry,
   place,
-  isFirst,
+  isStill,
   isShown,
   onLeft,
 }: {
   entry: Entry
   place: Place
-  isFirst: boolean
+  isStill: boolean
   isShown: boolean
   onLeft: () => void
 }) {
@@ -104,7 +112,7 @@ function EntryView({
       return () => animation.cancel()
     }
     if (from === null) {
-      if (!isFirst) transition.enter(target)
+      if (!isStill) transition.enter(target)
     } else if (place === 'covered') {
       // It stays in view until the new page has come.
       const animation = transition.cover(target)
