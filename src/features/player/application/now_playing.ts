@@ -1,0 +1,70 @@
+import { NewestRun } from '../../../core/state/newest_run.ts'
+import { Emitter } from '../engine/emitter.ts'
+import type { ErrorKind } from '../engine/player_engine.ts'
+import type { AspectMode } from './aspect_mode.ts'
+import { isSameContent, type PlaybackSource } from './playback_source.ts'
+import { currentAspect, type PlayerState } from './player_state.ts'
+
+/**
+ * What a player plays and how that goes. Each open, retry and stop starts a new run; what timers, answers and the engine
+ * still bring from an older one is dropped.
+ */
+export class NowPlaying {
+  readonly states = new Emitter<PlayerState>()
+  readonly positions = new Emitter<number>()
+  readonly durations = new Emitter<number>()
+  readonly notices = new Emitter<ErrorKind>()
+  readonly #noticed = new Set<ErrorKind>()
+
+  /** The last one asked for; none once it is stopped. */
+  source: PlaybackSource | null = null
+  #state: PlayerState = { phase: 'initial' }
+
+  readonly #runs = new NewestRun()
+  isNewest = this.#runs.start()
+  /** The engine plays the current source: what it tells is about that one. */
+  isHeard = () => false
+
+  get state() {
+    return this.#state
+  }
+
+  get aspect(): AspectMode {
+    return currentAspect(this.#state) ?? 'fit'
+  }
+
+  startRun() {
+    this.isNewest = this.#runs.start()
+    return this.isNewest
+  }
+
+  /** Unless another run has begun by then. */
+  later(delayMs: number, action: () => void) {
+    const isNewest = this.isNewest
+    setTimeout(() => isNewest() && action(), delayMs)
+  }
+
+  setSource(source: PlaybackSource) {
+    const isOther = !this.source || !isSameContent(this.source, source)
+    this.source = source
+    if (!isOther) return
+    this.#noticed.clear()
+    this.durations.emit(0)
+    this.positions.emit(0)
+  }
+
+  publish(state: PlayerState) {
+    this.#state = state
+    this.states.emit(state)
+  }
+
+  /** Once for each content. */
+  notice(kind: ErrorKind) {
+    if (!this.#noticed.has(kind)) this.notices.emit(kind)
+    this.#noticed.add(kind)
+  }
+
+  close() {
+    for (const stream of [this.states, this.positions, this.durations, this.notices]) stream.close()
+  }
+}
