@@ -54,6 +54,7 @@ const recipes = {
     encoding: `-c:v mpeg2video -aspect 16:9 ${keyFrames} ${bitRate(1500)} -c:a mp2 -b:a 128k`,
   },
   mp4: { label: 'Film, mp4', format: 'mp4', encoding: `${h264} ${aac} -movflags +faststart` },
+  lateIndex: { label: 'Film, mp4, index at its end', format: 'mp4', encoding: `${h264} ${aac}` },
   mkv: {
     label: 'Film, mkv',
     format: 'matroska',

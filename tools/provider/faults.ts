@@ -14,6 +14,8 @@ export interface ProviderRequest {
   account: Record<string, string | number | null>
   /** Live streams and films of the same account that were open when this request came. */
   otherStreams: number
+  /** When the last one of them ended. */
+  lastEndAt: number
   /** The same address on the provider's second port; none when the request came there. */
   otherAddress: string | undefined
   signal: AbortSignal
@@ -26,6 +28,8 @@ export interface FaultSetting {
   times?: number
   /** How long an answer is late, or how long a stream plays first, counted from its start or from this setting. */
   seconds?: number
+  /** Of a refused second stream, without a word about the reason. 200 brings the reason in place of the stream. */
+  status?: number
 }
 
 interface Fault {
@@ -33,7 +37,12 @@ interface Fault {
   touches: readonly RequestKind[]
   seconds?: number
   /** Answers in place of the usual answer, or changes it. Without this the fault acts on running streams. */
-  answer?(request: ProviderRequest, usual: () => Promise<Answer>, seconds: number): Answer | Promise<Answer>
+  answer?(
+    request: ProviderRequest,
+    usual: () => Promise<Answer>,
+    seconds: number,
+    status?: number,
+  ): Answer | Promise<Answer>
 }
 
 const lists = ['account', 'list', 'playlist', 'guide'] as const
@@ -100,6 +109,11 @@ export const faults = {
       }),
   },
   droppedStream: { does: 'a stream plays for some seconds, then the connection breaks', touches: ['live'], seconds: 8 },
+  refusedAfterCut: {
+    does: 'the same, and the next stream is refused once with status 403',
+    touches: ['live'],
+    seconds: 8,
+  },
   frozenStream: {
     does: 'a stream plays for some seconds, then sends nothing until this is cleared',
     touches: ['live'],
@@ -108,10 +122,19 @@ export const faults = {
   oneConnection: {
     does: 'a second stream is refused while one is open',
     touches: ['account', ...streams],
-    answer({ kind, account, otherStreams }, usual) {
-      account['max_connections'] = '1'
-      return kind !== 'account' && otherStreams > 0 ? refusal(403, 'Max connections reached') : usual()
-    },
+    answer: onlyOneStream,
+  },
+  lateEnd: {
+    does: 'the same, and a stream counts for some seconds after its end',
+    touches: ['account', ...streams],
+    seconds: 1.5,
+    answer: onlyOneStream,
+  },
+  expiringToken: {
+    does: 'HLS leads to addresses that are refused after some seconds, while a fresh start gives new ones',
+    touches: ['hls', 'segment'],
+    seconds: 10,
+    answer: expiringAddress,
   },
   redirected: {
     does: 'status 302 to another port, which answers',
@@ -145,6 +168,31 @@ export function refusedLogin(kind: RequestKind): Answer {
     : refusal(401, 'Unauthorized')
 }
 
+function onlyOneStream(
+  { kind, account, otherStreams, lastEndAt }: ProviderRequest,
+  usual: () => Promise<Answer>,
+  seconds: number,
+  status?: number,
+) {
+  account['max_connections'] = '1'
+  const isCounted = otherStreams > 0 || Date.now() < lastEndAt + seconds * 1000
+  if (kind === 'account' || !isCounted) return usual()
+  return refusal(status ?? 403, status === undefined || status === 200 ? 'Max connections reached' : 'Refused')
+}
+
+/** The usual list stands behind another one, whose address carries the time of its making. */
+async function expiringAddress({ kind, path }: ProviderRequest, usual: () => Promise<Answer>, seconds: number) {
+  const [, name, madeAt] = /([^/?]+)(?:\?token=(\d+))?$/.exec(path)!
+  if (kind === 'hls' && madeAt === undefined) {
+    const list = `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1000000\n${name}?token=${Date.now()}\n`
+    return answer('application/vnd.apple.mpegurl', [list])
+  }
+  if (!madeAt || Date.now() > Number(madeAt) + seconds * 1000) return refusal(403, 'Token expired')
+  const { body, ...head } = await usual()
+  if (kind === 'segment') return { ...head, body }
+  return { ...head, body: [(await wholeOf(body)).toString().replaceAll('.ts', `.ts?token=${madeAt}`)] }
+}
+
 interface ActiveFault extends FaultSetting {
   setAt: number
   touched: Set<ProviderRequest>
@@ -153,6 +201,8 @@ interface ActiveFault extends FaultSetting {
 /** The faults that are switched on now. */
 export class FaultSwitches {
   readonly #active = new Map<FaultName, ActiveFault>()
+  /** Accounts whose next stream is refused. */
+  readonly #cutAccounts = new Set<string | undefined>()
 
   /** Streams that already play are touched too. */
   set(name: FaultName, setting: FaultSetting = {}) {
@@ -170,13 +220,14 @@ export class FaultSwitches {
   }
 
   async answer(request: ProviderRequest, usual: () => Promise<Answer>): Promise<Answer> {
+    if (request.kind === 'live' && this.#cutAccounts.delete(request.username)) return refusal(403, 'Forbidden')
     let next = usual
     for (const name of Object.keys(faults).filter(isFaultName)) {
       const fault: Fault = faults[name]
       const setting = fault.answer && this.#settingFor(name, request)
       if (!setting) continue
       const inner = next
-      next = async () => fault.answer!(request, inner, setting.seconds ?? fault.seconds ?? 0)
+      next = async () => fault.answer!(request, inner, setting.seconds ?? fault.seconds ?? 0, setting.status)
     }
     const result = await next()
     return request.kind === 'live' ? { ...result, body: this.#running(request, result.body) } : result
@@ -186,11 +237,15 @@ export class FaultSwitches {
     for await (const piece of body) {
       while (this.#isDue('frozenStream', request)) await wait(100, undefined, { signal: request.signal })
       if (this.#isDue('droppedStream', request)) throw new BrokenConnection()
+      if (this.#isDue('refusedAfterCut', request)) {
+        this.#cutAccounts.add(request.username)
+        throw new BrokenConnection()
+      }
       yield piece
     }
   }
 
-  #isDue(name: 'frozenStream' | 'droppedStream', request: ProviderRequest) {
+  #isDue(name: 'frozenStream' | 'droppedStream' | 'refusedAfterCut', request: ProviderRequest) {
     const setting = this.#settingFor(name, request)
     if (!setting) return false
     const since = Math.max(request.openedAt, setting.setAt)
@@ -219,10 +274,14 @@ async function interrupted(usual: () => Promise<Answer>, interruption: () => Pro
 }
 
 async function firstHalf({ body }: Answer) {
+  const whole = await wholeOf(body)
+  return whole.subarray(0, whole.length / 2)
+}
+
+async function wholeOf(body: Answer['body']) {
   const pieces: Buffer[] = []
   for await (const piece of body) pieces.push(Buffer.from(piece))
-  const whole = Buffer.concat(pieces)
-  return whole.subarray(0, whole.length / 2)
+  return Buffer.concat(pieces)
 }
 
 function secondsFromNow(seconds: number) {

@@ -34,7 +34,8 @@ Sample provider, until Ctrl+C
   Xtream Codes     ${address}   user ${username}   password ${password}
 
   Channels whose number ends in 2 send AC-3 sound, in 4 HEVC, in 6 two sound tracks and subtitles,
-  in 8 MPEG-2 with MP2 sound; all others H.264 and AAC.
+  in 8 MPEG-2 with MP2 sound; all others H.264 and AAC. Each comes as .ts, .m3u8 and .flv.
+  Films in mp4 whose number ends in 9 have their index at the end.
 
 Things that providers do wrong
 ${Object.entries(faults)
@@ -46,6 +47,7 @@ ${Object.entries(faults)
     ${control} -d '{"set": "notFound"}'
     ${control} -d '{"set": "unavailable", "only": "get_vod_streams", "times": 2}'
     ${control} -d '{"set": "frozenStream", "seconds": 0}'
+    ${control} -d '{"set": "lateEnd", "seconds": 0.15, "status": 458}'
     ${control} -d '{"clear": "notFound"}'
     ${control} -d '{"clear": true}'
   What is switched on and what each one touches; the requests so far:

@@ -1,5 +1,7 @@
+import { spawn } from 'node:child_process'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
+import { pipeline } from 'node:stream/promises'
 import { answer, refusal, type Answer } from './answer.ts'
 import { Assets, keyFrameSeconds, type AssetName } from './assets.ts'
 import type { Catalogue } from './catalogue.ts'
@@ -36,6 +38,19 @@ export class Media {
     return answer('video/mp2t', stream.play(this.#now() - burstSeconds, this.#now, signal))
   }
 
+  /** The same in Flash's container, which has no end either. */
+  async flv(id: number, signal: AbortSignal): Promise<Answer> {
+    const { body, ...head } = await this.channel(id, signal)
+    if (head.status !== 200) return { ...head, body }
+    const ffmpeg = spawn('ffmpeg', '-v error -f mpegts -i pipe:0 -c copy -f flv pipe:1'.split(' '), {
+      stdio: ['pipe', 'pipe', 'ignore'],
+      signal,
+    })
+    ffmpeg.on('error', () => {}) // the client has left
+    pipeline(body, ffmpeg.stdin).catch(() => {}) // the same
+    return answer('video/x-flv', ffmpeg.stdout)
+  }
+
   /** The sliding window of a live HLS playlist. */
   window(id: number): Answer {
     if (!this.#hasChannel(id)) return refusal(404, 'No such channel')
@@ -68,8 +83,8 @@ export class Media {
     return answer('video/mp2t', stream.play(0, now, signal, minutes * 60))
   }
 
-  async film(extension: 'mp4' | 'mkv', range: string | undefined): Promise<Answer> {
-    const path = await this.#assets.get(extension)
+  async film(id: number, extension: 'mp4' | 'mkv', range: string | undefined): Promise<Answer> {
+    const path = await this.#assets.get(extension === 'mp4' && id % 10 === 9 ? 'lateIndex' : extension)
     const { size } = await stat(path)
     const type = extension === 'mp4' ? 'video/mp4' : 'video/x-matroska'
     const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? []

@@ -63,6 +63,8 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Samp
   const switches = new FaultSwitches()
   const requests: RecordedRequest[] = []
   const streams = new Set<ProviderRequest>()
+  /** By account. */
+  const lastEnds = new Map<string | undefined, number>()
   const certificate = https ? selfSignedCertificate(host) : undefined
 
   const listener = (incoming: IncomingMessage, outgoing: ServerResponse) => {
@@ -115,17 +117,20 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Samp
       openedAt: record.openedAt.getTime(),
       account: userInfo(login?.username ?? username, password, own.length),
       otherStreams: own.length,
+      lastEndAt: lastEnds.get(login?.username) ?? 0,
       otherAddress: url.port === otherUrl.port ? undefined : otherUrl.href,
       signal: gone.signal,
     }
     if (kind === 'live' || kind === 'film') {
       streams.add(request)
-      outgoing.once('close', () => streams.delete(request))
+      outgoing.once('close', () => {
+        if (streams.delete(request)) lastEnds.set(request.username, Date.now())
+      })
     }
     const isWelcome =
       !login || (login.password === password && (login.username === username || isFaultName(login.username)))
     const answer = isWelcome ? await switches.answer(request, async () => route.answer(request)) : refusedLogin(kind)
-    if (answer.status >= 400) streams.delete(request)
+    if (answer.status >= 400 || answer.headers['content-type'] === 'text/plain') streams.delete(request)
     await send(answer, method, outgoing, record)
   }
 
@@ -210,6 +215,7 @@ interface Command {
   only?: string
   times?: number
   seconds?: number
+  status?: number
 }
 
 function parseCommand(body: string): Command | undefined {

@@ -72,17 +72,18 @@ function mediaRoute(pathname: string, range: string | undefined, media: Media): 
   if (!sort || !username || !password || !rest) return undefined
   const login = { username: decodeURIComponent(username), password: decodeURIComponent(password) }
 
-  const [, film] = /^\d+\.(mp4|mkv)$/.exec(rest) ?? []
+  const [, number, film] = /^(\d+)\.(mp4|mkv)$/.exec(rest) ?? []
   if ((sort === 'movie' || sort === 'series') && (film === 'mp4' || film === 'mkv')) {
-    return { kind: 'film', login, answer: () => media.film(film, range) }
+    return { kind: 'film', login, answer: () => media.film(Number(number), film, range) }
   }
   const [, minutes, archived] = /^(\d+)\/\d+-\d\d-\d\d:\d\d-\d\d\/(\d+)\.ts$/.exec(rest) ?? []
   if (sort === 'timeshift' && minutes) {
     return { kind: 'live', login, answer: ({ signal }) => media.archive(Number(archived), Number(minutes), signal) }
   }
-  const [, channel, segment, extension] = /^(\d+)(?:_(\d+))?\.(ts|m3u8)$/.exec(rest) ?? []
+  const [, channel, segment, extension] = /^(\d+)(?:_(\d+))?\.(ts|m3u8|flv)$/.exec(rest) ?? []
   if (sort !== 'live' || !channel) return undefined
   const id = Number(channel)
+  if (extension === 'flv') return { kind: 'live', login, answer: ({ signal }) => media.flv(id, signal) }
   if (extension === 'm3u8') return { kind: 'hls', login, answer: () => media.window(id) }
   if (segment) return { kind: 'segment', login, answer: () => media.segment(id, Number(segment)) }
   return { kind: 'live', login, answer: ({ signal }) => media.channel(id, signal) }
