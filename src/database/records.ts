@@ -55,21 +55,26 @@ export interface XtreamCredentials {
 }
 
 export function playlistFromRow(row: StoredPlaylist): Playlist {
-  return {
-    ...row,
+  return mended(row, {
     kind: known(playlistKinds, row.kind) ?? 'm3u_url',
     sortMode: known(channelSortModes, row.sortMode) ?? 'defaultOrder',
-  }
+  })
 }
 
 export function categoryFromRow(row: CategoryRow): Category {
-  return { ...row, kind: known(categoryKinds, row.kind) ?? 'live' }
+  return mended(row, { kind: known(categoryKinds, row.kind) ?? 'live' })
 }
 
 export function watchProgressFromRow(row: WatchProgressRow): WatchProgress {
   const kind = known(watchProgressKinds, row.kind)
   if (!kind) AppLogger.warn(`WatchProgress: unknown kind "${row.kind}", defaulting to movie`)
-  return { ...row, kind: kind ?? 'movie' }
+  return mended(row, { kind: kind ?? 'movie' })
+}
+
+/** The row itself unless a text had to be replaced: what didn't change in a live list stays the same object. */
+function mended<R extends object, F extends Partial<R>>(row: R, fields: F): R & F {
+  const isSound = Object.entries(fields).every(([name, value]) => row[name as keyof R] === value)
+  return isSound ? (row as R & F) : { ...row, ...fields }
 }
 
 function known<T extends string>(texts: readonly T[], text: string): T | undefined {

@@ -17,7 +17,8 @@ export type AppDatabase = {
 
 export interface DatabaseMethod<A extends unknown[], R> {
   (...args: A): Promise<R>
-  watch(args: A, emit: (result: R) => void, fail: (error: unknown) => void): () => void
+  /** After a change it waits for `wanted` before it asks again. */
+  watch(args: A, emit: (result: R) => void, fail: (error: unknown) => void, wanted?: () => Promise<void>): () => void
 }
 
 /** How calls reach the connections. */
@@ -29,15 +30,22 @@ export interface DatabaseLink {
     args: unknown[],
     emit: (result: unknown) => void,
     fail: (error: unknown) => void,
+    wanted: () => Promise<void>,
   ): () => void
 }
+
+const always = async () => {}
 
 export function appDatabaseOver(link: DatabaseLink): AppDatabase {
   return lazyMembers<AppDatabase>((object) =>
     lazyMembers((method) =>
       Object.assign((...args: unknown[]) => link.call(object, method, args), {
-        watch: (args: unknown[], emit: (result: unknown) => void, fail: (error: unknown) => void) =>
-          link.watch(object, method, args, emit, fail),
+        watch: (
+          args: unknown[],
+          emit: (result: unknown) => void,
+          fail: (error: unknown) => void,
+          wanted: () => Promise<void> = always,
+        ) => link.watch(object, method, args, emit, fail, wanted),
       }),
     ),
   )
@@ -59,6 +67,7 @@ export interface DatabaseThreadService {
     method: string,
     args: unknown[],
     send: (message: ListMessage) => Promise<void>,
+    wanted: () => Promise<void>,
     signal: AbortSignal,
   ): Promise<void>
 }

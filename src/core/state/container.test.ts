@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { data, failed, latestOf, loading, type Async } from './async.ts'
-import { Container, keyed, provider, state } from './container.ts'
+import { Container, keyed, provider, state, type Ref } from './container.ts'
 import { fromPromise, fromStream } from './sources.ts'
 
 test('a derived value follows its sources, is made only when needed, and tells only real changes', () => {
@@ -112,4 +112,12 @@ test('a keyed value is dropped some time after its last watcher', () => {
   vi.advanceTimersByTime(31_000)
   expect(dropped).toHaveBeenCalledOnce()
   vi.useRealTimers()
+})
+
+test('a covered page finds its rows again when they were dropped meanwhile', () => {
+  const c = new Container()
+  const rows = keyed('rows', (ref: Ref<Async<string[]>>, _category: number) => fromStream(ref, () => () => {}))
+  const shown = data(['one'])
+  c.listen(rows(7), () => {}, shown)
+  expect(latestOf(c.read(rows(7)))).toBe(shown)
 })

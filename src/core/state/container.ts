@@ -30,7 +30,15 @@ export interface Ref<T = unknown> {
   current(): T | undefined
   /** Runs before the provider is made again, and when it is dropped. */
   onDispose(action: () => void): void
+  /**
+   * Ends at once while somebody uses the value, or has some seconds ago; else with the next use. Sources wait for it
+   * before they ask anew, so that a covered page costs nothing and keeps what it showed.
+   */
+  used(): Promise<void>
 }
+
+/** How long a value counts as used after its last reader or watcher. */
+const usedForMs = 5000
 
 // `Ref<never>` fits wherever a typed one is asked for, and lets the value's type follow from what `make` returns.
 type Make<T> = (ref: Ref<never>) => T
@@ -73,6 +81,7 @@ class Entry {
   readonly dependents = new Set<Entry>()
   readonly listeners = new Set<() => void>()
   toldVersion = 0
+  usedAt = 0
   disposals: (() => void)[] = []
   dropTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -85,6 +94,8 @@ export class Container {
   readonly #entries = new Map<Provider<unknown>, Entry>()
   readonly #overrides = new Map<Provider<unknown>, (ref: Ref<never>) => unknown>()
   readonly #changed = new Set<Entry>()
+  /** Sources that wait until their value is used again. */
+  readonly #resting = new Set<{ entry: Entry; wake(): void }>()
   #depth = 0
 
   /** Replaces how a provider is made; before its first use. */
@@ -93,8 +104,10 @@ export class Container {
     return this
   }
 
-  read<T>(wanted: Provider<T>): T {
-    const entry = this.#fresh(wanted)
+  /** A value that was dropped meanwhile begins from the `known` one, if its provider makes use of `ref.current()`. */
+  read<T>(wanted: Provider<T>, known?: T): T {
+    const entry = this.#fresh(wanted, known)
+    this.#use(entry)
     this.#dropLater(entry)
     if (entry.failed) throw entry.error
     return entry.value as T
@@ -109,15 +122,17 @@ export class Container {
   }
 
   /** Calls the listener after each change, not at once. Gives the way to stop. */
-  listen<T>(watched: Provider<T>, listener: () => void): () => void {
-    const entry = this.#fresh(watched)
+  listen<T>(watched: Provider<T>, listener: () => void, known?: T): () => void {
+    const entry = this.#fresh(watched, known)
     clearTimeout(entry.dropTimer)
     // The same function may listen twice.
     const own = () => listener()
     if (entry.listeners.size === 0) entry.toldVersion = entry.version
     entry.listeners.add(own)
+    this.#use(entry)
     return () => {
       entry.listeners.delete(own)
+      entry.usedAt = Date.now()
       this.#dropLater(entry)
     }
   }
@@ -137,17 +152,17 @@ export class Container {
   dispose() {
     for (const entry of this.#entries.values()) {
       clearTimeout(entry.dropTimer)
-      entry.run++
-      runAll(entry.disposals.splice(0))
+      this.#endRun(entry)
       entry.listeners.clear()
     }
     this.#entries.clear()
   }
 
-  #fresh(wanted: Provider<unknown>): Entry {
+  #fresh(wanted: Provider<unknown>, known?: unknown): Entry {
     let entry = this.#entries.get(wanted)
     if (!entry) {
       entry = new Entry(wanted)
+      entry.value = known
       this.#entries.set(wanted, entry)
     }
     this.#refresh(entry)
@@ -169,8 +184,8 @@ export class Container {
   }
 
   #make(entry: Entry) {
-    const run = ++entry.run
-    runAll(entry.disposals.splice(0))
+    this.#endRun(entry)
+    const { run } = entry
     for (const source of entry.sources.keys()) {
       source.dependents.delete(entry)
       this.#dropLater(source)
@@ -201,6 +216,11 @@ export class Container {
         if (run === entry.run) entry.disposals.push(action)
         else action()
       },
+      used: () =>
+        new Promise((resolve) => {
+          if (run === entry.run && !isUsed(entry, Date.now())) this.#resting.add({ entry, wake: resolve })
+          else resolve()
+        }),
     }
     const before = { value: entry.value, failed: entry.failed, version: entry.version }
     try {
@@ -216,6 +236,25 @@ export class Container {
       making = false
     }
     if (before.version === 0 || before.failed || entry.failed || !Object.is(before.value, entry.value)) entry.version++
+  }
+
+  /** Late calls of this run do nothing, and nothing of it is left waiting. */
+  #endRun(entry: Entry) {
+    entry.run++
+    runAll(entry.disposals.splice(0))
+    this.#wake((resting) => resting === entry)
+  }
+
+  #use(entry: Entry) {
+    const now = Date.now()
+    entry.usedAt = now
+    this.#wake((resting) => isUsed(resting, now))
+  }
+
+  #wake(isDue: (resting: Entry) => boolean) {
+    for (const source of this.#resting) {
+      if (isDue(source.entry) && this.#resting.delete(source)) source.wake()
+    }
   }
 
   #publish(entry: Entry, value: unknown) {
@@ -268,8 +307,7 @@ export class Container {
     entry.dropTimer = setTimeout(() => {
       if (entry.listeners.size > 0 || entry.dependents.size > 0) return
       this.#entries.delete(entry.provider)
-      entry.run++
-      runAll(entry.disposals.splice(0))
+      this.#endRun(entry)
       for (const source of entry.sources.keys()) {
         source.dependents.delete(entry)
         this.#dropLater(source)
@@ -278,6 +316,13 @@ export class Container {
     // A test or a worker that has finished must not wait for this.
     ;(entry.dropTimer as { unref?: () => void }).unref?.()
   }
+}
+
+/** By itself, or for what is made from it. */
+function isUsed({ listeners, usedAt, dependents }: Entry, now: number): boolean {
+  return (
+    listeners.size > 0 || now - usedAt < usedForMs || dependents.values().some((dependent) => isUsed(dependent, now))
+  )
 }
 
 function runAll(actions: (() => void)[]) {

@@ -18,18 +18,21 @@ export function useWatch<T>(watched: Provider<T>): T
 export function useWatch<T, P>(watched: Provider<T>, part: (value: T) => P): P
 export function useWatch<T, P>(watched: Provider<T>, part?: (value: T) => P): T | P {
   const container = useContainer()
-  const listen = useCallback((changed: () => void) => container.listen(watched, changed), [container, watched])
   // The part is taken once for each value: a new list from `filter` would else look like a change at every render.
-  const last = useRef<{ from: T; part: typeof part; value: T | P } | null>(null)
+  const last = useRef<{ watched: Provider<T>; from: T; part: typeof part; value: T | P } | null>(null)
+  // A covered page doesn't listen, and what it shows may be dropped: it is there at once when the page comes back.
+  const shown = useCallback(() => (last.current?.watched === watched ? last.current.from : undefined), [watched])
+  const listen = useCallback(
+    (changed: () => void) => container.listen(watched, changed, shown()),
+    [container, watched, shown],
+  )
   const snapshot = () => {
-    const from = container.read(watched)
-    if (!part) return from
+    const from = container.read(watched, shown())
     const known = last.current
-    if (known && Object.is(known.from, from) && known.part === part) return known.value
-    const value = part(from)
-    if (known && Object.is(known.value, value)) last.current = { from, part, value: known.value }
-    else last.current = { from, part, value }
-    return last.current.value
+    if (known?.watched === watched && Object.is(known.from, from) && known.part === part) return known.value
+    const value = part ? part(from) : from
+    last.current = { watched, from, part, value }
+    return value
   }
   return useSyncExternalStore(listen, snapshot)
 }

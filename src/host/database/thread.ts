@@ -56,10 +56,11 @@ const service: DatabaseThreadService = {
     method: string,
     args: unknown[],
     send: (message: ListMessage) => Promise<void>,
+    wanted: () => Promise<void>,
     signal: AbortSignal,
   ) {
     const { objects, watched } = await opened()
-    await watched.watch(() => callAccessObject(objects, object, method, args), send, signal)
+    await watched.watch(() => callAccessObject(objects, object, method, args), send, wanted, signal)
   },
 }
 

@@ -36,13 +36,14 @@ export async function openWorkerDatabase(
         return writer.transaction(() => plain(callAccessObject(writeObjects, object, method, args)))
       }
     },
-    watch(object, method, args, emit, fail) {
+    watch(object, method, args, emit, fail, wanted) {
       const stopping = new AbortController()
       const receiver = new ListReceiver(emit)
       watched
         .watch(
           () => callAccessObject(readObjects, object, method, args),
           (message) => receiver.receive(message),
+          wanted,
           AbortSignal.any([stopping.signal, closing.signal]),
         )
         .catch(fail)

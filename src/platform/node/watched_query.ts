@@ -17,11 +17,16 @@ export class WatchedQueries {
   }
 
   /**
-   * Sends the result now and after each change, until the signal aborts. One run at a time: the next starts when the
+   * Sends the result now and after each change that finds it `wanted`, until the signal aborts. One run at a time: the next starts when the
    * receiver has handled the last and after a pause as long as the last run took, so that a bulk import doesn't keep
    * the thread busy with lists that change all the time.
    */
-  async watch(run: () => unknown, send: (message: ListMessage) => Promise<void> | void, signal: AbortSignal) {
+  async watch(
+    run: () => unknown,
+    send: (message: ListMessage) => Promise<void> | void,
+    wanted: () => Promise<void>,
+    signal: AbortSignal,
+  ) {
     let wake = () => {}
     let dirty = false
     const query = {
@@ -51,6 +56,7 @@ export class WatchedQueries {
         const tookMs = performance.now() - startedAt
         if (tookMs >= 2 && !signal.aborted) await sleep(tookMs, undefined, { ref: false })
         if (!dirty && !signal.aborted) await new Promise<void>((resolve) => (wake = resolve))
+        if (!signal.aborted) await wanted()
       }
     } finally {
       this.#queries.delete(query)

@@ -22,13 +22,13 @@ export function pageDatabase(reader: Thread, writer: Thread, watcher: Thread): A
       }
       return writer.call(object, method, args)
     },
-    watch(object, method, args, emit, fail) {
+    watch(object, method, args, emit, fail, wanted) {
       const stopping = new AbortController()
       const receiver = new ListReceiver((result) => {
         if (!stopping.signal.aborted) emit(result)
       })
       watcher
-        .watch(object, method, args, async (message: ListMessage) => receiver.receive(message), stopping.signal)
+        .watch(object, method, args, async (message: ListMessage) => receiver.receive(message), wanted, stopping.signal)
         .catch((error: unknown) => {
           if (!stopping.signal.aborted) fail(error)
         })

@@ -1,9 +1,9 @@
 import { mapData, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Ref } from '../../../core/state/container.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
-import { fromPromise, fromStream } from '../../../core/state/sources.ts'
+import { fromPromise } from '../../../core/state/sources.ts'
 import type { ChannelProgramme } from '../../../database/epg_dao.ts'
-import { appDatabase } from '../../../platform/services.ts'
+import { appDatabase, fromDatabase } from '../../../platform/services.ts'
 
 /** A channel as guides know it: `providerChannelId` is its `providerStreamId`. */
 export interface CurrentProgramKey {
@@ -12,10 +12,8 @@ export interface CurrentProgramKey {
 }
 
 /** Which guide readers use. It changes once when a refresh is complete, not with each batch that it writes. */
-export const activeGuideRevision = keyed('activeGuideRevision', (ref: Ref<Async<number | null>>, playlistId: number) =>
-  fromStream(ref, (emit, fail) =>
-    ref.watch(appDatabase).epgProgrammes.selectActiveRevision.watch([playlistId], emit, fail),
-  ),
+export const activeGuideRevision = keyed('activeGuideRevision', (ref, playlistId: number) =>
+  fromDatabase(ref, (db) => db.epgProgrammes.selectActiveRevision, [playlistId]),
 )
 
 const hourMs = 60 * 60 * 1000

@@ -1,3 +1,4 @@
+import { latestOf } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { counted } from '../../../core/translations/counted.ts'
@@ -19,7 +20,7 @@ import styles from './playlist_status_lines.module.css'
 export function PlaylistChannelsLine({ playlist: { id, lastRefreshedAt } }: { playlist: Playlist }) {
   const language = useLanguage()
   const text = texts(language)
-  const count = useWatch(playlistChannelCount(id))
+  const count = useWatch(playlistChannelCount(id), latestOf)
   const channels =
     count.status === 'data'
       ? localizations(language).playlistChannelCount(count.value, formatCount(language, count.value))
@@ -43,7 +44,7 @@ export function PlaylistEpgLine({ playlist: { id, epgLastRefreshedAt } }: { play
 function GuideState({ id, refreshedAt }: { id: number; refreshedAt: Date | null }) {
   const language = useLanguage()
   const text = texts(language)
-  const programmes = useWatch(playlistProgrammeCount(id))
+  const programmes = useWatch(playlistProgrammeCount(id), latestOf)
   if (programmes.status === 'loading') return text.guideLoading
   if (programmes.status === 'error') return text.guideError
   const count = formatCount(language, programmes.value)
@@ -61,8 +62,8 @@ function GuideState({ id, refreshedAt }: { id: number; refreshedAt: Date | null 
 /** The share of channels that have a guide. */
 function EpgCoverageChip({ id }: { id: number }) {
   const language = useLanguage()
-  const matched = useWatch(playlistMatchedChannelCount(id))
-  const channels = useWatch(playlistChannelCount(id))
+  const matched = useWatch(playlistMatchedChannelCount(id), latestOf)
+  const channels = useWatch(playlistChannelCount(id), latestOf)
   if (matched.status !== 'data' || channels.status !== 'data' || channels.value === 0) return null
   const share = matched.value / channels.value
   const percent = new Intl.NumberFormat(numberFormatLocale(language), { style: 'percent' }).format(share)
