@@ -7,9 +7,9 @@ import { Peer } from '../../platform/calls/peer.ts'
 import { wirePair } from '../../platform/calls/wire.ts'
 import type { Platform } from '../../platform/contracts.ts'
 import { configureLogger } from '../log/logger.ts'
-import { Container } from '../state/container.ts'
+import { byKey, Container } from '../state/container.ts'
 import { adultLockSetting, connectTimeoutSetting, themeModeSetting } from './app_settings.ts'
-import { settingsStore, writeSettingWithReadBack } from './setting.ts'
+import { choiceSetting, settingsStore, writeSettingWithReadBack } from './setting.ts'
 import { SettingsStore } from './settings_store.ts'
 
 let file: string
@@ -60,6 +60,14 @@ test('stored values out of bounds, unknown or damaged', async () => {
     'appleDark',
     true,
   ])
+})
+
+test('a choice for each playlist', async () => {
+  const sortSetting = byKey((playlistId: number) => choiceSetting(`sort:${playlistId}`, ['name', 'number'], 'name'))
+  const c = await connect()
+  await writeSettingWithReadBack(c, sortSetting(1), 'number')
+  const after = await connect()
+  expect([1, 2].map((playlistId) => after.read(sortSetting(playlistId)))).toEqual(['number', 'name'])
 })
 
 test('without a readable file everything starts afresh, but locked', async () => {

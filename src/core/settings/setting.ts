@@ -8,7 +8,10 @@ export const settingsStore = provider<SettingsStore>('settingsStore', () => {
   throw new Error('the settings are not loaded yet')
 })
 
-/** One key of the settings store as state: screens watch it, `writeSettingWithReadBack` changes it. */
+/**
+ * One key of the settings store as state: screens watch it, `writeSettingWithReadBack` changes it. A choice for each
+ * playlist: `byKey((playlistId: number) => choiceSetting(`live.sort:${playlistId}`, sorts, 'name'))`.
+ */
 export interface Setting<T> extends State<T> {
   readonly key: string
   /** For workers, which have the store but no state around it. */
@@ -48,14 +51,19 @@ export const flagSetting = (key: string, unset: boolean, options?: { ifDamaged?:
   setting<boolean, boolean>(key, 'boolean', (stored) => stored ?? unset, options)
 
 /** Seconds, sizes and such: out of bounds reads as the nearest bound. */
-export const boundedSetting = (key: string, unset: number, lowest: number, highest: number) =>
-  setting<number, number>(key, 'number', (stored) =>
+export const boundedSetting = (key: string, unset: number, lowest: number, highest: number) => ({
+  ...setting<number, number>(key, 'number', (stored) =>
     stored === undefined ? unset : Math.min(Math.max(stored, lowest), highest),
-  )
+  ),
+  lowest,
+  highest,
+})
 
 /** One of several texts; any other reads as the default. */
-export const choiceSetting = <T extends string>(key: string, choices: readonly T[], unset: T) =>
-  setting<string, T>(key, 'string', (stored) => choices.find((choice) => choice === stored) ?? unset)
+export const choiceSetting = <T extends string>(key: string, choices: readonly T[], unset: T) => ({
+  ...setting<string, T>(key, 'string', (stored) => choices.find((choice) => choice === stored) ?? unset),
+  choices,
+})
 
 interface KeyWrites {
   /** What the store last confirmed. */

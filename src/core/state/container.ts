@@ -5,6 +5,7 @@
  * - `state` is a value that others write: `c.set(phase, 'playing')`.
  * - `provider` is made from others: `provider('first', (ref) => ref.watch(visibleChannels)[0])`.
  * - `keyed` is one provider for each key: `programme(7)`.
+ * - `byKey` does the same for a state or a setting: `c.set(lastCategory(1), 7)`.
  */
 export interface Provider<T> {
   readonly name: string
@@ -52,14 +53,22 @@ export function state<T>(name: string, initial: T | Make<T>): State<T> {
   return { name, make, keepMs: Infinity, writable: true }
 }
 
-/** Keys are compared by their JSON text; a provider without watchers is dropped after a while. */
+/** A provider without watchers is dropped after a while. */
 export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, { keepMs = 30_000 } = {}) {
-  const made = new Map<string, Provider<T>>()
-  return (key: K): Provider<T> => {
+  return byKey((key: K, text) => provider(`${name}(${text})`, (ref) => make(ref, key), { keepMs }))
+}
+
+/**
+ * One for each key; keys are compared by their JSON text, which `make` gets too:
+ * `const lastCategory = byKey((playlistId: number) => state<number | null>(`lastCategory(${playlistId})`, null))`
+ */
+export function byKey<K, P extends Provider<unknown>>(make: (key: K, text: string) => P): (key: K) => P {
+  const made = new Map<string, P>()
+  return (key) => {
     const text = JSON.stringify(key)
     let one = made.get(text)
     if (!one) {
-      one = provider(`${name}(${text})`, (ref) => make(ref, key), { keepMs })
+      one = make(key, text)
       made.set(text, one)
     }
     return one
