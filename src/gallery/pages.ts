@@ -10,6 +10,7 @@ import { ListsPage } from './lists_page.tsx'
 import { OnboardingPage } from './onboarding_page.tsx'
 import { PopupsPage } from './popups_page.tsx'
 import { PostersPage } from './posters_page.tsx'
+import { RailsPage } from './rails_page.tsx'
 import { StatesPage } from './states_page.tsx'
 
 /** One page for each family of controls. */
@@ -17,6 +18,7 @@ export const galleryPages: Record<string, ComponentType> = {
   backdrops: BackdropsPage,
   controls: ControlsPage,
   posters: PostersPage,
+  rails: RailsPage,
   states: StatesPage,
   fields: FieldsPage,
   forms: FormsPage,

@@ -1,0 +1,57 @@
+import { isRightToLeft } from '../focus/focus_zone.ts'
+
+/** What differs between rows below one another and tiles side by side. Places count from where reading starts. */
+export interface ItemAxis {
+  readonly scrolled: (scroller: HTMLElement) => number
+  readonly scrollTo: (scroller: HTMLElement, place: number) => void
+  readonly room: (scroller: HTMLElement) => number
+  /** Where the items begin in what scrolls. */
+  readonly startOf: (content: HTMLElement, scroller: HTMLElement) => number
+  readonly sizeOf: (element: HTMLElement) => number
+  readonly sizeIn: (box: ResizeObserverSize) => number
+  /** How much room stays before an item that was brought into view. */
+  readonly spaceBefore: (room: number, size: number, start: number) => number
+  readonly translate: (distance: number) => string
+  readonly overflow: 'overflowX' | 'overflowY'
+  readonly marginStart: 'marginBlockStart' | 'marginInlineStart'
+  readonly paddingEnd: 'paddingBlockEnd' | 'paddingInlineEnd'
+}
+
+export const rowAxis: ItemAxis = {
+  scrolled: (scroller) => scroller.scrollTop,
+  scrollTo: (scroller, place) => (scroller.scrollTop = place),
+  room: (scroller) => scroller.clientHeight,
+  startOf: (content, scroller) => topOf(content) - topOf(scroller),
+  sizeOf: (element) => element.offsetHeight,
+  sizeIn: (box) => box.blockSize,
+  // At a third, but with its end in view.
+  spaceBefore: (room, size) => Math.max(0, Math.min(room / 3, room - size)),
+  translate: (distance) => `translateY(${distance}px)`,
+  overflow: 'overflowY',
+  marginStart: 'marginBlockStart',
+  paddingEnd: 'paddingBlockEnd',
+}
+
+export const tileAxis: ItemAxis = {
+  // Right to left it counts down from 0.
+  scrolled: (scroller) => Math.abs(scroller.scrollLeft),
+  scrollTo: (scroller, place) => (scroller.scrollLeft = isRightToLeft() ? -place : place),
+  room: (scroller) => scroller.clientWidth,
+  startOf: (content, scroller) =>
+    isRightToLeft() ? scroller.clientWidth - content.offsetLeft - content.offsetWidth : content.offsetLeft,
+  sizeOf: (element) => element.offsetWidth,
+  sizeIn: (box) => box.inlineSize,
+  // Where the first one began.
+  spaceBefore: (_room, _size, start) => start,
+  translate: (distance) => `translateX(${isRightToLeft() ? -distance : distance}px)`,
+  overflow: 'overflowX',
+  marginStart: 'marginInlineStart',
+  paddingEnd: 'paddingInlineEnd',
+}
+
+/** On the page as it is laid out, without what scrolling and animations make of it. */
+function topOf(element: HTMLElement): number {
+  let top = 0
+  for (let one: Element | null = element; one instanceof HTMLElement; one = one.offsetParent) top += one.offsetTop
+  return top
+}

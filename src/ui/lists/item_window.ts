@@ -1,0 +1,249 @@
+import { startTransition } from 'react'
+import { flushSync } from 'react-dom'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import { reducedMotion, standardMotion } from '../motion/motion.ts'
+import type { ItemAxis } from './item_axis.ts'
+
+interface WindowConfig {
+  readonly content: HTMLElement
+  readonly itemKeys: readonly string[]
+  readonly gap: number
+  /** The focus node around the items. */
+  readonly parent: FocusNode | null
+  readonly show: (shown: readonly number[]) => void
+}
+
+type Draw = (show: () => void) => void
+/** React draws within this frame whatever a layout effect changes, and refuses to be told. */
+const drawnByEffect: Draw = (show) => show()
+
+/**
+ * Which items of long content exist: those in view, one more on each side, and the one with the focus. They stand in the
+ * page's own flow, with as much space before them as the missing ones would take: whatever grows, nothing overlaps. An
+ * item is known by the size it had when it was last in the page, and until then taken for as large as the one measured
+ * last. A key asks the page for no measure.
+ */
+export class ItemWindow {
+  readonly #axis: ItemAxis
+  #config: WindowConfig | null = null
+  #scroller: HTMLElement | null = null
+  readonly #sizes = new Map<string, number>()
+  #usualSize = 0
+  /** Where each item begins, and at last where one more would. */
+  #places: readonly number[] = [0]
+  #asked: readonly number[] = [0]
+  /** What React has brought to the page; `#asked` may be ahead of it. */
+  #drawn: readonly number[] = []
+  #elements: readonly HTMLElement[] = []
+  #observer: ResizeObserver | null = null
+  #scrolled = 0
+  #room = 0
+  /** Where the items begin in what scrolls. */
+  #start = 0
+  #gliding: Animation | null = null
+  #glidesFrom = 0
+
+  constructor(axis: ItemAxis) {
+    this.#axis = axis
+  }
+
+  /** Scrolls the item to its resting place, and builds it: each step moves the content by one item. */
+  reveal(index: number) {
+    if (!this.#scroller || index < 0 || index >= this.#places.length - 1) return
+    const before = this.#scrolled
+    this.#rest(index)
+    this.#glide(this.#scrolled - before, this.#places[index + 1]! - this.#places[index]!)
+    if (!this.#drawn.includes(index)) flushSync(() => this.#show(inOrder([...this.#asked, index])))
+  }
+
+  /** The same without a motion, for a layout effect: content that comes back stands as it was left. */
+  startAt(index: number) {
+    if (index <= 0 || index >= this.#places.length - 1) return
+    this.#rest(index)
+    this.#update(drawnByEffect)
+  }
+
+  #rest(index: number) {
+    const size = this.#places[index + 1]! - this.#places[index]!
+    this.#scrollTo(this.#start + this.#places[index]! - this.#axis.spaceBefore(this.#room, size, this.#start))
+  }
+
+  /** After React has brought these items to the page. */
+  drawn(config: WindowConfig, shown: readonly number[]) {
+    const before = this.#config
+    const elements = [...config.content.children] as HTMLElement[]
+    for (const element of this.#elements) if (!elements.includes(element)) this.#observer?.unobserve(element)
+    for (const element of elements) if (!this.#elements.includes(element)) this.#observer?.observe(element)
+    const anchor = this.#anchor()
+    this.#config = config
+    this.#drawn = shown
+    this.#elements = elements
+    if (before?.itemKeys === config.itemKeys && before.gap === config.gap) return this.#space()
+    this.#arrange(anchor)
+    this.#update(drawnByEffect)
+  }
+
+  follow(content: HTMLElement) {
+    const scroller = scrollerAround(content, this.#axis.overflow)
+    this.#scroller = scroller
+    const onScroll = () => {
+      this.#scrolled = this.#axis.scrolled(scroller)
+      this.#update()
+    }
+    const observer = new ResizeObserver((entries) => this.#resized(entries))
+    this.#observer = observer
+    // Also of what stands before the items and may push them on.
+    for (const element of new Set([scroller, content, ...scroller.children, ...this.#elements]))
+      observer.observe(element)
+    scroller.addEventListener('scroll', onScroll, { passive: true })
+    this.#measure()
+    const first = this.#elements[0]
+    if (this.#usualSize === 0 && first) this.#usualSize = this.#axis.sizeOf(first)
+    this.#arrange(null)
+    this.#update(drawnByEffect)
+    return () => {
+      observer.disconnect()
+      this.#observer = null
+      scroller.removeEventListener('scroll', onScroll)
+    }
+  }
+
+  #measure() {
+    const { content } = this.#config!
+    this.#scrolled = this.#axis.scrolled(this.#scroller!)
+    this.#room = this.#axis.room(this.#scroller!)
+    this.#start = this.#axis.startOf(content, this.#scroller!)
+  }
+
+  #resized(entries: readonly ResizeObserverEntry[]) {
+    // A hidden page has no measures.
+    if (this.#scroller!.offsetHeight === 0) return
+    const anchor = this.#anchor()
+    let isArranged = true
+    for (const { target, borderBoxSize } of entries) {
+      const at = this.#elements.indexOf(target as HTMLElement)
+      if (at < 0) continue
+      const index = this.#drawn[at]!
+      const size = this.#axis.sizeIn(borderBoxSize[0]!)
+      if (size > 0) this.#usualSize = size
+      this.#sizes.set(this.#config!.itemKeys[index]!, size)
+      if (Math.abs(this.#places[index + 1]! - this.#places[index]! - this.#config!.gap - size) > 0.1) isArranged = false
+    }
+    if (entries.some(({ target }) => !this.#elements.includes(target as HTMLElement))) this.#measure()
+    if (!isArranged) this.#arrange(anchor)
+    this.#update()
+  }
+
+  /** What the user looks at stays where it is, whatever changes before it. */
+  #anchor(): Anchor | null {
+    if (!this.#config || this.#scrolled <= 0) return null
+    const [first, last] = this.#inView()
+    const focused = this.#focused()
+    const index = focused >= first && focused <= last ? focused : this.#scrolled > this.#start ? first : -1
+    return index < 0 ? null : { key: this.#config.itemKeys[index]!, place: this.#places[index]! }
+  }
+
+  #arrange(anchor: Anchor | null) {
+    const { itemKeys, gap } = this.#config!
+    let end = 0
+    this.#places = [0, ...itemKeys.map((key) => (end += (this.#sizes.get(key) ?? this.#usualSize) + gap))]
+    this.#space()
+    const index = anchor ? itemKeys.indexOf(anchor.key) : -1
+    if (index >= 0) this.#scrollTo(this.#scrolled + this.#places[index]! - anchor!.place)
+  }
+
+  #space() {
+    const { content, gap } = this.#config!
+    const { marginStart, paddingEnd } = this.#axis
+    let end = 0
+    this.#elements.forEach((element, at) => {
+      const index = this.#drawn[at]!
+      element.style[marginStart] = `${this.#places[index]! - end}px`
+      end = this.#places[index + 1]! - gap
+    })
+    content.style[paddingEnd] = `${Math.max(0, this.#places.at(-1)! - gap - end)}px`
+  }
+
+  #scrollTo(place: number) {
+    if (Math.abs(Math.max(0, place) - this.#scrolled) < 1) return
+    this.#axis.scrollTo(this.#scroller!, Math.max(0, place))
+    this.#scrolled = this.#axis.scrolled(this.#scroller!)
+  }
+
+  /** The content has jumped already. It follows softly, also while a key is held. */
+  #glide(distance: number, most: number) {
+    if (distance === 0 || 'lowTier' in document.documentElement.dataset || reducedMotion()) return
+    const left = this.#gliding ? 1 - (this.#gliding.effect!.getComputedTiming().progress ?? 1) : 0
+    const from = Math.max(-most, Math.min(most, distance + this.#glidesFrom * left))
+    this.#glidesFrom = from
+    for (const part of this.#scroller!.children)
+      this.#gliding = part.animate(
+        { transform: [this.#axis.translate(from), 'none'] },
+        { duration: 220, easing: standardMotion.emphasisedCurve },
+      )
+  }
+
+  /** The first and the last item in view, or the nearest one. */
+  #inView(): [number, number] {
+    const top = this.#scrolled - this.#start
+    return [this.#indexAt(top), this.#indexAt(top + this.#room)]
+  }
+
+  #indexAt(place: number): number {
+    let low = 0
+    let high = this.#places.length - 2
+    while (low < high) {
+      const middle = Math.ceil((low + high) / 2)
+      if (this.#places[middle]! <= place) low = middle
+      else high = middle - 1
+    }
+    return low
+  }
+
+  /** The item that has the page's focus, or gets it back with the page. */
+  #focused(): number {
+    const { parent } = this.#config!
+    const element = (parent?.isScope ? parent : parent?.scope)?.lastFocused?.element
+    return element ? (this.#drawn[this.#elements.findIndex((one) => one.contains(element))] ?? -1) : -1
+  }
+
+  #update(draw: Draw = flushSync) {
+    const count = this.#places.length - 1
+    const [first, last] = this.#inView()
+    const inView = range(first, last, count)
+    const shown = range(first - 1, last + 1, count)
+    // Its focus node needs an element, however far a finger scrolls.
+    const focused = this.#focused()
+    if (focused >= 0 && focused < count) shown.push(focused)
+    // Items in view are drawn within this frame, those beyond whenever there is time.
+    if (inView.every((index) => this.#drawn.includes(index))) startTransition(() => this.#show(inOrder(shown)))
+    else draw(() => this.#show(inOrder(shown)))
+  }
+
+  #show(shown: readonly number[]) {
+    const before = this.#asked
+    const isSame = shown.length === before.length && shown.every((index, i) => index === before[i])
+    // What is still to be drawn may be wanted sooner now.
+    if (isSame && this.#drawn === before) return
+    this.#asked = shown
+    this.#config!.show(shown)
+  }
+}
+
+interface Anchor {
+  readonly key: string
+  readonly place: number
+}
+
+const inOrder = (indexes: readonly number[]) => [...new Set(indexes)].sort((a, b) => a - b)
+
+function range(first: number, last: number, count: number): number[] {
+  const from = Math.max(0, first)
+  return Array.from({ length: Math.max(0, Math.min(last, count - 1) - from + 1) }, (_, i) => from + i)
+}
+
+function scrollerAround(element: HTMLElement, overflow: 'overflowX' | 'overflowY'): HTMLElement {
+  let outer = element.parentElement
+  while (outer && !/auto|scroll/.test(getComputedStyle(outer)[overflow])) outer = outer.parentElement
+  return outer ?? document.documentElement
+}

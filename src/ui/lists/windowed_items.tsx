@@ -1,0 +1,156 @@
+import {
+  createContext,
+  memo,
+  use,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type ReactNode,
+} from 'react'
+import { focusMemory } from '../focus/focus_memory.ts'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import type { FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
+import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
+import { contentSidePadding } from '../layout/layout_metrics.tsx'
+import { useLayout } from '../theme/screen.ts'
+import { rowAxis, tileAxis } from './item_axis.ts'
+import { ItemWindow } from './item_window.ts'
+import styles from './windowed_items.module.css'
+
+/** Brings the row of a long list in which this stands into view. */
+export const RowRevealContext = createContext<(() => void) | null>(null)
+
+/** The handle of `WindowedRows`: its `reveal` brings a row into view and builds it. */
+export const useRowWindow = (): ItemWindow => useState(() => new ItemWindow(rowAxis))[0]
+
+interface WindowedProps<T> {
+  window: ItemWindow
+  items: readonly T[]
+  /** One for each item, and the same list as long as they are the same. */
+  itemKeys: readonly string[]
+  gap?: number
+  /** The same function as long as it draws the same. */
+  children: (item: T, index: number) => ReactNode
+}
+
+/**
+ * Rows of any heights, thousands if need be, in a page that scrolls, with other things above and below. Only the rows in
+ * view exist, and the one with the focus.
+ */
+export const WindowedRows = <T,>(props: WindowedProps<T>) => <Items {...props} className={styles.rows} />
+
+/**
+ * Tiles side by side, all as wide, in a focus zone of their own, as a rule in a row of `WindowedRows`. Only those in view
+ * exist, and the one with the focus.
+ */
+export function TileRail<T>({
+  items,
+  itemKey,
+  tileWidth,
+  gap = 24,
+  children,
+  ...zoneConfig
+}: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
+  items: readonly T[]
+  /** The same function at each render. */
+  itemKey: (item: T) => string
+  tileWidth: number
+  gap?: number
+  /** Draws one item with this node. */
+  children: (item: T, node: FocusNode) => ReactNode
+}) {
+  const [tiles] = useState(() => new ItemWindow(tileAxis))
+  const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])
+  const revealRow = use(RowRevealContext)
+  const reveal = (index: number) => {
+    revealRow?.()
+    tiles.reveal(index)
+  }
+  useLayoutEffect(() => {
+    const last = focusMemory.recall(zoneConfig.memoryKey, itemKeys)
+    if (last !== undefined) tiles.startAt(itemKeys.indexOf(last))
+    // Only as it comes.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+  }, [tiles])
+  return (
+    <FocusZoneRegion {...zoneConfig} itemKeys={itemKeys} axis="horizontal" reveal={reveal}>
+      {(zone) => (
+        <Tiles window={tiles} zone={zone} items={items} itemKeys={itemKeys} tileWidth={tileWidth} gap={gap}>
+          {children}
+        </Tiles>
+      )}
+    </FocusZoneRegion>
+  )
+}
+
+function Tiles<T>({
+  zone,
+  tileWidth,
+  children,
+  ...props
+}: Omit<WindowedProps<T>, 'children'> & {
+  zone: FocusZone
+  tileWidth: number
+  children: (item: T, node: FocusNode) => ReactNode
+}) {
+  const side = useLayout(contentSidePadding)
+  const { itemKeys } = props
+  const drawTile = useCallback(
+    (item: T, index: number) => children(item, zone.nodeFor(itemKeys[index]!)),
+    [children, zone, itemKeys],
+  )
+  return (
+    <div className={styles.rail} style={{ '--side': `${side}px`, '--tile': `${tileWidth}px` } as CSSProperties}>
+      <Items {...props} className={styles.tiles}>
+        {drawTile}
+      </Items>
+    </div>
+  )
+}
+
+function Items<T>({
+  window,
+  items,
+  itemKeys,
+  gap = 0,
+  children,
+  className,
+}: WindowedProps<T> & { className?: string }) {
+  const content = useRef<HTMLDivElement>(null)
+  const parent = useFocusParent()
+  const [asked, show] = useState<readonly number[]>([0])
+  const count = items.length
+  const shown = useMemo(() => (asked.at(-1)! < count ? asked : asked.filter((index) => index < count)), [asked, count])
+  useLayoutEffect(() => {
+    window.drawn({ content: content.current!, itemKeys, gap, parent, show }, shown)
+  }, [window, itemKeys, gap, parent, shown])
+  useLayoutEffect(() => window.follow(content.current!), [window])
+  return (
+    <div ref={content} className={className}>
+      {shown.map((index) => (
+        <Item key={itemKeys[index]} window={window} item={items[index]!} index={index}>
+          {children}
+        </Item>
+      ))}
+    </div>
+  )
+}
+
+interface ItemProps<T> {
+  window: ItemWindow
+  item: T
+  index: number
+  children: (item: T, index: number) => ReactNode
+}
+
+const Item = memo(function Item<T>({ window, item, index, children }: ItemProps<T>) {
+  const reveal = useCallback(() => window.reveal(index), [window, index])
+  return (
+    <div>
+      <RowRevealContext value={reveal}>{children(item, index)}</RowRevealContext>
+    </div>
+  )
+}) as <T>(props: ItemProps<T>) => ReactNode
