@@ -16,6 +16,7 @@ import { Device } from './device.ts'
 import { ProgramFiles } from './files.ts'
 import { imageRoute } from './images.ts'
 import { MediaServer } from './media/media_server.ts'
+import { ProviderConnections } from './media/provider_connections.ts'
 import { MpvPlayers } from './mpv/mpv_players.ts'
 import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
@@ -57,7 +58,8 @@ export async function startHost({
   const files = new ProgramFiles(home)
   const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const backgroundWork = new BackgroundWork(preferences, runTask)
-  const streams = { http: httpTransport, lookup: network.hostLookup, locateFile: (path: string) => files.locate(path) }
+  const connections = new ProviderConnections(httpTransport, network.hostLookup)
+  const streams = { connections, locateFile: (path: string) => files.locate(path) }
   const media = new MediaServer(streams, key)
   const mpv = new MpvPlayers(streams, media)
   const services: Services = {

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { httpTransport } from '../../platform/node/http_transport.ts'
 import { RemoteFile } from './film_file.ts'
+import { ProviderConnections } from './provider_connections.ts'
 
 const film = Buffer.from(Array.from({ length: 3 * 1024 * 1024 }, (_, i) => (i >> 8) ^ i))
 const ranges: string[] = []
@@ -38,9 +39,11 @@ afterEach(() => {
 
 async function openFilm() {
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/film.mkv`
+  const lookup = { resolveStreamHost: async () => ({ address, headers: {} }) }
+  const { client } = new ProviderConnections(httpTransport, lookup).use(address, {}, new AbortController().signal)
   const stopping = new AbortController()
-  const answer = await httpTransport({ url: address, signal: stopping.signal })
-  return new RemoteFile(httpTransport, address, film.length, answer, stopping)
+  const answer = await client({ url: address, signal: stopping.signal })
+  return new RemoteFile(client, address, film.length, answer, stopping)
 }
 
 async function read(file: RemoteFile, from: number, length: number) {

@@ -1,7 +1,5 @@
 import { createReadStream } from 'node:fs'
-import { setTimeout as wait } from 'node:timers/promises'
 import { HttpFailure, type HttpClient, type HttpResponse } from '../../core/network/http.ts'
-import { expectStream, StreamRefused } from './stream_failure.ts'
 
 /** A film or recording that can be read from any place. */
 export interface FilmFile {
@@ -25,8 +23,6 @@ interface Connection {
 const mostKeptBytes = 12 * 1024 * 1024
 /** Reading on costs less than a new request. */
 const mostSkippedBytes = 512 * 1024
-const mostTries = 6
-const betweenTriesMs = 1000
 
 /**
  * A film at the provider, read over one connection at a time: another place ends the old request, and who goes on where
@@ -111,23 +107,10 @@ export class RemoteFile implements FilmFile {
     this.#connection = null
     const stopping = new AbortController()
     this.#stopping = stopping
-    const answer = await this.#ask(at, stopping.signal)
+    const headers = { Range: `bytes=${at}-` }
+    const answer = await this.#client({ url: this.#address, headers, signal: stopping.signal })
     // Some send the whole film whatever they are asked for.
     return this.#take(answer, answer.status === 206 ? at : 0)
-  }
-
-  /** Providers count the connection before for a while, and refuse a second one. */
-  async #ask(at: number, signal: AbortSignal): Promise<HttpResponse> {
-    const headers = { Range: `bytes=${at}-` }
-    for (let triesLeft = mostTries; ; triesLeft--) {
-      try {
-        return await expectStream(await this.#client({ url: this.#address, headers, signal }))
-      } catch (error) {
-        const mayPass = error instanceof StreamRefused && ['concurrent', 'auth', 'refused'].includes(error.kind)
-        if (!mayPass || triesLeft === 1) throw error
-      }
-      await wait(betweenTriesMs, undefined, { signal })
-    }
   }
 
   #take(answer: HttpResponse, at: number): Connection {

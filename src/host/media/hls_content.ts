@@ -12,7 +12,6 @@ import {
 } from './hls_playlist.ts'
 import { convertedStream, type Choice, type MediaContent, type SessionContext } from './media_content.ts'
 import { peek } from './peek.ts'
-import { expectStream } from './stream_failure.ts'
 import { conversionOf, dropUnplayable, isFirstOfKind, needsFfmpeg, planTracks } from './track_plan.ts'
 import { noTracks, tracksOfFile, tracksOfStream, type Tracks } from './tracks.ts'
 import { isTransportStream, TransportStreamReader, type Programme } from './transport_stream.ts'
@@ -79,9 +78,7 @@ export class HlsContent implements MediaContent {
 
     // ffmpeg asks so for everything, and providers answer oddly.
     const range = headers.range && headers.range !== 'bytes=0-' ? { Range: headers.range } : undefined
-    const { start, answer } = await peek(
-      await expectStream(await this.#context.client({ url, headers: range, signal })),
-    )
+    const { start, answer } = await peek(await this.#context.client({ url, headers: range, signal }))
     if (isHlsPlaylist(start.toString())) {
       return this.#sendPlaylist(response, await readPlaylist(answer), answer.url)
     }

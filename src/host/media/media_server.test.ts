@@ -5,25 +5,23 @@ import type { MediaEvent } from '../../platform/contracts.ts'
 import { httpTransport } from '../../platform/node/http_transport.ts'
 import { keyCookieName } from '../loopback.ts'
 import { MediaServer } from './media_server.ts'
+import { ProviderConnections } from './provider_connections.ts'
 
 const key = 'the-key-of-this-start'
 const pagePort = 4321
 let provider: Server
 let providerAddress: string
 let media: MediaServer
-let refuses = false
 
 beforeAll(async () => {
-  provider = createServer((_, response) => {
-    if (refuses) response.writeHead(403).end('Max connections reached')
-    else response.end('#EXTM3U\n#EXTINF:4,\none.ts\n')
-  })
+  provider = createServer((_, response) => response.end('#EXTM3U\n#EXTINF:4,\none.ts\n'))
   await new Promise<void>((done) => provider.listen(0, '127.0.0.1', () => done()))
   providerAddress = `http://127.0.0.1:${(provider.address() as AddressInfo).port}/list.m3u8`
   media = new MediaServer(
     {
-      http: httpTransport,
-      lookup: { resolveStreamHost: async (address) => ({ address, headers: {} }) },
+      connections: new ProviderConnections(httpTransport, {
+        resolveStreamHost: async (address) => ({ address, headers: {} }),
+      }),
       locateFile: () => Promise.reject(new Error('not ours')),
     },
     key,
@@ -37,10 +35,14 @@ afterAll(async () => {
 })
 
 /** Opens a stream; gives the first thing that is told, and the way to leave it. */
-async function open(id: string, address = providerAddress) {
+async function open(id: string) {
   const stopping = new AbortController()
   const told = Promise.withResolvers<MediaEvent>()
-  const left = media.open({ id, address, headers: {}, decodes: [], bufferSeconds: 4 }, told.resolve, stopping.signal)
+  const left = media.open(
+    { id, address: providerAddress, headers: {}, decodes: [], bufferSeconds: 4 },
+    told.resolve,
+    stopping.signal,
+  )
   const event = await told.promise
   return {
     event,
@@ -76,16 +78,4 @@ test('streams are for our own page alone', async () => {
     expect(await ask(path, headers as unknown as Record<string, string>), who).toBe(status)
   await leave()
   expect(await ask('/one/playlist.m3u8', { cookie, origin })).toBe(403)
-})
-
-test('a connection limit just after we have left the provider is worth another try', async () => {
-  const first = await open('first')
-  refuses = true
-  const beside = await open('beside', providerAddress.replace('127.0.0.1', 'localhost'))
-  await first.leave()
-  const after = await open('after')
-  refuses = false
-  expect(beside.event).toMatchObject({ type: 'failed', failure: { kind: 'concurrent', httpStatus: 403 } })
-  expect(after.event).toMatchObject({ type: 'failed', failure: { kind: 'refused', httpStatus: 403 } })
-  await Promise.all([beside.leave(), after.leave()])
 })

@@ -14,9 +14,6 @@ export interface MediaSource {
   answer(request: IncomingMessage, response: ServerResponse, address: URL): Promise<void>
 }
 
-/** Providers count a stream for a while after its end: a connection limit may then be of our own making, and pass. */
-const countedMs = 5000
-
 /**
  * Streams for the page, from a port of its own: a browser opens only six connections to one address, and each picture
  * holds one. It answers our page, which shows the same cookie as for the page's own port, and the ffmpeg that it starts.
@@ -26,8 +23,6 @@ export class MediaServer implements MediaService {
   readonly #key: string
   readonly #sessions = new Map<string, MediaSession>()
   readonly #sources = new Map<string, MediaSource>()
-  /** By the provider's host. */
-  readonly #leftAt = new Map<string, number>()
   readonly #server = createServer((request, response) => {
     this.#answer(request, response).catch(() => response.destroy())
   })
@@ -54,25 +49,19 @@ export class MediaServer implements MediaService {
   }
 
   async open(request: MediaRequest, tell: (event: MediaEvent) => void, signal: AbortSignal) {
-    const { host } = new URL(request.address)
-    const hear = (event: MediaEvent) => {
-      const isCounted = Date.now() - (this.#leftAt.get(host) ?? 0) < countedMs
-      const isLimit = event.type === 'failed' && event.failure.kind === 'concurrent'
-      tell(isLimit && isCounted ? { ...event, failure: { ...event.failure, kind: 'refused' } } : event)
-    }
-    const session = new MediaSession(this.#services, this.#ownPort, request, hear, signal)
+    const session = new MediaSession(this.#services, this.#ownPort, request, tell, signal)
     this.#sessions.set(request.id, session)
     this.add(request.id, session)
     await session.open()
     await untilAborted(signal)
-    this.#leftAt.set(host, Date.now())
     this.#sessions.delete(request.id)
     this.remove(request.id, session)
   }
 
   async relay(address: string, headers: Headers, ready: (address: string) => void, signal: AbortSignal) {
     const id = randomUUID()
-    const relay = new StreamRelay(this.#services, address, headers, `http://127.0.0.1:${this.#ownPort}/${id}/`)
+    const { client } = this.#services.connections.use(address, headers, signal)
+    const relay = new StreamRelay(client, address, `http://127.0.0.1:${this.#ownPort}/${id}/`)
     const source: MediaSource = { secret: randomUUID(), answer: (request, response) => relay.answer(request, response) }
     this.add(id, source)
     ready(relay.address)

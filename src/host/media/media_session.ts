@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
+import { HttpFailure } from '../../core/network/http.ts'
 import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
-import type { HostLookupService, MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
+import type { MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { FilmContent } from './film_content.ts'
 import { localFile, RemoteFile } from './film_file.ts'
@@ -13,14 +13,13 @@ import { isHlsPlaylist, readPlaylist } from './hls_playlist.ts'
 import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
 import { peek } from './peek.ts'
-import { streamClient } from './stream_client.ts'
-import { expectStream, mediaFailure, refusalKind, StreamRefused } from './stream_failure.ts'
+import type { ProviderConnections } from './provider_connections.ts'
+import { mediaFailure, StreamRefused } from './stream_failure.ts'
 import { isTransportStream } from './transport_stream.ts'
 
 /** What sessions need of the host. */
 export interface SessionServices {
-  readonly http: HttpClient
-  readonly lookup: Pick<HostLookupService, 'resolveStreamHost'>
+  readonly connections: ProviderConnections
   /** Where a file of the program really lies. Fails for all others. */
   locateFile(path: string): Promise<string>
 }
@@ -48,11 +47,9 @@ export class MediaSession {
     signal: AbortSignal,
   ) {
     this.#services = services
-    const http: HttpClient = (sent) =>
-      services.http({ ...sent, signal: sent.signal ? AbortSignal.any([signal, sent.signal]) : signal })
     this.#context = {
       request,
-      client: streamClient(http, request.address, request.headers, services.lookup),
+      client: services.connections.use(request.address, request.headers, signal).client,
       ownAddress: `http://127.0.0.1:${port}/${this.secret}/`,
       signal,
       tell,
@@ -122,15 +119,10 @@ export class MediaSession {
     if (!/^https?:/i.test(address)) throw new StreamRefused('codec', 'the media engine plays http and https only')
 
     const stopping = new AbortController()
-    const first = await expectStream(await context.client({ url: address, signal: stopping.signal }))
-    const { start, answer } = await peek(first)
+    const { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))
     if (start.length === 0) throw new StreamRefused('network', 'the provider sent nothing')
     if (isHlsPlaylist(start.toString())) {
       return new HlsContent(context, await readPlaylist(answer), answer.url)
-    }
-    // Declared types are often wrong.
-    if (start.every((byte) => byte >= 9)) {
-      throw new StreamRefused(refusalKind(200, start.toString()), 'the provider sent a text in place of the stream')
     }
     const length = Number(answer.headers['content-length'])
     const size = length > 0 && length < 2 ** 50 ? length : Infinity

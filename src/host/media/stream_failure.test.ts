@@ -8,6 +8,7 @@ test('providers refuse by status, or by a text under any status', () => {
     { status: 403, text: 'Max connections reached', kind: 'concurrent' },
     { status: 200, text: 'Maximum number of simultaneous streams', kind: 'concurrent' },
     { status: 509, text: '<h1>Too many active connections</h1>', kind: 'concurrent' },
+    { status: 458, kind: 'concurrent' },
     { status: 404, kind: 'gone' },
     { status: 410, kind: 'gone' },
     { status: 429, kind: 'refused' },

@@ -1,5 +1,8 @@
 import { HttpFailure, type HttpFailureKind, type HttpResponse } from '../../core/network/http.ts'
 import type { MediaFailure, MediaFailureKind } from '../../platform/contracts.ts'
+import { isHlsPlaylist } from './hls_playlist.ts'
+import { peek } from './peek.ts'
+import { isTransportStream } from './transport_stream.ts'
 
 /** A provider that refuses a stream, or sends something else. */
 export class StreamRefused extends Error {
@@ -29,17 +32,30 @@ export function mediaFailure(error: unknown): MediaFailure {
   return { kind: 'network', message, httpStatus: null }
 }
 
-/** Fails unless the answer is one that holds a stream. */
-export async function expectStream(response: HttpResponse): Promise<HttpResponse> {
+/** Fails unless the answer is one that holds a stream, or a part of it that may be any text. */
+export async function expectStream(response: HttpResponse, isWhole: boolean): Promise<HttpResponse> {
   const { status } = response
-  if (status === 200 || status === 206) return response
-  const text = await beginningOf(response)
-  throw new StreamRefused(refusalKind(status, text), `the provider answered HTTP ${status}`, status)
+  if (status !== 200 && status !== 206) {
+    const text = await beginningOf(response)
+    throw new StreamRefused(refusalKind(status, text), `the provider answered HTTP ${status}`, status)
+  }
+  if (!isWhole || status === 206) return response
+  const { start, answer } = await peek(response)
+  if (!isRefusingText(start)) return answer
+  await answer.body.cancel()
+  throw new StreamRefused(refusalKind(200, start.toString()), 'the provider sent a text in place of the stream')
+}
+
+/** Declared types are often wrong. */
+function isRefusingText(start: Buffer): boolean {
+  const isText = start.length > 0 && start.every((byte) => byte >= 9) && !isTransportStream(start)
+  return isText && !isHlsPlaylist(start.toString()) && !start.includes('<MPD')
 }
 
 /** Some providers refuse with a text, whatever the status says. */
 export function refusalKind(status: number, text: string): MediaFailureKind {
-  if (connectionLimit.test(text)) return 'concurrent'
+  // 458 is no official status: providers have made it up for this.
+  if (status === 458 || connectionLimit.test(text)) return 'concurrent'
   if (status === 401 || status === 403) return 'auth'
   if (status === 404 || status === 410) return 'gone'
   return status >= 500 ? 'network' : 'refused'

@@ -1,14 +1,11 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { HttpClient } from '../../core/network/http.ts'
-import type { Headers } from '../../core/network/request_headers.ts'
 import type { MediaFailure } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { isHlsPlaylist, readPlaylist, rewritePlaylist } from './hls_playlist.ts'
-import type { SessionServices } from './media_session.ts'
 import { peek } from './peek.ts'
-import { streamClient } from './stream_client.ts'
-import { expectStream, mediaFailure, refusalKind, StreamRefused } from './stream_failure.ts'
+import { mediaFailure } from './stream_failure.ts'
 
 /**
  * Fetches all that one stream consists of for a player of its own mind. By itself libmpv tells of a refused login only
@@ -22,8 +19,8 @@ export class StreamRelay {
   readonly #ownAddress: string
 
   /** libmpv finds us at `ownAddress`. */
-  constructor(services: SessionServices, address: string, headers: Headers, ownAddress: string) {
-    this.#client = streamClient(services.http, address, headers, services.lookup)
+  constructor(client: HttpClient, address: string, ownAddress: string) {
+    this.#client = client
     this.#address = address
     this.#ownAddress = ownAddress
   }
@@ -50,17 +47,12 @@ export class StreamRelay {
   }
 
   async #pass(url: string, range: string | undefined, response: ServerResponse, signal: AbortSignal) {
-    const sent = await this.#client({ url, headers: range ? { Range: range } : {}, signal })
-    const { start, answer } = await peek(await expectStream(sent))
+    const { start, answer } = await peek(await this.#client({ url, headers: range ? { Range: range } : {}, signal }))
     if (isHlsPlaylist(start.toString())) {
       const playlist = await readPlaylist(answer)
       response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
       response.end(rewritePlaylist(playlist, answer.url, (address) => this.#lead(address)))
       return
-    }
-    const isText = start.every((byte) => byte >= 9) && !start.includes('<MPD')
-    if (isText && url === this.#address) {
-      throw new StreamRefused(refusalKind(200, start.toString()), 'the provider sent a text in place of the stream')
     }
     this.failure = null
     const { 'content-type': type, 'content-length': length, 'content-range': part } = answer.headers

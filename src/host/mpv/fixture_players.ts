@@ -5,6 +5,7 @@ import koffi from 'koffi'
 import { httpTransport } from '../../platform/node/http_transport.ts'
 import { ProgramFiles } from '../files.ts'
 import { MediaServer } from '../media/media_server.ts'
+import { ProviderConnections } from '../media/provider_connections.ts'
 import { MpvPlayers } from './mpv_players.ts'
 
 export function isLibmpvMissing(): boolean {
@@ -21,8 +22,9 @@ export async function fixturePlayers() {
   const folder = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
   const files = new ProgramFiles(folder)
   const services = {
-    http: httpTransport,
-    lookup: { resolveStreamHost: async (address: string, headers: object) => ({ address, headers: { ...headers } }) },
+    connections: new ProviderConnections(httpTransport, {
+      resolveStreamHost: async (address, headers) => ({ address, headers: { ...headers } }),
+    }),
     locateFile: (path: string) => files.locate(path),
   }
   const media = new MediaServer(services, 'key')

@@ -39,6 +39,7 @@ export class MpvPlayers implements MpvService {
       if (!signal.aborted) throw error
     } finally {
       kill()
+      session.leave()
       this.#sessions.delete(id)
       this.#media.remove(id, session)
     }

@@ -18,6 +18,7 @@ export class MpvSession implements MediaSource {
   readonly #tell: (event: MpvEvent) => void
   readonly #process: PlayerProcess
   #relay: StreamRelay | null = null
+  #leaving = new AbortController()
 
   constructor(services: SessionServices, port: number, process: PlayerProcess, tell: (event: MpvEvent) => void) {
     this.#services = services
@@ -27,13 +28,23 @@ export class MpvSession implements MediaSource {
   }
 
   async open(address: string, headers: Readonly<Record<string, string>>) {
-    this.#relay = /^https?:/i.test(address)
-      ? new StreamRelay(this.#services, address, headers, `http://127.0.0.1:${this.#port}/${this.secret}/`)
-      : null
+    this.leave()
+    this.#relay = null
+    const { player } = this.#process
     const [, file] = /^file:\/\/(.+)$/.exec(address) ?? []
-    if (file) await this.#process.player.open(await this.#services.locateFile(file))
-    else if (this.#relay || ownSchemes.test(address)) await this.#process.player.open(this.#relay?.address ?? address)
+    if (file) return player.open(await this.#services.locateFile(file))
+    const stream = this.#services.connections.use(address, headers, this.#leaving.signal)
+    if (/^https?:/i.test(address)) {
+      this.#relay = new StreamRelay(stream.client, address, `http://127.0.0.1:${this.#port}/${this.secret}/`)
+      await player.open(this.#relay.address)
+    } else if (ownSchemes.test(address)) await stream.open(() => player.open(address))
     else throw new Error('an address that may not be played')
+  }
+
+  /** Ends the stream's connections. */
+  leave() {
+    this.#leaving.abort()
+    this.#leaving = new AbortController()
   }
 
   async change(property: ChangeableMpvProperty, value: string) {

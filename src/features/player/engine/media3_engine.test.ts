@@ -209,7 +209,7 @@ test('a film that is refused in the middle says why', async () => {
 })
 
 test('two pictures side by side, and nothing left after twenty changes', async () => {
-  program.provider.faults.set('oneConnection', { only: '/live/demo/' })
+  program.provider.faults.set('lateEnd', { only: '/live/demo/', seconds: 0.15, status: 403 })
   await page.evaluate(
     async (address) => {
       const second = await watchedEngine()

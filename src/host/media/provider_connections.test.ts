@@ -1,0 +1,94 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HttpFailure, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
+import { ProviderConnections } from './provider_connections.ts'
+import { mediaFailure } from './stream_failure.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** A provider that allows one connection for each login, and notices late that it has ended. */
+class SlowProvider {
+  lateMs = 0
+  refusal = { status: 403, text: '' }
+  refusesAll = false
+  requests = 0
+  readonly #countedUntil = new Map<string, number>()
+  readonly connections = new ProviderConnections((request) => this.#answer(request), {
+    resolveStreamHost: async (address) => ({ address, headers: {} }),
+  })
+
+  open(address: string) {
+    const stopping = new AbortController()
+    const { client } = this.connections.use(address, {}, stopping.signal)
+    const outcome = client({ url: address }).then(
+      ({ status }) => status,
+      (error: unknown) => mediaFailure(error).kind,
+    )
+    return { outcome, leave: () => stopping.abort() }
+  }
+
+  async #answer({ url, signal }: HttpRequest): Promise<HttpResponse> {
+    this.requests++
+    const login = url.split('/')[4]!
+    await wait(20)
+    if (signal!.aborted) throw new HttpFailure('cancelled', 'cancelled')
+    if (this.refusesAll || Date.now() < (this.#countedUntil.get(login) ?? 0)) {
+      return { status: this.refusal.status, headers: {}, url, body: new Response(this.refusal.text || ' ').body! }
+    }
+    this.#countedUntil.set(login, Infinity)
+    signal!.addEventListener('abort', () => this.#countedUntil.set(login, Date.now() + this.lateMs))
+    return { status: 200, headers: {}, url, body: new Response(Buffer.alloc(1000)).body! }
+  }
+}
+
+const channel = (number: number, login = 'demo') => `http://tv.test/live/${login}/secret/${number}.ts`
+
+test.each([
+  { lateMs: 150, refusal: { status: 403, text: '' } },
+  { lateMs: 1500, refusal: { status: 403, text: '' } },
+  { lateMs: 1500, refusal: { status: 458, text: '' } },
+  { lateMs: 1500, refusal: { status: 200, text: 'Max connections reached' } },
+])('ten quick changes end in a stream where $lateMs ms are refused with $refusal', async ({ lateMs, refusal }) => {
+  const provider = Object.assign(new SlowProvider(), { lateMs, refusal })
+  const first = provider.open(channel(1))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await first.outcome).toBe(200)
+  first.leave()
+  for (let number = 2; number < 10; number++) {
+    const { leave } = provider.open(channel(number))
+    await vi.advanceTimersByTimeAsync(number * 40)
+    leave()
+  }
+  const last = provider.open(channel(10))
+  await vi.advanceTimersByTimeAsync(lateMs + 1000)
+  expect(await last.outcome).toBe(200)
+})
+
+test('a refused login is told at once, or after some seconds where a stream of ours has just ended', async () => {
+  const provider = new SlowProvider()
+  const left = provider.open(channel(1))
+  await vi.advanceTimersByTimeAsync(20)
+  left.leave()
+  provider.refusesAll = true
+  const other = provider.open(channel(1, 'other'))
+  const same = provider.open(channel(1))
+  await vi.advanceTimersByTimeAsync(20)
+  expect(await other.outcome).toBe('auth')
+  expect(await Promise.race([same.outcome, Promise.resolve('waits')])).toBe('waits')
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(await same.outcome).toBe('auth')
+  expect(provider.requests).toBeLessThan(10)
+})
+
+test('a login with which a stream plays is not wrong: the next one is too many', async () => {
+  const provider = new SlowProvider()
+  const first = provider.open(channel(1))
+  await vi.advanceTimersByTimeAsync(20)
+  const second = provider.open(channel(2))
+  await vi.advanceTimersByTimeAsync(20)
+  expect(await second.outcome).toBe('concurrent')
+  expect(provider.connections.countOpen(channel(3))).toBe(1)
+  first.leave()
+  expect(provider.connections.countOpen(channel(3))).toBe(0)
+})

@@ -1,0 +1,124 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { HttpClient } from '../../core/network/http.ts'
+import type { Headers } from '../../core/network/request_headers.ts'
+import type { HostLookupService } from '../../platform/contracts.ts'
+import { streamClient } from './stream_client.ts'
+import { expectStream, StreamRefused } from './stream_failure.ts'
+
+/** A stream that a player or somebody else has open. */
+export interface ProviderStream {
+  /** Fetches all that it consists of. Fails with `StreamRefused` unless the answer holds a part of it. */
+  readonly client: HttpClient
+  /** For what isn't fetched by `client`. To be tried again it must fail with `StreamRefused`. */
+  open<T>(open: () => Promise<T>): Promise<T>
+}
+
+interface Account {
+  readonly streams: Set<Stream>
+  /** When the provider last lost a stream of ours. */
+  leftAt: number
+}
+
+interface Stream {
+  /** "asked": the provider may count it already. */
+  state: 'closed' | 'asked' | 'open'
+}
+
+/** So long after a stream has ended its provider may still count it. */
+const countedMs = 10_000
+/** A login that is really refused has to be told. */
+const patienceMs = 4000
+/** For refusals without a known reason: many pass. */
+const shortPatienceMs = 1200
+
+/**
+ * All that we have open at providers, by account. Many accounts allow one connection, and their providers notice late
+ * that it has ended: what we open next they refuse because of ourselves, with the same words as a wrong login.
+ */
+export class ProviderConnections {
+  readonly #http: HttpClient
+  readonly #lookup: Pick<HostLookupService, 'resolveStreamHost'>
+  readonly #accounts = new Map<string, Account>()
+
+  constructor(http: HttpClient, lookup: Pick<HostLookupService, 'resolveStreamHost'>) {
+    this.#http = http
+    this.#lookup = lookup
+  }
+
+  /** The stream belongs to its account until the signal aborts, which ends its requests too. */
+  use(address: string, headers: Headers, signal: AbortSignal): ProviderStream {
+    const account = this.#accountOf(address, headers)
+    const stream: Stream = { state: 'closed' }
+    account.streams.add(stream)
+    const leave = () => {
+      account.streams.delete(stream)
+      if (stream.state !== 'closed') account.leftAt = performance.now()
+    }
+    if (signal.aborted) leave()
+    else signal.addEventListener('abort', leave, { once: true })
+
+    const send = streamClient(this.#http, address, headers, this.#lookup)
+    return {
+      async client(request) {
+        const ending = request.signal ? AbortSignal.any([signal, request.signal]) : signal
+        const isWhole = request.url === address
+        return openPatiently(account, stream, ending, async () =>
+          expectStream(await send({ ...request, signal: ending }), isWhole),
+        )
+      },
+      open: (open) => openPatiently(account, stream, signal, open),
+    }
+  }
+
+  /** How many streams the account of this address has open. */
+  countOpen(address: string, headers: Headers = {}): number {
+    return [...this.#accountOf(address, headers).streams].filter(({ state }) => state === 'open').length
+  }
+
+  #accountOf(address: string, headers: Headers): Account {
+    const name = accountName(address, headers)
+    const account = this.#accounts.get(name) ?? { streams: new Set(), leftAt: -Infinity }
+    this.#accounts.set(name, account)
+    return account
+  }
+}
+
+async function openPatiently<T>(account: Account, stream: Stream, signal: AbortSignal, open: () => Promise<T>) {
+  const startedAt = performance.now()
+  const isOurs = stream.state === 'open' || startedAt - account.leftAt < countedMs
+  for (let pauseMs = 200; ; pauseMs += 200) {
+    if (stream.state === 'closed') stream.state = 'asked'
+    try {
+      const opened = await open()
+      stream.state = 'open'
+      return opened
+    } catch (error) {
+      if (!(error instanceof StreamRefused)) throw error
+      if (stream.state === 'asked') stream.state = 'closed'
+      const mostMs = !mayPass.has(error.kind) ? 0 : isOurs ? patienceMs : error.kind === 'refused' ? shortPatienceMs : 0
+      if (performance.now() + pauseMs - startedAt > mostMs) throw explained(error, account, stream)
+    }
+    await wait(pauseMs, undefined, { signal })
+  }
+}
+
+const mayPass: ReadonlySet<string> = new Set(['auth', 'concurrent', 'refused'])
+
+/** A login with which another stream plays is right: then there is one stream too many. */
+function explained(error: StreamRefused, { streams }: Account, stream: Stream) {
+  const playsAnother = [...streams].some((other) => other !== stream && other.state === 'open')
+  if (error.kind !== 'auth' || !playsAnother) return error
+  return new StreamRefused('concurrent', error.message, error.httpStatus)
+}
+
+/** The provider, and the user name where the address tells it. */
+function accountName(address: string, headers: Headers): string {
+  const { hostname, pathname, searchParams, username } = new URL(address)
+  // Where the system can't find the host its number stands in the address.
+  const [, named] = Object.entries(headers).find(([name]) => name.toLowerCase() === 'host') ?? []
+  const [, inPath] = loginPath.exec(pathname) ?? []
+  return `${named?.replace(/:\d+$/, '') ?? hostname} ${username || (searchParams.get('username') ?? inPath ?? '')}`
+}
+
+/** `/live/USER/PASSWORD/123.ts`, also without "live", and with the time of a past programme. */
+const loginPath = /^\/(?:(?:live|movie|series|timeshift)\/)?([^/]+)\/[^/]+\/(?:\d+\/[\d:-]+\/)?\d+(?:\.\w+)?$/i
