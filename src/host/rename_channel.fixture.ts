@@ -1,6 +1,6 @@
 /** A worker of the program that renames one channel: what an import does, in small. */
 import { workerData } from 'node:worker_threads'
-import { serveWorker } from '../platform/node/worker_runtime.ts'
+import { serveWorker } from '../platform/node/worker_thread.ts'
 
 serveWorker(async ({ database }) => {
   const { name } = workerData as { name: string }

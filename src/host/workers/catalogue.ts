@@ -10,7 +10,7 @@ import { StreamProbes } from '../../features/player/application/stream_probe.ts'
 import { AddPlaylistController } from '../../features/playlists/application/add_playlist_controller.ts'
 import { PlaylistRefreshes } from '../../features/playlists/application/playlist_refreshes.ts'
 import { PlaylistRepository } from '../../features/playlists/application/playlist_repository.ts'
-import { serveWorker } from '../../platform/node/worker_runtime.ts'
+import { serveWorker } from '../../platform/node/worker_thread.ts'
 import { readGuide } from './read_guide.ts'
 
 export interface CatalogueServices {

@@ -22,7 +22,7 @@ import {
   isM3uFormComplete,
   m3uDraft,
   xtreamDraft,
-} from '../application/playlist_forms.ts'
+} from '../application/playlist_drafts.ts'
 import { submitPlaylistImport } from '../application/playlist_import_state.ts'
 import { maxPlaylists } from '../application/playlist_refusals.ts'
 import { playlistList } from '../application/playlist_state.ts'

@@ -2,7 +2,7 @@ import { playlistWork } from '../application/playlist_work.ts'
 import { useCallback, useEffect, useState } from 'react'
 import { data, failed, loading, type Async } from '../../../core/state/async.ts'
 import { useContainer } from '../../../core/state/react.tsx'
-import { isXtreamFormComplete, type XtreamFormValue } from '../application/playlist_forms.ts'
+import { isXtreamFormComplete, type XtreamFormValue } from '../application/playlist_drafts.ts'
 import type { XtreamUserInfo } from '../data/xtream_answers.ts'
 
 /** How the login in the form does; none as long as it has not been tried as it stands there. */

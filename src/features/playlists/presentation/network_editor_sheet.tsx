@@ -20,7 +20,7 @@ import {
   userAgentFromForm,
   userAgentPresetFor,
   type HeaderRow,
-} from '../application/playlist_forms.ts'
+} from '../application/playlist_drafts.ts'
 import styles from './edit_sheets.module.css'
 import { aboveButtons } from './edit_sheets.ts'
 import { UserAgentPicker } from './user_agent_picker.tsx'

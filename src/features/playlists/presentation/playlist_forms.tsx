@@ -10,7 +10,7 @@ import {
   isXtreamFormComplete,
   type M3uFormValue,
   type XtreamFormValue,
-} from '../application/playlist_forms.ts'
+} from '../application/playlist_drafts.ts'
 import { ConnectionTestCard } from './connection_test_card.tsx'
 import type { LoginTest } from './login_test.ts'
 import styles from './playlist_forms.module.css'

@@ -11,7 +11,7 @@ import {
   userAgentFromForm,
   userAgentPresetFor,
   xtreamDraft,
-} from './playlist_forms.ts'
+} from './playlist_drafts.ts'
 
 test.each([
   ['https://host', true],
