@@ -30,9 +30,7 @@ function redirectedRequest(request: HttpRequest, { status, headers }: HttpRespon
 
   const dropped = new Set<string>()
   if (to.host !== from.host) dropped.add('host')
-  if (to.hostname !== from.hostname || (from.protocol === 'https:' && to.protocol === 'http:')) {
-    dropped.add('authorization').add('cookie')
-  }
+  if (!mayLogIn(from, to)) dropped.add('authorization').add('cookie')
   return {
     ...request,
     url: to.href,
@@ -40,4 +38,9 @@ function redirectedRequest(request: HttpRequest, { status, headers }: HttpRespon
       Object.entries(request.headers ?? {}).filter(([name]) => !dropped.has(name.toLowerCase())),
     ),
   }
+}
+
+/** `Authorization` and `Cookie` are meant for one host, and not in the clear where they were encrypted. */
+export function mayLogIn(from: URL, to: URL): boolean {
+  return to.hostname === from.hostname && !(from.protocol === 'https:' && to.protocol === 'http:')
 }

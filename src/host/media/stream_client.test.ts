@@ -5,11 +5,12 @@ import { httpTransport } from '../../platform/node/http_transport.ts'
 import { streamClient } from './stream_client.ts'
 
 // Two servers at one number, as a provider and a stranger: ports tell them apart.
-const asked: { port: number; host: string | undefined; agent: string | undefined }[] = []
+const asked: { port: number; host?: string; agent?: string; login: unknown[] }[] = []
 const serve = () =>
   createServer((request: IncomingMessage, response) => {
     const { port } = request.socket.address() as AddressInfo
-    asked.push({ port, host: request.headers.host, agent: request.headers['user-agent'] })
+    const { host, 'user-agent': agent, authorization, cookie } = request.headers
+    asked.push({ port, host, agent, login: [authorization, cookie] })
     const to = new URL(request.url!, 'http://server').searchParams.get('to')
     response.writeHead(to ? 302 : 200, to ? { Location: to } : {}).end()
   })
@@ -21,14 +22,14 @@ beforeAll(() =>
 )
 afterAll(() => servers.forEach((server) => server.close()))
 
-test('only the host that was looked up over HTTPS is told its name, by whichever way it is reached', async () => {
+test('only the host that the stream was opened at is told its name and the login, by whichever way it is reached', async () => {
   const name = `tv.invalid:${port(0)}`
-  const stranger = `127.0.0.1:${port(1)}`
+  const stranger = `localhost:${port(1)}`
   const looked: string[] = []
   const client = streamClient(
     httpTransport,
     `http://127.0.0.1:${port(0)}/live`,
-    { host: name, 'User-Agent': 'Kodi' },
+    { host: name, 'User-Agent': 'Kodi', Authorization: 'Basic YTpi', cookie: 'id=1' },
     {
       async resolveStreamHost(address) {
         looked.push(new URL(address).host)
@@ -36,13 +37,14 @@ test('only the host that was looked up over HTTPS is told its name, by whichever
       },
     },
   )
-  const own = { port: port(0), host: name, agent: 'Kodi' }
-  const other = { port: port(1), host: stranger, agent: 'Kodi' }
+  const own = { port: port(0), host: name, agent: 'Kodi', login: ['Basic YTpi', 'id=1'] }
+  const other = { port: port(1), host: stranger, agent: 'Kodi', login: [undefined, undefined] }
   for (const { from, requests, ends } of [
     { from: `http://127.0.0.1:${port(0)}/live`, requests: [own], ends: `http://127.0.0.1:${port(0)}/live` },
     { from: `http://${name}/segment`, requests: [own], ends: `http://${name}/segment` },
     { from: `http://127.0.0.1:${port(0)}/?to=http://${name}/x`, requests: [own, own], ends: `http://${name}/x` },
     { from: `http://${name}/?to=http://${stranger}/x`, requests: [own, other], ends: `http://${stranger}/x` },
+    { from: `http://${stranger}/segment`, requests: [other], ends: `http://${stranger}/segment` },
   ]) {
     asked.length = 0
     const { url, body } = await client({ url: from })

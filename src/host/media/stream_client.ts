@@ -1,5 +1,5 @@
 import type { HttpClient } from '../../core/network/http.ts'
-import { withRedirects } from '../../core/network/redirects.ts'
+import { mayLogIn, withRedirects } from '../../core/network/redirects.ts'
 import { mergeHeaders, type Headers } from '../../core/network/request_headers.ts'
 import type { HostLookupService } from '../../platform/contracts.ts'
 
@@ -11,8 +11,8 @@ interface Target {
 
 /**
  * Sends all requests of one stream with its headers. A player opens a stream by its host's number, with the name as
- * `Host`, where the system can't find the name. Only that host may get this header, and a redirect or a playlist that
- * names it must lead to the number too. Other hosts are looked up in the same way.
+ * `Host`, where the system can't find the name. Only that host may get this header and those of the login, and a redirect
+ * or a playlist that names it must lead to the number too. Other hosts are looked up in the same way.
  */
 export function streamClient(
   http: HttpClient,
@@ -20,9 +20,13 @@ export function streamClient(
   headers: Headers,
   lookup: Pick<HostLookupService, 'resolveStreamHost'>,
 ): HttpClient {
-  const isHost = ([name]: [string, string]) => name.toLowerCase() === 'host'
-  const own = Object.fromEntries(Object.entries(headers).filter((header) => !isHost(header)))
-  const name = Object.entries(headers).find(isHost)?.[1]
+  const groups = Object.groupBy(Object.entries(headers), ([header]) =>
+    /^host$/i.test(header) ? 'host' : /^(?:authorization|cookie)$/i.test(header) ? 'login' : 'general',
+  )
+  const name = groups.host?.[0]![1]
+  const login = Object.fromEntries(groups.login ?? [])
+  const general = Object.fromEntries(groups.general ?? [])
+  const hosts = [address, ...(name ? [`http://${name}`] : [])].map((known) => new URL(known))
   const { host, origin } = new URL(address)
   const opened = Promise.resolve({ host, name })
   const targets = new Map<string, Promise<Target>>([[origin, opened]])
@@ -38,16 +42,13 @@ export function streamClient(
     const target = targets.get(url.origin) ?? find(url)
     targets.set(url.origin, target)
     const { host, name } = await target
+    const ownHeaders = { ...(hosts.some((known) => mayLogIn(known, url)) && login), ...(name && { Host: name }) }
     url.host = host
-    const response = await http({
-      ...request,
-      url: url.href,
-      headers: name ? mergeHeaders(request.headers, { Host: name }) : request.headers,
-    })
+    const response = await http({ ...request, url: url.href, headers: mergeHeaders(request.headers, ownHeaders) })
     // Relative addresses in the answer go on with the name.
     return { ...response, url: request.url }
   })
   // Streams are packed already, and what a server packs it may send late.
   return (request) =>
-    sending({ ...request, headers: mergeHeaders({ 'Accept-Encoding': 'identity' }, own, request.headers) })
+    sending({ ...request, headers: mergeHeaders({ 'Accept-Encoding': 'identity' }, general, request.headers) })
 }
