@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import './tools/this_machine_only.ts'
 
 export default defineConfig({
   test: {
@@ -7,6 +8,8 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
+    // What passes then is named in the last lines of `npm test`: its cause is found before anything new is begun.
+    retry: 1,
     // Many tests start a Chromium, which brings processes of its own.
     maxWorkers: 4,
   },

@@ -34,7 +34,10 @@ async function startNetwork() {
     response.end(JSON.stringify(name === 'unknown.test' ? { Status: 3 } : answer))
   })
   await writeFile(join(home, '.env'), `DOH_FIRST_URL=${origin}/first\nDOH_SECOND_URL="${origin}/second?ct=json"\n`)
+  // Elsewhere in tests nobody answers at these.
+  vi.stubEnv('DOH_FIRST_URL', undefined).stubEnv('DOH_SECOND_URL', undefined)
   const platform = await networkServices(home)
+  vi.unstubAllEnvs()
 
   const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const settings = await SettingsStore.load(preferences)

@@ -3,6 +3,7 @@
  * mean nothing on a shared machine. `npm run bench -- rows start` runs the rows whose names contain these words.
  */
 import { parseArgs } from 'node:util'
+import '../this_machine_only.ts'
 import { guideRows } from './guide.ts'
 import { pageRows } from './page_rows.ts'
 import { playerRows } from './player.ts'

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { startHost } from '../../src/host/host.ts'
+import '../this_machine_only.ts'
 import { startProvider, type ProviderOptions } from '../provider/provider.ts'
 
 const key = 'player'
