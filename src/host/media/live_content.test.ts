@@ -18,9 +18,9 @@ function tablesOf(language: string) {
 function soundAt(seconds: number) {
   const packet = Buffer.alloc(188)
   const ticks = seconds * 90_000
-  packet.set([0x47, 0x41, 0, 0x10, 0, 0, 1, 0xc0, 0, 0, 0x80, 0x80, 5])
-  packet.writeUInt16BE(((ticks >> 15) << 1) & 0xffff, 14)
-  packet.writeUInt16BE((ticks << 1) & 0xffff, 16)
+  packet.set([0x47, 0x41, 0, 0x10, 0, 0, 1, 0xc0, 0, 0, 0x80, 0x80, 5, 1])
+  packet.writeUInt16BE((((ticks >> 15) << 1) & 0xffff) | 1, 14)
+  packet.writeUInt16BE(((ticks << 1) & 0xffff) | 1, 16)
   return packet
 }
 
@@ -46,6 +46,14 @@ test('another track goes on where the player is, however small the pieces are in
   expect(await readTo(18)).toBeCloseTo(10, 1)
   live.goBackTo(2)
   expect(await readTo(18)).toBeCloseTo(12, 1)
+})
+
+test('what players get of a looped channel has one even time', async () => {
+  const tables = tablesOf('eng')
+  const live = new LiveStream(sent([tables, ...[0, 0.5, 1, 0, 0.5].map(soundAt)]))
+  const packets: Buffer[] = []
+  for await (const piece of live.read((await live.nextProgramme())!, never)) packets.push(piece.packets)
+  expect(Buffer.concat(packets)).toEqual(Buffer.concat([tables, ...[0, 0.5, 1, 1.5, 2].map(soundAt)]))
 })
 
 test('each part of a stream has the tracks of its own, also when the next part is here already', async () => {

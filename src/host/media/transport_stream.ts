@@ -1,4 +1,6 @@
-/** What the host must know of MPEG transport streams: their tables, their clock, and how to leave streams out. */
+import { StreamClock } from './stream_clock.ts'
+
+/** What the host must know of MPEG transport streams: their tables, their time, and how to leave streams out. */
 export interface ElementaryStream {
   readonly pid: number
   readonly kind: 'video' | 'audio' | 'subtitle'
@@ -15,9 +17,6 @@ export interface Programme {
 }
 
 const packetBytes = 188
-const ticksPerSecond = 90_000
-/** A longer step is no passing of time but another clock. */
-const longestStepSeconds = 10
 
 export class TransportStreamReader {
   /** None until its tables have come. */
@@ -30,9 +29,10 @@ export class TransportStreamReader {
   readonly #sections = new Map<number, Buffer>()
   #rest = Buffer.alloc(0)
   #programmePid = -1
-  #clock = { pid: -1, ticks: 0 }
+  readonly #clock = new StreamClock()
+  #timedPid = -1
 
-  /** The whole packets so far. What lies between packets is left out. */
+  /** The whole packets so far, with even times. What lies between packets is left out. */
   read(chunk: Uint8Array): Buffer {
     const bytes = Buffer.concat([this.#rest, chunk])
     const runs: Buffer[] = []
@@ -61,17 +61,21 @@ export class TransportStreamReader {
 
   #readPacket(bytes: Buffer, at: number) {
     const flags = bytes[at + 3]!
-    if ((flags & 0x10) === 0) return
     const pid = bytes.readUInt16BE(at + 1) & 0x1fff
-    const payload = at + 4 + ((flags & 0x20) !== 0 ? 1 + bytes[at + 4]! : 0)
+    const fieldBytes = (flags & 0x20) !== 0 ? 1 + bytes[at + 4]! : 0
+    const payload = at + 4 + fieldBytes
     const end = at + packetBytes
+    if (fieldBytes > 7 && (bytes[at + 5]! & 0x10) !== 0 && pid === this.programme?.clockPid) {
+      this.#clock.evenReference(bytes.subarray(at + 4, payload))
+    }
+    if ((flags & 0x10) === 0) return
     const starts = (bytes[at + 1]! & 0x40) !== 0
     if (pid === 0 || pid === this.#programmePid) this.#readSection(pid, bytes.subarray(payload, end), starts)
     else {
       const soFar = this.#bytes.get(pid)
       if (soFar === undefined) return
       this.#bytes.set(pid, soFar + end - payload)
-      if (starts) this.#readTimestamp(pid, bytes.subarray(payload, end))
+      if (starts) this.#readTime(pid, bytes.subarray(payload, end))
     }
   }
 
@@ -106,22 +110,16 @@ export class TransportStreamReader {
     // The same objects as long as nothing has changed: others tell by them.
     if (this.programme && sameStreams(this.programme, programme)) return
     this.programme = programme
-    this.#clock.pid = (streams.find(({ kind }) => kind === 'video') ?? streams[0])?.pid ?? -1
+    this.#timedPid = (streams.find(({ kind }) => kind === 'video') ?? streams[0])?.pid ?? -1
     for (const { pid } of streams) this.#bytes.set(pid, this.#bytes.get(pid) ?? 0)
   }
 
-  #readTimestamp(pid: number, unit: Buffer) {
-    if (pid !== this.#clock.pid || unit.length < 19 || unit.readUIntBE(0, 3) !== 1) return
-    const flags = unit[7]! >> 6
-    if (flags < 2) return
-    // Pictures may come in another order than they are shown: where there are two times, the second tells the order.
-    const ticks = ticksAt(unit, flags === 3 ? 14 : 9)
-    if (this.startSeconds === null) this.startSeconds = ticks / ticksPerSecond
-    else {
-      const step = ((ticks - this.#clock.ticks + 2 ** 33) % 2 ** 33) / ticksPerSecond
-      if (step < longestStepSeconds) this.seconds += step
-    }
-    this.#clock.ticks = ticks
+  #readTime(pid: number, unit: Buffer) {
+    const isSubtitle = this.programme!.streams.some((stream) => stream.pid === pid && stream.kind === 'subtitle')
+    const seconds = this.#clock.evenUnit(pid, unit, isSubtitle)
+    if (seconds === null || pid !== this.#timedPid) return
+    this.startSeconds ??= seconds
+    this.seconds = seconds - this.startSeconds
   }
 }
 
@@ -228,13 +226,6 @@ function elementaryStream(entry: Buffer): ElementaryStream | null {
   if (!found) return null
   const [kind, mime] = found
   return { pid: entry.readUInt16BE(1) & 0x1fff, kind, mime, language, entry }
-}
-
-/** 33 bits, spread over five bytes with marker bits between them. */
-function ticksAt(unit: Buffer, at: number) {
-  return (
-    ((unit[at]! >> 1) & 7) * 2 ** 30 + (unit.readUInt16BE(at + 1) >> 1) * 2 ** 15 + (unit.readUInt16BE(at + 3) >> 1)
-  )
 }
 
 function tablePackets(pid: number, tableId: number, id: number, body: Buffer): Buffer[] {

@@ -1,0 +1,111 @@
+const ticksPerSecond = 90_000
+/** Times have 33 bits. */
+const ticksInAll = 2 ** 33
+/** Without a time of decoding, pictures that are shown in another order go back by some frames. */
+const mostReorderedTicks = 0.25 * ticksPerSecond
+/** What is lost of all streams at once is left out, so that the picture goes on. */
+const longestGapTicks = ticksPerSecond
+/** Streams of one programme are never further from each other. */
+const mostApartTicks = 10 * ticksPerSecond
+
+/** What one encoder has sent in one go: all its times count from the same moment. */
+interface Run {
+  /** Makes its times even with those before. */
+  offset: number
+}
+
+interface Track {
+  run: Run
+  /** Its last time, made even; from here on in no 33 bits. */
+  last: number
+  step: number
+  /** How far it usually is behind the foremost: streams come in turns, and sound up to a second late. */
+  lag: number
+}
+
+/**
+ * One even time for a programme. A looped channel or an encoder that starts again counts from somewhere else, and each
+ * of its streams begins to do so at a place of its own; players stop there for ever.
+ */
+export class StreamClock {
+  #run: Run = { offset: 0 }
+  #foremost: number | null = null
+  readonly #tracks = new Map<number, Track>()
+
+  /** Evens the times in the head of a picture or piece of sound. Gives the one at which it is decoded, in seconds. */
+  evenUnit(pid: number, unit: Buffer, isSparse: boolean): number | null {
+    const flags = unit.length < 14 || unit.readUIntBE(0, 3) !== 1 ? 0 : unit[7]! >> 6
+    // Pictures may come in another order than they are shown: where there are two times, the second tells the order.
+    const places = flags === 2 ? [9] : flags === 3 && unit.length >= 19 ? [9, 14] : []
+    if (places.length === 0) return null
+    const { run, last } = this.#place(pid, ticksAt(unit, places.at(-1)!), isSparse)
+    if (run.offset !== 0) for (const at of places) writeTicks(unit, at, ticksAt(unit, at) + run.offset)
+    return last / ticksPerSecond
+  }
+
+  /** Evens the encoder's own clock, which stands in this part of a packet. Left out while nothing else counts like it. */
+  evenReference(field: Buffer) {
+    const ticks = field.readUInt32BE(2) * 2 + (field[6]! >> 7) + this.#run.offset
+    if (Math.abs(distance(ticks, this.#foremost ?? ticks)) > mostApartTicks) field[1]! &= ~0x10
+    else {
+      const even = modulo(ticks)
+      field.writeUInt32BE(Math.floor(even / 2), 2)
+      field[6] = (field[6]! & 0x7f) | ((even % 2) << 7)
+    }
+  }
+
+  #place(pid: number, ticks: number, isSparse: boolean): Track {
+    this.#foremost ??= ticks
+    const foremost = this.#foremost
+    const track = this.#tracks.get(pid) ?? this.#begin(ticks, foremost, isSparse)
+    this.#tracks.set(pid, track)
+    // Of what is lost of one stream the others tell how long it took.
+    const errorIn = ({ offset }: Run) => Math.abs(distance(ticks + offset, foremost - track.lag))
+    const hasJoined = errorIn(this.#run) < errorIn(track.run)
+    if (hasJoined) track.run = this.#run
+    let step = distance(ticks + track.run.offset, track.last)
+    if (hasJoined && step <= 0) {
+      // It had gone on for longer than the first. Nothing may go back.
+      track.run.offset += track.step - step
+      step = track.step
+    }
+    const isEven = -mostReorderedTicks < step && step < longestGapTicks
+    if (isEven) track.step = step
+    else if (!isSparse && (step < 0 || errorIn(track.run) > longestGapTicks)) {
+      step = track.step
+      track.run = this.#run = { offset: track.last + step - ticks }
+    }
+    track.last += step
+    if (!isSparse) this.#foremost = Math.max(foremost, track.last)
+    track.lag += (this.#foremost - track.last - track.lag) / 8
+    return track
+  }
+
+  #begin(ticks: number, foremost: number, isSparse: boolean): Track {
+    const apart = distance(ticks + this.#run.offset, foremost)
+    if (!isSparse && Math.abs(apart) > mostApartTicks) {
+      this.#run = { offset: foremost - ticks }
+      return { run: this.#run, last: foremost, step: 0, lag: 0 }
+    }
+    return { run: this.#run, last: foremost + apart, step: 0, lag: -apart }
+  }
+}
+
+const modulo = (ticks: number) => ((ticks % ticksInAll) + ticksInAll) % ticksInAll
+
+/** The short way round. */
+const distance = (to: number, from: number) => modulo(to - from + ticksInAll / 2) - ticksInAll / 2
+
+/** Spread over five bytes with marker bits between them. */
+function ticksAt(unit: Buffer, at: number) {
+  return (
+    ((unit[at]! >> 1) & 7) * 2 ** 30 + (unit.readUInt16BE(at + 1) >> 1) * 2 ** 15 + (unit.readUInt16BE(at + 3) >> 1)
+  )
+}
+
+function writeTicks(unit: Buffer, at: number, ticks: number) {
+  const even = modulo(ticks)
+  unit[at] = (unit[at]! & 0xf1) | (Math.floor(even / 2 ** 30) << 1)
+  unit.writeUInt16BE(((Math.floor(even / 2 ** 15) & 0x7fff) << 1) | 1, at + 1)
+  unit.writeUInt16BE(((even & 0x7fff) << 1) | 1, at + 3)
+}
