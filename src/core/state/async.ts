@@ -31,7 +31,10 @@ export function latestOf<T>(state: Async<T>): Async<T> {
   return (state.status === 'loading' && state.last) || state
 }
 
-/** The same state with its value changed, the last one too; loading and failure stay as they are. */
+/**
+ * The same state with its value changed; loading and failure stay as they are. The last value is changed by the same
+ * rule: where that belongs to the new value alone, take `withLast(state, ref.current())`.
+ */
 export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U> {
   if (state.status === 'data') return data(change(state.value))
   return withLast(state, state.last && data(change(state.last.value)))

@@ -43,11 +43,11 @@ export const visibleLiveChannels = provider(
     if (playlist.value === null) return data([])
     const excluded = ref.watch(lockedCategoryIds({ kind: 'live', playlistId: playlist.value }))
     if (excluded.status !== 'data') return withLast(excluded, ref.current())
-    return mapData(ref.watch(selectedPlaylistChannels), (channels) =>
-      excluded.value.size === 0
-        ? channels
-        : channels.filter(({ categoryId }) => categoryId === null || !excluded.value.has(categoryId)),
-    )
+    const channels = ref.watch(selectedPlaylistChannels)
+    // What another playlist's last channels may show, its own categories have told.
+    if (channels.status !== 'data') return withLast(channels, ref.current())
+    if (excluded.value.size === 0) return channels
+    return data(channels.value.filter(({ categoryId }) => categoryId === null || !excluded.value.has(categoryId)))
   },
 )
 
