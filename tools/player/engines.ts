@@ -2,7 +2,6 @@ import { appDatabase, catalogue, platform } from '../../src/platform/services.ts
 import { settingsStore } from '../../src/core/settings/setting.ts'
 import { SettingsStore } from '../../src/core/settings/settings_store.ts'
 import { Container } from '../../src/core/state/container.ts'
-import { engineHandoff } from '../../src/features/player/application/engine_handoff.ts'
 import { channelPreview, paneController } from '../../src/features/player/application/players.ts'
 import { createPlayerEngine, type EngineOptions } from '../../src/features/player/engine/create_engine.ts'
 import type { EngineProfile, PlayerEngine } from '../../src/features/player/engine/player_engine.ts'
@@ -69,7 +68,6 @@ const programPlayers = () => ({
   database: host.database,
   player: container.read(paneController(0)),
   preview: container.read(channelPreview),
-  handoff: container.read(engineHandoff),
 })
 export type ProgramPlayers = ReturnType<typeof programPlayers>
 

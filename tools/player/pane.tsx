@@ -1,5 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
-import type { PictureFit, PlaybackStats, PlayerBackend, Track } from '../../src/features/player/engine/player_engine.ts'
+import {
+  aspectModes,
+  type AspectMode,
+  type PlaybackStats,
+  type PlayerBackend,
+  type Track,
+} from '../../src/features/player/engine/player_engine.ts'
 import { watchedEngine, type HeardEvent, type WatchedEngine } from './engines.ts'
 import styles from './main.module.css'
 
@@ -8,8 +14,6 @@ interface PaneProps {
   isTarget: boolean
   onChoose: () => void
 }
-
-const fits: PictureFit[] = ['contain', 'cover', 'fill', 'scaleDown']
 
 /** One engine: its picture, translucent controls over it, and its events. */
 export function Pane({ opened, isTarget, onChoose }: PaneProps) {
@@ -28,7 +32,7 @@ export function Pane({ opened, isTarget, onChoose }: PaneProps) {
       (made) => {
         engine = made
         if (isLeft) return made.engine.dispose()
-        made.engine.showIn(stage.current)
+        made.engine.showIn(stage.current!)
         made.engine.setStatsEnabled(true)
         setWatched(made)
         setFailure('')
@@ -90,19 +94,20 @@ export function Pane({ opened, isTarget, onChoose }: PaneProps) {
               chosen={engine.selection.subtitle ?? 'no'}
               choose={(id) => run(engine.setSubtitleTrack(id))}
             />
-            <select aria-label="Picture" onChange={({ target }) => engine.setFit(target.value as PictureFit)}>
-              {fits.map((fit) => (
-                <option key={fit}>{fit}</option>
+            <select aria-label="Picture" onChange={({ target }) => engine.setAspect(target.value as AspectMode)}>
+              {aspectModes.map((mode) => (
+                <option key={mode}>{mode}</option>
               ))}
             </select>
             <button
               onClick={() => {
                 setMuted(!isMuted)
-                run(engine.setMuted(!isMuted))
+                run(engine.setVolume(isMuted ? 1 : 0))
               }}
             >
               {isMuted ? 'Unmute' : 'Mute'}
             </button>
+            <button onClick={() => run(engine.enterPictureInPicture())}>Own window</button>
           </div>
         )}
       </div>

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { valueOr } from '../../core/state/async.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
 import { buttonTexts } from '../../core/translations/button_texts.ts'
@@ -8,6 +8,7 @@ import { visibleLiveChannels } from '../../features/live/application/channel_lis
 import { paneController, paneState } from '../../features/player/application/players.ts'
 import type { PlayerState } from '../../features/player/application/player_state.ts'
 import type { ErrorKind } from '../../features/player/engine/player_engine.ts'
+import { PlayerPicture } from '../../features/player/shared/player_picture.tsx'
 import { TypingDots } from '../../ui/controls/marks.tsx'
 import { PressableSurface } from '../../ui/controls/pressable_surface.tsx'
 import { StatusPanel } from '../../ui/controls/status_panel.tsx'
@@ -37,20 +38,13 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
   const { entry } = usePage()
   const controller = useWatch(paneController(0))
   const state = useWatch(paneState(0))
-  const picture = useRef<HTMLDivElement>(null)
   const [channelId, setChannelId] = useState(firstId)
   const [channel, setChannel] = useState<Channel | null | undefined>()
   const [showsHeader, setShowsHeader] = useState(true)
   const isPlaying = state.phase === 'playing'
   const name = channel ? (channel.customName ?? channel.name) : ''
 
-  useEffect(() => {
-    controller.showIn(picture.current)
-    return () => {
-      controller.showIn(null)
-      controller.stop().catch(reportError)
-    }
-  }, [controller])
+  useEffect(() => () => void controller.stop().catch(reportError), [controller])
 
   useEffect(() => {
     let isLeft = false
@@ -69,15 +63,6 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
       isLeft = true
     }
   }, [c, controller, playlistId, channelId])
-
-  useEffect(() => {
-    const follow = () => {
-      const isHidden = document.visibilityState === 'hidden'
-      ;(isHidden ? controller.onAppPaused() : controller.onAppResumed()).catch(reportError)
-    }
-    document.addEventListener('visibilitychange', follow)
-    return () => document.removeEventListener('visibilitychange', follow)
-  }, [controller])
 
   useEffect(() => {
     // The way to the next channel may be long: 50,000 rows. The picture comes first.
@@ -119,7 +104,7 @@ function ChannelPlayer({ playlistId, channelId: firstId }: { playlistId: number;
           className={styles.picture}
           onSelect={() => setShowsHeader((isShown) => !isShown)}
         >
-          <div ref={picture} className={styles.picture} />
+          <PlayerPicture player={controller} />
         </PressableSurface>
         <PlayerStatus
           state={channel === null ? 'missing' : state}

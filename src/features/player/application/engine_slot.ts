@@ -1,13 +1,15 @@
 import type { Container, Provider } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
-import { bufferBytesForSeconds } from '../engine/create_engine.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import { inPipMode } from '../../../platform/services.ts'
 import { Emitter, type Stream } from '../engine/emitter.ts'
-import type { PictureFit, PlaybackStats, PlayerEngine } from '../engine/player_engine.ts'
-import { disposeEngine, type ParkedEngine } from './engine_handoff.ts'
-import { keepLastStats, warn } from './playback_reports.ts'
+import { clearPlace } from '../engine/picture.ts'
+import type { AspectMode, PlaybackStats, PlayerEngine } from '../engine/player_engine.ts'
+import { deviceVolume } from './device_output.ts'
 import type { EngineFactory } from './engines.ts'
+import { keepLastStats, warn } from './playback_reports.ts'
 
-/** The one engine of a player or preview: built when needed, taken over from the other, replaced when it no longer fits. */
+/** The one engine of a player or preview: built when needed, taken over from another, replaced when it no longer fits. */
 export class EngineSlot {
   readonly #container: Container
   readonly #factory: Provider<EngineFactory>
@@ -15,14 +17,15 @@ export class EngineSlot {
   readonly #connect: (engine: PlayerEngine) => (() => void)[]
   #engine: PlayerEngine | null = null
   #connections: (() => void)[] = []
-  /** Which factory the engine suits. None: the next source gets a new engine. */
+  /** What the engine was made for. */
   #suits: EngineFactory | null = null
+  #isOutdated = false
   readonly #changes = new NewestRun()
   #build: Promise<PlayerEngine | null> | null = null
   #isMuted = false
   #isLowestRendition = false
-  #parent: HTMLElement | null = null
-  #fit: PictureFit = 'contain'
+  #place: HTMLElement | null = null
+  #aspect: AspectMode = 'fit'
   readonly #stats = new Emitter<PlaybackStats>()
   /** Of whichever engine plays. It collects all of them only while somebody listens. */
   readonly stats: Stream<PlaybackStats> = {
@@ -44,6 +47,7 @@ export class EngineSlot {
     this.#container = container
     this.#factory = factory
     this.#connect = connect
+    container.listen(deviceVolume, () => this.#applyVolume())
   }
 
   get engine() {
@@ -52,50 +56,36 @@ export class EngineSlot {
 
   /** Fails when no engine can be built; none when the slot was emptied meanwhile. */
   ensure(): Promise<PlayerEngine | null> {
-    if (this.#engine && this.#suits === this.#container.read(this.#factory)) return Promise.resolve(this.#engine)
+    const isFit = !this.#isOutdated && this.#suits === this.#container.read(this.#factory)
+    if (this.#engine && isFit) return Promise.resolve(this.#engine)
     this.#build ??= this.#buildNew()
     return this.#build
   }
 
-  /** False when the engine can't go on for this player; then it's gone. */
-  async adopt({ engine, hardwareDecoding }: ParkedEngine): Promise<boolean> {
-    const isNewest = this.#startChange()
-    let hasEnded = false
-    const stopListening = engine.completions.listen(() => (hasEnded = true))
-    await disposeEngine(this.#takeOut())
+  /** Goes on with another slot's engine, as it plays. False when that decodes otherwise than it should here. */
+  takeOver(other: EngineSlot): boolean {
     const factory = this.#container.read(this.#factory)
-    const isResized = await engine.setBufferBytes(bufferBytesForSeconds(factory.bufferSeconds))
-    stopListening()
-    const plays = !hasEnded && (engine.playing || engine.buffering)
-    if (!isNewest() || !plays || hardwareDecoding !== factory.hardwareDecoding) {
-      await disposeEngine(engine)
-      return false
-    }
-    // With a buffer of another length it plays on, but isn't used for another source.
-    this.#fill(engine, isResized ? factory : null)
+    if (!other.#engine || other.#suits?.hardwareDecoding !== factory.hardwareDecoding) return false
+    this.release().catch(() => {}) // never fails
+    const engine = other.#takeOut()!
+    this.#fill(engine, factory)
+    engine.setBufferSeconds(factory.bufferSeconds).catch(warn('setBufferSeconds failed'))
     return true
   }
 
   /** The next source gets a new engine. */
   outdate() {
-    this.#suits = null
+    this.#isOutdated = true
   }
 
+  /** Ends when the engine has left its provider. */
   async release() {
-    await disposeEngine(this.detach())
-  }
-
-  /** Gives the engine away as it plays. Its picture leaves a place that may be gone before the next one is there. */
-  detach(): PlayerEngine | null {
-    this.#startChange()
-    const engine = this.#takeOut()
-    engine?.showIn(null)
-    return engine
+    await disposeEngine(this.#takeOut())
   }
 
   setMuted(isMuted: boolean) {
     this.#isMuted = isMuted
-    this.#engine?.setMuted(isMuted).catch(warn('setMuted failed'))
+    this.#applyVolume()
   }
 
   setLowestRendition(isLowest: boolean) {
@@ -108,20 +98,33 @@ export class EngineSlot {
     if (this.#isLowestRendition) this.setLowestRendition(true)
   }
 
-  showIn(parent: HTMLElement | null, fit: PictureFit) {
-    this.#parent = parent
-    this.#fit = fit
-    this.#engine?.setFit(fit)
-    this.#engine?.showIn(parent)
+  setAspect(mode: AspectMode) {
+    this.#aspect = mode
+    if (this.#place) this.#engine?.setAspect(mode)
+  }
+
+  /**
+   * Gives the way out, for the moment before the place goes. An engine that has changed hands stays where it is seen until
+   * its new owner has a place, so that the picture is there in each frame.
+   */
+  showIn(place: HTMLElement): () => void {
+    this.#place = place
+    this.#showEngine()
+    return () => {
+      clearPlace(place)
+      if (this.#place === place) this.#place = null
+    }
   }
 
   async #buildNew(): Promise<PlayerEngine | null> {
+    const old = this.#takeOut()
     const isNewest = this.#changes.start()
     try {
-      await disposeEngine(this.#takeOut())
+      await disposeEngine(old)
       if (!isNewest()) return null
       const factory = this.#container.read(this.#factory)
       const engine = await factory.build()
+      engine.pictureInPictureChanges.listen((isOn) => this.#container.set(inPipMode, isOn))
       if (isNewest()) {
         this.#fill(engine, factory)
         return engine
@@ -133,20 +136,26 @@ export class EngineSlot {
     }
   }
 
-  /** A build that still runs is given up. */
-  #startChange() {
-    this.#build = null
-    return this.#changes.start()
-  }
-
-  #fill(engine: PlayerEngine, suits: EngineFactory | null) {
+  #fill(engine: PlayerEngine, suits: EngineFactory) {
     this.#engine = engine
     this.#suits = suits
+    this.#isOutdated = false
     this.#connections = [...this.#connect(engine), engine.stats.listen((stats) => this.#onStats(stats))]
     engine.setStatsEnabled(this.#stats.hasListeners)
-    this.setMuted(this.#isMuted)
+    this.#applyVolume()
     this.setLowestRendition(this.#isLowestRendition)
-    this.showIn(this.#parent, this.#fit)
+    this.#showEngine()
+  }
+
+  #showEngine() {
+    if (!this.#place || !this.#engine) return
+    this.#engine.setAspect(this.#aspect)
+    this.#engine.showIn(this.#place)
+  }
+
+  #applyVolume() {
+    const level = this.#isMuted ? 0 : this.#container.read(deviceVolume)
+    this.#engine?.setVolume(level).catch(warn('setVolume failed'))
   }
 
   #onStats(stats: PlaybackStats) {
@@ -154,10 +163,22 @@ export class EngineSlot {
     keepLastStats(this.#container, stats)
   }
 
+  /** A build that still runs is given up. */
   #takeOut(): PlayerEngine | null {
+    this.#changes.cancel()
+    this.#build = null
     const engine = this.#engine
     this.#engine = null
     for (const disconnect of this.#connections.splice(0)) disconnect()
     return engine
+  }
+}
+
+/** Never fails: nobody could do anything about it. */
+async function disposeEngine(engine: PlayerEngine | null) {
+  try {
+    await engine?.dispose()
+  } catch (error) {
+    AppLogger.warn('an engine was not disposed', error)
   }
 }

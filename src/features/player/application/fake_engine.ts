@@ -1,7 +1,7 @@
 import { EngineSignals } from '../engine/engine_signals.ts'
-import { noStats } from '../engine/libmpv_stats.ts'
 import {
   engineErrorOf,
+  noStats,
   noTracks,
   type EngineError,
   type PlaybackStats,
@@ -15,12 +15,12 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   readonly headers: Readonly<Record<string, string>>[] = []
   readonly seeks: number[] = []
   readonly chosenTracks: string[] = []
-  isMuted = false
+  volume = 1
+  paused = false
   isLowest = false
   isDisposed = false
   /** What the next opens and seeks fail with. */
   refusal: Error | null = null
-  canResizeBuffer = false
 
   buffering = false
   tracks: TrackList = noTracks
@@ -60,13 +60,15 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
     this.moveTo(positionMs)
   }
   async play() {
-    this.playing = true
+    this.paused = false
+    this.setPlaying(true)
   }
   async pause() {
-    this.playing = false
+    this.paused = true
+    this.setPlaying(false)
   }
-  async setMuted(isMuted: boolean) {
-    this.isMuted = isMuted
+  async setVolume(level: number) {
+    this.volume = level
   }
   async setLowestRendition(isLowest: boolean) {
     this.isLowest = isLowest
@@ -77,9 +79,7 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   async setSubtitleTrack(id: string) {
     this.chosenTracks.push(`subtitle ${id}`)
   }
-  async setBufferBytes() {
-    return this.canResizeBuffer
-  }
+  async setBufferSeconds() {}
   async applyLiveOpenTuning() {
     return false
   }
@@ -89,11 +89,15 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   async captureFrame() {
     return null
   }
+  async enterPictureInPicture() {}
+  canSeekTo() {
+    return this.durationMs > 0
+  }
   async dispose() {
     this.isDisposed = true
     this.playing = false
   }
   setStatsEnabled() {}
   showIn() {}
-  setFit() {}
+  setAspect() {}
 }

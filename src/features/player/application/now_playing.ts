@@ -1,7 +1,6 @@
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { Emitter } from '../engine/emitter.ts'
-import type { ErrorKind } from '../engine/player_engine.ts'
-import type { AspectMode } from './aspect_mode.ts'
+import type { AspectMode, ErrorKind } from '../engine/player_engine.ts'
 import { isSameContent, type PlaybackSource } from './playback_source.ts'
 import { currentAspect, type PlayerState } from './player_state.ts'
 
@@ -13,6 +12,7 @@ export class NowPlaying {
   readonly states = new Emitter<PlayerState>()
   readonly positions = new Emitter<number>()
   readonly durations = new Emitter<number>()
+  readonly tracks = new Emitter<void>()
   readonly notices = new Emitter<ErrorKind>()
   readonly #noticed = new Set<ErrorKind>()
 
@@ -65,6 +65,6 @@ export class NowPlaying {
   }
 
   close() {
-    for (const stream of [this.states, this.positions, this.durations, this.notices]) stream.close()
+    for (const stream of [this.states, this.positions, this.durations, this.tracks, this.notices]) stream.close()
   }
 }

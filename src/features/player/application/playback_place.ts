@@ -18,6 +18,8 @@ export class PlaybackPlace {
   readonly progress = new PlaybackProgress()
   readonly #resume: ResumeSeek
   readonly #record: ViewingRecord
+  /** Where in the source the stream begins that the engine plays. */
+  #startMs = 0
 
   constructor(container: Container, now: NowPlaying, engine: () => PlayerEngine | null) {
     this.#resume = new ResumeSeek((positionMs) => engine()!.seek(positionMs))
@@ -28,15 +30,26 @@ export class PlaybackPlace {
     )
   }
 
+  get startMs() {
+    return this.#startMs
+  }
+
+  /** What to open to go on where the source is now. */
+  get here() {
+    return {
+      resumeAtMs: this.#resume.targetMs ?? this.progress.positionMs,
+      durationHintMs: this.#record.durationMs,
+    }
+  }
+
   start(source: PlaybackSource, { resumeAtMs, durationHintMs = 0 }: OpenOptions) {
     this.#record.start(source, durationHintMs)
-    this.progress.startAt(0)
-    this.#resume.start(resumeAtMs ?? resumePosition(source))
+    this.#startAt(source, resumeAtMs ?? resumePosition(source))
   }
 
   /** The same source is about to be loaded once more. */
-  startAgainAt(positionMs: number | null) {
-    this.#resume.start(positionMs)
+  startAgain(source: PlaybackSource) {
+    this.#startAt(source, this.here.resumeAtMs)
   }
 
   stop() {
@@ -44,9 +57,11 @@ export class PlaybackPlace {
     this.#resume.clear()
   }
 
-  sourceLoads() {
-    this.progress.startAt(0)
+  /** Gives what to load: nobody can seek in a stream of unknown length, but an archive begins wherever it is asked to. */
+  sourceLoads(source: PlaybackSource): PlaybackSource {
+    this.progress.startAt(this.#startMs)
     this.progress.frozen.startOver()
+    return source.kind === 'catchup' && this.#startMs > 0 ? startingLater(source, this.#startMs) : source
   }
 
   sourceOpened() {
@@ -73,6 +88,12 @@ export class PlaybackPlace {
     if (this.progress.noteStats(stats)) this.#record.noteProgress()
   }
 
+  /** The user has decided on another place. */
+  noteSeek() {
+    this.#resume.clear()
+    this.progress.frozen.startOver()
+  }
+
   save() {
     this.#record.save()
   }
@@ -82,14 +103,12 @@ export class PlaybackPlace {
     this.#record.flush()
   }
 
-  /** What to open to go on where the source is now. */
-  rest(source: PlaybackSource): [PlaybackSource, { resumeAtMs: number | null; durationHintMs: number }] {
-    const positionMs = this.#resume.targetMs ?? (sourceTraits(source).finite ? this.progress.positionMs : 0)
-    const durationHintMs = this.#record.durationMs
-    // Nobody can seek in a stream of unknown length. But an archive begins wherever it is asked to.
-    if (source.kind === 'catchup' && durationHintMs === 0) {
-      return [startingLater(source, positionMs), { resumeAtMs: null, durationHintMs }]
-    }
-    return [source, { resumeAtMs: positionMs || null, durationHintMs }]
+  #startAt(source: PlaybackSource, positionMs: number | null) {
+    const isByAddress = source.kind === 'catchup' && this.#record.durationMs === 0 && positionMs
+    this.#startMs = isByAddress
+      ? startingLater(source, positionMs).programme.start.getTime() - source.programme.start.getTime()
+      : 0
+    this.progress.startAt(this.#startMs)
+    this.#resume.start(isByAddress || !sourceTraits(source).finite ? null : positionMs)
   }
 }

@@ -6,7 +6,7 @@ beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
 const none = { renderedFrames: null, renderedAudioFrames: null }
-const plays = { playing: true, buffering: false }
+const plays = { buffering: false }
 
 test.each<[string, (second: number) => Partial<PlaybackStats>, string | null]>([
   ['frames a second of an engine that counts none', () => ({ ...none, framesPerSecond: 25 }), null],
@@ -35,7 +35,7 @@ test.each([
     const renderedFrames = 25 * Math.min(second, movesFor)
     progress.noteStats({ renderedFrames, renderedAudioFrames: 47 * second } as PlaybackStats)
     vi.advanceTimersByTime(1000)
-    trouble = progress.trouble({ playing: true, buffering: second === buffersAt })
+    trouble = progress.trouble({ buffering: second === buffersAt })
   }
   expect(trouble === 'frozen').toBe(isFrozen)
 })

@@ -1,7 +1,7 @@
 import type { PlaybackStats, PlayerEngine } from '../engine/player_engine.ts'
 import { FrozenPictureCheck } from './frozen_picture.ts'
 
-const stalledAfterMs = 5000
+const stalledAfterMs = 2000
 const lostAfterMs = 20_000
 const jumpMs = 2000
 
@@ -62,9 +62,8 @@ export class PlaybackProgress {
   }
 
   /** To be asked every second while the engine should play. */
-  trouble({ playing, buffering }: Pick<PlayerEngine, 'playing' | 'buffering'>): Trouble | null {
+  trouble({ buffering }: Pick<PlayerEngine, 'buffering'>): Trouble | null {
     if (this.frozen.isFrozen(buffering)) return 'frozen'
-    if (!playing && !buffering && !this.isEndSuspected) return null
     const stillMs = performance.now() - this.#movedAt
     if (stillMs >= lostAfterMs) return 'lost'
     return stillMs >= stalledAfterMs ? 'stalled' : null

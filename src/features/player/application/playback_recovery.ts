@@ -147,7 +147,7 @@ export class PlaybackRecovery {
 
   /** For the user it's still the same opening. */
   #openAgain(source: PlaybackSource) {
-    this.#opening.open(...this.#place.rest(source)).catch(warn('player.open failed'))
+    this.#opening.open(source, this.#place.here).catch(warn('player.open failed'))
   }
 
   #reconnect(source: PlaybackSource, failure: PlayerError) {
@@ -170,16 +170,14 @@ export class PlaybackRecovery {
       const message = `Reconnect failed ${attempt} times in a row — still retrying slowly`
       this.#report(message, 'reconnect_exhausted', attempt)
     }
-    const [rest, { resumeAtMs }] = this.#place.rest(source)
-    this.#now.source = rest
-    this.#place.startAgainAt(resumeAtMs)
+    this.#place.startAgain(source)
     this.#now.startRun()
     const { aspect } = this.#now
     const dueAt = new Date(Date.now() + delayMs)
     this.#now.publish({ phase: 'retrying', contentId: contentId(source), aspect, attempt, dueAt, error, slow })
     this.#now.later(delayMs, () => {
       this.publishOpening(source)
-      this.#opening.load(rest).catch(warn('player.open failed'))
+      this.#opening.load(source).catch(warn('player.open failed'))
     })
     if (slow) this.#askForReachability()
   }

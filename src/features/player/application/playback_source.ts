@@ -2,7 +2,7 @@ import type { Channel, EpgProgram, Episode, Movie, Playlist, Series, WatchProgre
 import type { RecordingRow } from '../../../database/schema.ts'
 import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
 import { channelHttpHeaders } from '../../live/application/channel_playback.ts'
-import { buildCatchupUrl, CatchupUrlError } from '../data/catchup_address.ts'
+import { archiveStepMs, buildCatchupUrl, CatchupUrlError } from '../data/catchup_address.ts'
 
 /** What can be played, with the records that it was made from. */
 export type PlaybackSource = LiveChannelSource | CatchupSource | MovieSource | EpisodeSource | RecordingSource
@@ -100,15 +100,32 @@ export function channelOf(source: PlaybackSource): Channel | null {
   return source.kind === 'live' || source.kind === 'catchup' ? source.channel : null
 }
 
-/** What is left of the programme, at least its last minute. Many archives only know whole minutes. */
+/** What is left of the programme, at least its last minute, from a place on that the archive knows. */
 export function startingLater(source: CatchupSource, byMs: number): CatchupSource {
   const { start, stop } = source.programme
+  const stepMs = archiveStepMs(source.playlist, source.channel)
   const wanted = Math.min(start.getTime() + byMs, stop.getTime() - minuteMs)
-  const wholeMinute = Math.max(Math.floor(wanted / minuteMs) * minuteMs, start.getTime())
-  return { ...source, programme: { ...source.programme, start: new Date(wholeMinute) } }
+  const known = Math.max(Math.floor(wanted / stepMs) * stepMs, start.getTime())
+  return { ...source, programme: { ...source.programme, start: new Date(known) } }
+}
+
+/**
+ * The position to open a source at for a jump. An archive may not know the place itself: then the next one in that direction,
+ * so that each jump gets on. None when there is no further one.
+ */
+export function reachableByOpening(source: PlaybackSource, fromMs: number, toMs: number): number | null {
+  if (source.kind !== 'catchup' || toMs <= fromMs) return toMs
+  const later = startingLater(source, toMs + archiveStepMs(source.playlist, source.channel) - 1)
+  const reachedMs = later.programme.start.getTime() - source.programme.start.getTime()
+  return reachedMs > fromMs ? reachedMs : null
 }
 
 const minuteMs = 60_000
+
+/** How long it is, as far as that is known without opening it; else 0. */
+export function scheduledMs(source: PlaybackSource): number {
+  return source.kind === 'catchup' ? source.programme.stop.getTime() - source.programme.start.getTime() : 0
+}
 
 /** Where to start when nothing else is asked for. */
 export function resumePosition(source: PlaybackSource): number | null {

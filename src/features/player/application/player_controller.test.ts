@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { bufferSizeSetting, hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
-import { engineHandoff } from './engine_handoff.ts'
+import { ChannelPreviewController } from './channel_preview.ts'
 import { mainEngineFactory } from './engines.ts'
 import { FakeEngine } from './fake_engine.ts'
 import { fixturePlayer } from './fixture_player.ts'
 import { PlayerController } from './player_controller.ts'
 import type { PlayerState } from './player_state.ts'
+import { noSubtitles } from './track_preferences.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
 let player: PlayerController
@@ -113,11 +114,11 @@ test('several messages about one failure count as one', async () => {
   expect(player.state).toMatchObject({ phase: 'retrying', attempt: 1 })
 })
 
-test('a channel that stands still is stalled after 5 s and opened again after 20', async () => {
+test('a channel that stands still is stalled after 2 s and opened again after 20', async () => {
   await watch('news')
   await playFor(3)
   tv.engine.buffering = true
-  await seconds(5)
+  await seconds(2)
   expect(player.state.phase).toBe('stalled')
   tv.engine.moveTo(3500)
   expect(player.state.phase).toBe('playing')
@@ -239,23 +240,101 @@ test('of two quick openings only the second one counts', async () => {
   expect(player.state).toMatchObject({ phase: 'playing', contentId: 1 })
 })
 
-test('the preview hands its engine over: no second connection', async () => {
-  const preview = new FakeEngine()
-  Object.assign(preview, { playing: true, isMuted: true, isLowest: true })
-  const place = { playlistId: 1, hardwareDecoding: true }
-  tv.c.read(engineHandoff).park({ ...place, engine: preview, channelId: 1 })
+test('from the preview to full screen and back the channel stays in one engine', async () => {
+  const preview = new ChannelPreviewController(tv.c)
+  await preview.preview(1, true)
+  const { engine } = tv
+  engine.start()
+  expect(player.takeOver(preview)).toBe(true)
   await player.open(tv.sources.news)
-  expect(phases()).toEqual(['playing'])
-  expect(preview).toMatchObject({ opened: [], isMuted: false, isLowest: false })
-  preview.playing = false
-  preview.completions.emit()
-  expect(player.state.phase).toBe('retrying')
+  expect([phases(), preview.state.status]).toEqual([['playing'], 'idle'])
+  expect(engine).toMatchObject({ opened: ['http://tv.test/news.ts'], volume: 1, isLowest: false })
 
-  // Its buffer is too short for another channel, and one that has ended is no help.
-  const ended = new FakeEngine()
-  tv.c.read(engineHandoff).park({ ...place, engine: ended, channelId: 2 })
-  await player.open(tv.sources.sport)
-  expect([preview.isDisposed, ended.isDisposed, tv.engine.opened]).toEqual([true, true, ['http://tv.test/sport.ts']])
+  // A still would call itself playing there.
+  await player.pause()
+  expect(preview.takeOver(player, true)).toBe(true)
+  expect([player.state.phase, preview.state]).toMatchObject(['idle', { status: 'playing', channelId: 1 }])
+  expect(engine).toMatchObject({ playing: true, volume: 0, isLowest: true })
+
+  // What has ended is no help, and neither is a film.
+  engine.playing = false
+  engine.completions.emit()
+  expect(player.takeOver(preview)).toBe(false)
+  await preview.dispose()
+  await watch('film', 3_600_000)
+  expect(preview.takeOver(player, true)).toBe(false)
+  expect(player.state.phase).toBe('playing')
+})
+
+test('a channel that breaks off on its way to full screen is opened there', async () => {
+  const preview = new ChannelPreviewController(tv.c)
+  await preview.preview(1, true)
+  player.takeOver(preview)
+  expect(player.state.phase).toBe('opening')
+  tv.engine.fail('Connection reset')
+  await player.open(tv.sources.news)
+  tv.engine.start()
+  expect([player.state.phase, tv.engine.opened.length]).toEqual(['playing', 2])
+  await preview.dispose()
+})
+
+test('a film is sought in its length, a live channel not at all', async () => {
+  await watch('film', 3_600_000)
+  await player.seekTo(100_000)
+  await player.seekBy(10_000)
+  await player.seekBy(-200_000)
+  await player.seekBy(4_000_000)
+  expect(tv.engine.seeks).toEqual([100_000, 110_000, 0, 3_600_000])
+  expect(player.state).toMatchObject({ phase: 'playing', positionMs: 3_600_000 })
+  tv.engine.completions.emit()
+  await player.replay()
+  expect(tv.engine.opened).toHaveLength(2)
+  await player.seekTo(50_000)
+  tv.engine.start(3_600_000)
+  expect(tv.engine.seeks.at(-1)).toBe(50_000)
+
+  await watch('news')
+  await player.seekBy(-10_000)
+  expect(tv.engine.seeks).toHaveLength(5)
+})
+
+test.each([
+  { archive: 'that knows seconds', catchupSource: 'http://tv.test/{utc}', opened: [0, 110, 100] },
+  {
+    archive: 'that knows minutes',
+    catchupSource: 'http://tv.test/{start_hour}:{start_min}',
+    opened: ['00:00', '00:02', '00:01'],
+  },
+])('an archive of unknown length $archive is opened elsewhere for a jump', async ({ catchupSource, opened }) => {
+  const { pastNews } = tv.sources
+  await player.open({ ...pastNews, channel: { ...pastNews.channel, catchupSource } })
+  tv.engine.start()
+  expect(player.state).toMatchObject({ durationMs: 3_600_000 })
+  await playFor(100)
+  await player.seekBy(10_000)
+  tv.engine.start()
+  await player.seekBy(-10_000)
+  expect(tv.engine.opened).toEqual(opened.map((place) => `http://tv.test/${place}`))
+})
+
+test('what the browser or the keyboard pauses is paused', async () => {
+  await watch('news')
+  await tv.engine.pause()
+  expect(player.state.phase).toBe('paused')
+  await tv.engine.play()
+  expect(player.state.phase).toBe('playing')
+})
+
+test('the viewer chooses tracks, and the next film takes the same', async () => {
+  const track = (id: string, language: string) => ({ id, language, title: null, codec: null, bitrate: null })
+  const tracks = { audio: [track('1', 'de'), track('2', 'en')], subtitle: [track('3', 'en')], video: [] }
+  await watch('film', 3_600_000)
+  tv.engine.tracks = tracks
+  await player.tracks.choose('audio', '2')
+  await player.tracks.choose('subtitle', noSubtitles)
+  await watch('recording')
+  tv.engine.trackChanges.emit(tracks)
+  expect(tv.engine.chosenTracks).toEqual(['audio 2', 'subtitle no', 'audio 2', 'subtitle no'])
 })
 
 test('a film goes on where it was left, also after a failure', async () => {
@@ -295,7 +374,7 @@ test('a past programme of unknown length goes on by its address', async () => {
   tv.engine.start()
   await playFor(70)
   await player.reopen()
-  expect(tv.engine.opened).toEqual([0, 60, 120].map((start) => `http://tv.test/archive/${start}`))
+  expect(tv.engine.opened).toEqual([0, 100, 170].map((start) => `http://tv.test/archive/${start}`))
   expect(tv.engine.seeks).toEqual([])
 })
 
@@ -365,7 +444,9 @@ test('a stream that is lost in a pause waits for the end of the pause', async ()
 })
 
 test('the aspect is the one that was chosen for the playlist, for films too', async () => {
-  await tv.settings.set('player_aspect_v1:1', '16x9')
+  await watch('news')
+  expect([await player.cycleAspect(), await player.cycleAspect()]).toEqual(['fill', '16x9'])
+  expect(player.state).toMatchObject({ phase: 'playing', aspect: '16x9' })
   await player.open(tv.sources.film)
   expect(player.state).toMatchObject({ aspect: '16x9' })
   await player.open(tv.sources.recording)

@@ -1,4 +1,4 @@
-import type { AspectMode } from './aspect_mode.ts'
+import type { AspectMode } from '../engine/player_engine.ts'
 import type { HostReachability, PlayerError } from './player_error.ts'
 
 /** What the player does. A new value is published for every change. */

@@ -11,6 +11,7 @@ import type { PlayerState } from './player_state.ts'
 declare const programPlayers: () => ProgramPlayers
 declare const players: ProgramPlayers
 declare const phases: string[]
+declare const stage: HTMLElement
 declare const content: { playlist: Playlist; channel: Channel; movie: Movie }
 
 let program: Awaited<ReturnType<typeof openPlayerPage>>
@@ -33,7 +34,11 @@ beforeAll(async () => {
     players.player.stateChanges.listen(({ phase }) => {
       if (phases.at(-1) !== phase) phases.push(phase)
     })
-    players.player.showIn(document.body)
+    // Where screens would show them.
+    const [card, stage] = ['preview', 'player'].map((id) => Object.assign(document.createElement('div'), { id }))
+    document.body.append(card!, stage!)
+    players.preview.showIn(card!)
+    Object.assign(globalThis, { stage })
     const playlist = await playlists.findPlaylistRow(1)
     const content = { playlist, channel: await channels.findById(1), movie: await movies.findMovieById(1) }
     Object.assign(globalThis, { players, phases, content })
@@ -45,18 +50,46 @@ const state = () => page.evaluate(() => players.player.state as PlayerState)
 const phase = async () => (await state()).phase
 const watch = () => page.evaluate(() => players.player.open({ kind: 'live', ...content }))
 
-test('the preview becomes the full picture, over the same connection', async () => {
+test('from the preview to full screen and back the picture never breaks, over one connection', async () => {
   program.provider.requests.length = 0
-  await page.evaluate(() => players.preview.preview(content.channel, true))
+  await page.evaluate(() => players.preview.preview(content.channel.id, true))
   await expect.poll(() => page.evaluate(() => players.preview.state.status)).toBe('playing')
-  await page.evaluate(() => {
-    const { id: channelId, playlistId } = content.channel
-    const engine = players.preview.takeEngineForHandoff(channelId, playlistId)!
-    players.handoff.park({ engine, playlistId, channelId, hardwareDecoding: true })
+  const seen = await page.evaluate(async () => {
+    const video = document.querySelector('video')!
+    const places: string[] = []
+    let wasBroken = video.paused
+    let isOver = false
+    const look = () => {
+      const place = video.closest('#preview, #player')?.id ?? 'nowhere'
+      if (places.at(-1) !== place) places.push(place)
+      wasBroken ||= video.paused || video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA
+      if (!isOver) requestAnimationFrame(look)
+    }
+    look()
+    const frames = (count: number) =>
+      new Promise<void>((resolve) => {
+        const next = () => (count-- > 0 ? requestAnimationFrame(next) : resolve())
+        next()
+      })
+    players.player.takeOver(players.preview)
+    await frames(3)
+    const leave = players.player.showIn(stage)
+    await players.player.open({ kind: 'live', ...content })
+    await frames(10)
+    players.preview.takeOver(players.player, true)
+    await frames(3)
+    leave()
+    players.preview.showIn(document.getElementById('preview')!)
+    await frames(10)
+    isOver = true
+    return { places, wasBroken, status: players.preview.state.status }
   })
-  await watch()
-  expect(await phase()).toBe('playing')
+  expect(seen).toEqual({ places: ['preview', 'player', 'preview'], wasBroken: false, status: 'playing' })
   expect(program.provider.requests.length).toBe(1)
+  await page.evaluate(() => {
+    players.player.showIn(stage)
+    return players.preview.stop()
+  })
 })
 
 test('a stream that stands still says so, and comes back by itself', async () => {

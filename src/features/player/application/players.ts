@@ -1,4 +1,6 @@
 import { keyed, provider, type Ref } from '../../../core/state/container.ts'
+import { inPipMode } from '../../../platform/services.ts'
+import { noStats, type PlaybackStats } from '../engine/player_engine.ts'
 import { ChannelPreviewController, type ChannelPreviewState } from './channel_preview.ts'
 import { PlayerController } from './player_controller.ts'
 import type { PlayerState } from './player_state.ts'
@@ -17,6 +19,7 @@ export const paneController = keyed(
       globalThis.removeEventListener?.('pagehide', save)
       controller.dispose().catch(() => {}) // never fails
     })
+    followSight(ref, controller)
     return controller
   },
   { keepMs: Infinity },
@@ -28,11 +31,31 @@ export const paneState = keyed('paneState', (ref: Ref<PlayerState>, pane: number
   return controller.state
 })
 
+/** The tracks that there are, and the ids of those that play. */
+export const paneTracks = keyed('paneTracks', (ref: Ref<PaneTracks>, pane: number): PaneTracks => {
+  const { tracks, trackChanges } = ref.watch(paneController(pane))
+  const now = () => ({ list: tracks.list, selection: tracks.selection })
+  ref.onDispose(trackChanges.listen(() => ref.set(now())))
+  return now()
+})
+type PaneTracks = Pick<PlayerController['tracks'], 'list' | 'selection'>
+
+/** New each second while somebody watches it. */
+export const paneStats = keyed(
+  'paneStats',
+  (ref: Ref<PlaybackStats>, pane: number): PlaybackStats => {
+    ref.onDispose(ref.watch(paneController(pane)).stats.listen((stats) => ref.set(stats)))
+    return noStats
+  },
+  { keepMs: 0 },
+)
+
 export const channelPreview = provider('channelPreview', (ref) => {
   const controller = new ChannelPreviewController(ref.container)
   ref.onDispose(() => {
     controller.dispose().catch(() => {}) // never fails
   })
+  followSight(ref, controller)
   return controller
 })
 
@@ -44,3 +67,25 @@ export const channelPreviewState = provider(
     return controller.state
   },
 )
+
+/** Whether the user sees the program, or at least its picture. */
+const isInSight = provider('isInSight', (ref: Ref<boolean>): boolean => {
+  if (ref.watch(inPipMode) || !globalThis.document) return true
+  const isVisible = () => document.visibilityState === 'visible'
+  const follow = () => ref.set(isVisible())
+  document.addEventListener('visibilitychange', follow)
+  ref.onDispose(() => document.removeEventListener('visibilitychange', follow))
+  return isVisible()
+})
+
+/** Nobody hears a program that nobody sees. */
+function followSight(
+  { container, onDispose }: Ref<never>,
+  controller: { onAppPaused(): Promise<void>; onAppResumed(): Promise<void> },
+) {
+  const follow = () => {
+    const change = container.read(isInSight) ? controller.onAppResumed() : controller.onAppPaused()
+    change.catch(() => {}) // never fails
+  }
+  onDispose(container.listen(isInSight, follow))
+}

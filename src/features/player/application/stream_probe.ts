@@ -194,7 +194,7 @@ async function watchPlayback(
   const timer = setTimeout(() => settle('No video frame within 10s'), patienceMs)
   engine.setStatsEnabled(true)
   try {
-    await engine.setMuted(true)
+    await engine.setVolume(0)
     await engine.open(address, headers)
   } catch (error) {
     settle((error as Error).message)

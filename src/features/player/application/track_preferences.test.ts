@@ -4,7 +4,7 @@ import { settingsStore } from '../../../core/settings/setting.ts'
 import { Container } from '../../../core/state/container.ts'
 import { noTracks } from '../engine/player_engine.ts'
 import { FakeEngine } from './fake_engine.ts'
-import { matchTrack, TrackRestore, type TrackPreference } from './track_preferences.ts'
+import { matchTrack, PlayerTracks, type TrackPreference } from './track_preferences.ts'
 
 const track = (id: string, language: string | null = null, title: string | null = null) => ({
   id,
@@ -46,8 +46,11 @@ test.each([
     player_pref_audio_v2: stored.replace('{"disabled":true}', ''),
     player_pref_subtitle_v2: stored,
   })
-  const restore = new TrackRestore(new Container().override(settingsStore, () => settings))
   const engine = new FakeEngine()
+  const restore = new PlayerTracks(
+    new Container().override(settingsStore, () => settings),
+    () => engine,
+  )
   restore.apply(engine, { ...noTracks, audio: tracks })
   restore.apply(engine, { ...noTracks, audio: tracks, subtitle: tracks })
   restore.apply(engine, { ...noTracks, audio: tracks, subtitle: tracks })

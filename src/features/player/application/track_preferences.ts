@@ -1,6 +1,6 @@
 import { setting } from '../../../core/settings/setting.ts'
 import type { Container } from '../../../core/state/container.ts'
-import type { PlayerEngine, Track, TrackList } from '../engine/player_engine.ts'
+import { noTracks, type PlayerEngine, type Track, type TrackList } from '../engine/player_engine.ts'
 import { warn } from './playback_reports.ts'
 
 /** Which track the viewer wants wherever there is one like it. */
@@ -17,14 +17,39 @@ export const preferredSubtitleTrack = trackPreferenceSetting('player_pref_subtit
 /** As a track's id: subtitles off. */
 export const noSubtitles = 'no'
 
-/** Chooses the preferred tracks of a new stream, once each: what the viewer picks later stays. */
-export class TrackRestore {
+/** The tracks of what plays. A new stream begins with the preferred ones; what the viewer picks later stays. */
+export class PlayerTracks {
   readonly #container: Container
+  readonly #engine: () => PlayerEngine | null
   #isAudioDone = false
   #areSubtitlesDone = false
 
-  constructor(container: Container) {
+  constructor(container: Container, engine: () => PlayerEngine | null) {
     this.#container = container
+    this.#engine = engine
+  }
+
+  get list() {
+    return this.#engine()?.tracks ?? noTracks
+  }
+
+  /** Ids of the tracks that play; without subtitles there is none. */
+  get selection() {
+    return this.#engine()?.selection ?? { audio: null, subtitle: null, video: null }
+  }
+
+  /** For the viewer, who gets one like it wherever there is one. `noSubtitles` is a subtitle track too. */
+  async choose(kind: 'audio' | 'subtitle', id: string) {
+    const preference = id === noSubtitles ? ({ disabled: true } as const) : preferenceOf(this.list[kind], id)
+    if (kind === 'audio') {
+      this.#isAudioDone = true
+      this.#container.set(preferredAudioTrack, preference)
+      await this.#engine()?.setAudioTrack(id)
+    } else {
+      this.#areSubtitlesDone = true
+      this.#container.set(preferredSubtitleTrack, preference)
+      await this.#engine()?.setSubtitleTrack(id)
+    }
   }
 
   startOver() {
@@ -56,6 +81,13 @@ export function matchTrack<T extends Track>(preference: TrackPreference | null, 
   if (!language) return title ? tracks.find(hasTitle) : tracks.length === 1 ? tracks[0] : undefined
   const candidates = tracks.filter((track) => normalised(track.language) === language)
   return (title && candidates.find(hasTitle)) || candidates[0]
+}
+
+/** None of a track without a name: any other would be like it. */
+function preferenceOf(tracks: readonly Track[], id: string): TrackPreference | null {
+  const { language, title } = tracks.find((track) => track.id === id) ?? {}
+  const preference = { ...(language?.trim() && { language }), ...(title?.trim() && { title }) }
+  return Object.keys(preference).length > 0 ? preference : null
 }
 
 const normalised = (text: string | null | undefined) => text?.trim().toLowerCase()

@@ -25,6 +25,13 @@ export function buildCatchupUrl(playlist: Playlist, channel: Channel, programme:
   )
 }
 
+/** How finely the archive's addresses tell where to begin: many only name minutes. */
+export function archiveStepMs(playlist: Playlist, channel: Channel): number {
+  const hourOf = (seconds: number) => ({ start: new Date(seconds * 1000), stop: new Date((seconds + 3600) * 1000) })
+  const knowsSeconds = buildCatchupUrl(playlist, channel, hourOf(0)) !== buildCatchupUrl(playlist, channel, hourOf(1))
+  return knowsSeconds ? 1000 : 60_000
+}
+
 function buildXtreamTimeshiftUrl(playlist: Playlist, channel: Channel, { start, stop }: Programme): string | null {
   const { host, username, password } = playlist
   const streamId = xtreamStreamIdOrDerived(channel)

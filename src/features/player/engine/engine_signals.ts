@@ -10,6 +10,7 @@ export abstract class EngineSignals {
   readonly completions = new Emitter<void>()
   readonly trackChanges = new Emitter<TrackList>()
   readonly stats = new Emitter<PlaybackStats>()
+  readonly pictureInPictureChanges = new Emitter<boolean>()
 
   playing = false
   positionMs = 0
@@ -36,6 +37,7 @@ export abstract class EngineSignals {
   protected closeSignals() {
     for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges])
       emitter.close()
-    for (const emitter of [this.completions, this.trackChanges, this.stats]) emitter.close()
+    for (const emitter of [this.completions, this.trackChanges, this.stats, this.pictureInPictureChanges])
+      emitter.close()
   }
 }

@@ -26,7 +26,12 @@ export class HlsPlayback {
     })
     this.#hls = hls
     hls.on(Hls.Events.ERROR, (_, error) => error.fatal && options.failed(errorOf(error)))
-    for (const event of [Hls.Events.AUDIO_TRACKS_UPDATED, Hls.Events.SUBTITLE_TRACKS_UPDATED] as const) {
+    for (const event of [
+      Hls.Events.AUDIO_TRACKS_UPDATED,
+      Hls.Events.AUDIO_TRACK_SWITCHED,
+      Hls.Events.SUBTITLE_TRACKS_UPDATED,
+      Hls.Events.SUBTITLE_TRACK_SWITCH,
+    ] as const) {
       hls.on(event, options.tracksChanged)
     }
     hls.loadSource(url)

@@ -7,15 +7,18 @@ import type {
   MpvService,
   WatchedMpvProperty,
 } from '../../../platform/contracts.ts'
+import { bufferBytesForSeconds } from './buffer_size.ts'
+import type { Emitter } from './emitter.ts'
 import { EngineSignals } from './engine_signals.ts'
-import { allStatsProperties, lightStatsProperties, noStats, statsFrom } from './libmpv_stats.ts'
+import { allStatsProperties, lightStatsProperties, statsFrom } from './libmpv_stats.ts'
 import { mediaError } from './media_types.ts'
 import { Picture } from './picture.ts'
 import type { DrawingOrder } from './picture_worker.ts'
 import {
+  noStats,
   noTracks,
+  type AspectMode,
   type EngineError,
-  type PictureFit,
   type PlaybackStats,
   type PlayerEngine,
   type TrackSelection,
@@ -57,7 +60,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     super()
     this.#mpv = mpv
     this.#options = options
-    this.#screen = options.hasPicture ? new Screen(mediaPort) : null
+    this.#screen = options.hasPicture ? new Screen(mediaPort, this.pictureInPictureChanges) : null
   }
 
   /** Starts a player, unless one runs. `open` does it too. */
@@ -91,8 +94,12 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     return this.#change('time-pos', String(positionMs / 1000))
   }
 
-  setMuted(muted: boolean) {
-    return this.#keep('volume', muted ? '0' : '100')
+  canSeekTo() {
+    return this.durationMs > 0
+  }
+
+  setVolume(level: number) {
+    return this.#keep('volume', String(level * 100))
   }
 
   setAudioTrack(trackId: string) {
@@ -114,12 +121,10 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     if (isNew) this.#pollStats()
   }
 
-  async setBufferBytes(bytes: number) {
-    if (bytes <= 0) return false
-    return this.#attempt(`setBufferBytes(${bytes})`, async () => {
-      await this.#keep('demuxer-max-bytes', String(bytes))
-      await this.#keep('demuxer-max-back-bytes', String(bytes))
-    })
+  async setBufferSeconds(seconds: number) {
+    const bytes = String(bufferBytesForSeconds(seconds))
+    await this.#keep('demuxer-max-bytes', bytes)
+    await this.#keep('demuxer-max-back-bytes', bytes)
   }
 
   async applyLiveOpenTuning() {
@@ -146,24 +151,32 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     return this.#screen && this.#pictureSize.width ? this.#screen.picture.capture() : null
   }
 
-  showIn(parent: HTMLElement | null) {
-    this.#screen?.picture.showIn(parent)
+  async enterPictureInPicture() {
+    await this.#screen?.picture.enterPictureInPicture()
   }
 
-  setFit(fit: PictureFit) {
-    this.#screen?.picture.setFit(fit)
+  showIn(place: HTMLElement) {
+    this.#screen?.picture.showIn(place)
+  }
+
+  setAspect(mode: AspectMode) {
+    this.#screen?.picture.setAspect(mode)
   }
 
   async dispose() {
     clearInterval(this.#timer)
-    this.closeSignals()
     this.#stopping.abort()
     this.#screen?.close()
+    this.closeSignals()
     await this.#playerEnd
   }
 
   get buffering() {
     return this.#hasStream && !this.playing && !this.#isPaused
+  }
+
+  get paused() {
+    return this.#hasStream && this.#isPaused
   }
 
   async #startPlayer(): Promise<string> {
@@ -256,7 +269,8 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     const names = this.#wantsAllStats ? allStatsProperties : lightStatsProperties
     const values = await this.#mpv.read(player, names)
     const stats = statsFrom(new Map(names.map((name, i) => [name, values[i]!])), this.#pictureSize)
-    if (JSON.stringify(stats) === JSON.stringify(this.#lastStats)) return
+    // Whoever looks at them may have come just now.
+    if (!this.#wantsAllStats && JSON.stringify(stats) === JSON.stringify(this.#lastStats)) return
     this.#lastStats = stats
     this.stats.emit(stats)
   }
@@ -306,10 +320,10 @@ class Screen {
   readonly #worker = new Worker(new URL('./picture_worker.ts', import.meta.url), { type: 'module' })
   readonly #mediaPort: number
 
-  constructor(mediaPort: number) {
+  constructor(mediaPort: number, pictureInPictureChanges: Emitter<boolean>) {
     this.#mediaPort = mediaPort
     const canvas = document.createElement('canvas')
-    this.picture = new Picture(canvas)
+    this.picture = new Picture(canvas, pictureInPictureChanges)
     const offscreen = canvas.transferControlToOffscreen()
     this.#order({ canvas: offscreen }, [offscreen])
   }

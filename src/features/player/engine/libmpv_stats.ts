@@ -15,8 +15,6 @@ export const allStatsProperties: readonly string[] = Object.values(sources).flat
 /** These tell whether the picture moves. */
 export const lightStatsProperties: readonly string[] = ['estimated-vf-fps', 'frame-drop-count']
 
-export const noStats = statsFrom(new Map(), { width: null, height: null })
-
 /** What these properties say; a field is none where none of its own has a usable value. */
 export function statsFrom(
   properties: ReadonlyMap<string, string | null>,

@@ -56,7 +56,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   buffering = false
 
   readonly #media: Remote<MediaService>
-  readonly #bufferSeconds: number
+  #bufferSeconds: number
   readonly #decodes: string[]
   readonly #port: Promise<number>
   readonly #mpegts = loadMpegts()
@@ -115,6 +115,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       if (!signal.aborted) this.#hear(stream, event)
     }
     this.#media.open(request, hear, signal).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+    this.trackChanges.emit(noTracks)
     // Most are transport streams: their player gets ready while the provider is asked.
     if (stream.isPrepared) this.#startSource(stream, 'transportStream')
   }
@@ -142,6 +143,11 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     } else if (this.durationMs > 0) await this.#change(stream, { atSeconds: seconds })
   }
 
+  canSeekTo(positionMs: number) {
+    const seconds = positionMs / 1000 - (this.#stream?.zeroSeconds ?? 0)
+    return this.durationMs > 0 || isBuffered(this.video, seconds)
+  }
+
   async setAudioTrack(trackId: string) {
     if (trackId === this.selection.audio || !this.#stream) return
     if (this.#hls?.tracks.audio.some(({ id }) => id === trackId)) this.#hls.selectAudio(trackId)
@@ -159,6 +165,11 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   async setLowestRendition(lowest: boolean) {
     this.#wantsLowestRendition = lowest
     this.#hls?.setLowestRendition(lowest)
+  }
+
+  /** From the next stream on. */
+  async setBufferSeconds(seconds: number) {
+    this.#bufferSeconds = seconds
   }
 
   override async dispose() {
@@ -210,6 +221,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
         if (stream.isPrepared && event.form === 'transportStream') this.#startPicture()
         else this.#startSource(stream, event.form)
         stream.isPrepared = false
+        this.trackChanges.emit(this.tracks)
         return
       case 'tracks':
         stream.tracks = event.tracks

@@ -1,43 +1,88 @@
-import type { PictureFit } from './player_engine.ts'
+import type { Emitter } from './emitter.ts'
+import type { AspectMode } from './player_engine.ts'
 
-const fits = { contain: 'contain', cover: 'cover', fill: 'fill', scaleDown: 'scale-down' } as const
+/** Sizes count in the frame's own. */
+const aspects: Readonly<Record<AspectMode, Partial<CSSStyleDeclaration>>> = {
+  fit: { width: '100%', height: '100%', objectFit: 'contain' },
+  fill: { width: '100%', height: '100%', objectFit: 'cover' },
+  '16x9': { width: 'min(100cqw, 100cqh * 16 / 9)', height: 'min(100cqh, 100cqw * 9 / 16)', objectFit: 'fill' },
+  '4x3': { width: 'min(100cqw, 100cqh * 4 / 3)', height: 'min(100cqh, 100cqw * 3 / 4)', objectFit: 'fill' },
+  stretch: { width: '100%', height: '100%', objectFit: 'fill' },
+}
 
 /** The element that an engine draws in, wherever it is shown: a `<video>` plays on while it moves. */
 export class Picture {
   readonly #element: HTMLVideoElement | HTMLCanvasElement
+  readonly #frame = document.createElement('div')
+  readonly #pictureInPictureChanges: Emitter<boolean>
+  /** What the browser shows in a window of its own. */
+  #floating: HTMLVideoElement | null = null
 
-  constructor(element: HTMLVideoElement | HTMLCanvasElement) {
+  constructor(element: HTMLVideoElement | HTMLCanvasElement, pictureInPictureChanges: Emitter<boolean>) {
     this.#element = element
-    const { style } = element
-    style.width = style.height = '100%'
-    style.background = 'black'
-    this.setFit('contain')
-    this.showIn(null)
+    this.#pictureInPictureChanges = pictureInPictureChanges
+    this.#frame.style.cssText =
+      'width: 100%; height: 100%; container-type: size; display: grid; place-items: center; background: black'
+    this.#frame.append(element)
+    this.setAspect('fit')
+    parkingPlace().append(this.#frame)
   }
 
-  showIn(parent: HTMLElement | null) {
-    const place = parent ?? parkingPlace()
-    if (this.#element.isConnected && place.isConnected) place.moveBefore(this.#element, null)
-    else place.append(this.#element)
+  showIn(place: HTMLElement) {
+    moveTo(place, this.#frame)
   }
 
-  setFit(fit: PictureFit) {
-    this.#element.style.objectFit = fits[fit]
+  setAspect(mode: AspectMode) {
+    Object.assign(this.#element.style, aspects[mode])
   }
 
   remove() {
-    this.#element.remove()
+    if (this.#floating && document.pictureInPictureElement === this.#floating) this.#pictureInPictureChanges.emit(false)
+    this.#frame.remove()
+    this.#floating?.remove()
   }
 
   /** None while there is none. */
   async capture(): Promise<ImageBitmap | null> {
     return createImageBitmap(this.#element).catch(() => null)
   }
+
+  async enterPictureInPicture() {
+    this.#floating ??= await this.#makeFloating()
+    await this.#floating.requestPictureInPicture()
+  }
+
+  async #makeFloating() {
+    const video = this.#element instanceof HTMLVideoElement ? this.#element : await mirrorOf(this.#element)
+    video.addEventListener('enterpictureinpicture', () => this.#pictureInPictureChanges.emit(true))
+    video.addEventListener('leavepictureinpicture', () => this.#pictureInPictureChanges.emit(false))
+    return video
+  }
+}
+
+/** Takes the picture out of a place that may be gone soon: outside the page's content a `<video>` would stop. */
+export function clearPlace(place: HTMLElement) {
+  for (const frame of Array.from(place.children)) moveTo(parkingPlace(), frame)
+}
+
+function moveTo(place: HTMLElement, frame: Element) {
+  if (frame.parentElement === place) return
+  if (frame.isConnected && place.isConnected) place.moveBefore(frame, null)
+  else place.append(frame)
+}
+
+/** Only a `<video>` can have a window of its own. */
+async function mirrorOf(canvas: HTMLCanvasElement) {
+  const video = document.createElement('video')
+  video.muted = true
+  video.srcObject = canvas.captureStream()
+  parkingPlace().append(video)
+  await video.play()
+  return video
 }
 
 let parked: HTMLElement | undefined
 
-/** Outside the page's content a `<video>` would stop. */
 function parkingPlace() {
   if (!parked) {
     parked = document.createElement('div')

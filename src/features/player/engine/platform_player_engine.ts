@@ -1,7 +1,8 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { MediaService } from '../../../platform/contracts.ts'
-import { engineErrorOf, noTracks, type PlayerEngine, type TrackSelection } from './player_engine.ts'
+import { PlaybackMeter } from './playback_meter.ts'
+import { engineErrorOf, noStats, noTracks, type PlayerEngine, type TrackSelection } from './player_engine.ts'
 import { VideoEngine } from './video_engine.ts'
 
 /**
@@ -13,6 +14,8 @@ export class PlatformPlayerEngine extends VideoEngine implements PlayerEngine {
   readonly selection: TrackSelection = { audio: null, subtitle: null, video: null }
   readonly #media: Remote<MediaService>
   #stopping = new AbortController()
+  readonly #meter = new PlaybackMeter(this.video)
+  readonly #timer = setInterval(() => this.stats.emit({ ...noStats, ...this.#meter.read() }), 1000)
 
   constructor(media: Remote<MediaService>) {
     super()
@@ -51,6 +54,10 @@ export class PlatformPlayerEngine extends VideoEngine implements PlayerEngine {
     this.video.currentTime = positionMs / 1000
   }
 
+  canSeekTo() {
+    return this.durationMs > 0
+  }
+
   async setAudioTrack(trackId: string) {
     AppLogger.info(`the platform player can't switch audio tracks (asked for ${trackId})`)
   }
@@ -60,12 +67,14 @@ export class PlatformPlayerEngine extends VideoEngine implements PlayerEngine {
   }
 
   async setLowestRendition() {}
+  async setBufferSeconds() {}
 
   get buffering() {
     return !this.video.paused && this.video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
   }
 
   override async dispose() {
+    clearInterval(this.#timer)
     this.#release()
     await super.dispose()
   }

@@ -7,31 +7,39 @@ export interface PlayerEngine {
   play(): Promise<void>
   pause(): Promise<void>
   seek(positionMs: number): Promise<void>
-  setMuted(muted: boolean): Promise<void>
+  /** What has no length can only go where it still has, or already has, the stream. */
+  canSeekTo(positionMs: number): boolean
+  /** From 0, which is silent, to 1. */
+  setVolume(level: number): Promise<void>
   setAudioTrack(trackId: string): Promise<void>
   setSubtitleTrack(trackId: string): Promise<void>
   /** Pins adaptive streams to their lowest bit rate. */
   setLowestRendition(lowest: boolean): Promise<void>
   /** Somebody looks at the statistics: the engine may then collect all of them. */
   setStatsEnabled(enabled: boolean): void
-  /** These three answer false where the engine can't do it, and never throw. */
-  setBufferBytes(bytes: number): Promise<boolean>
+  /** How much it keeps of a stream in advance. */
+  setBufferSeconds(seconds: number): Promise<void>
+  /** These two answer false where the engine can't do it, and never throw. */
   applyLiveOpenTuning(): Promise<boolean>
   restoreDefaultOpenTuning(): Promise<boolean>
   /** The picture as it is now, for the moment in which another engine takes over. None when there is none. */
   captureFrame(): Promise<ImageBitmap | null>
+  /** Shows the picture in a window of its own, above all others. Fails unless a key or a tap has just asked for it. */
+  enterPictureInPicture(): Promise<void>
   dispose(): Promise<void>
 
   readonly playing: boolean
+  /** By whomever: the browser has buttons for it too. */
+  readonly paused: boolean
   readonly buffering: boolean
   readonly positionMs: number
   readonly durationMs: number
   readonly tracks: TrackList
   /** Ids of the tracks that play. */
   readonly selection: TrackSelection
-  /** Puts the picture into this element, or takes it out again. It plays on while it moves. */
-  showIn(parent: HTMLElement | null): void
-  setFit(fit: PictureFit): void
+  /** Puts the picture into this element. It plays on while it moves. */
+  showIn(place: HTMLElement): void
+  setAspect(mode: AspectMode): void
 
   readonly errors: Stream<EngineError>
   readonly positionChanges: Stream<number>
@@ -40,9 +48,12 @@ export interface PlayerEngine {
   readonly completions: Stream<void>
   readonly trackChanges: Stream<TrackList>
   readonly stats: Stream<PlaybackStats>
+  readonly pictureInPictureChanges: Stream<boolean>
 }
 
-export type PictureFit = 'contain' | 'cover' | 'fill' | 'scaleDown'
+/** How the picture fills its place, by the texts that stand in the settings; in the order in which a key changes them. */
+export const aspectModes = ['fit', 'fill', '16x9', '4x3', 'stretch'] as const
+export type AspectMode = (typeof aspectModes)[number]
 
 export const playerBackends = ['libmpv', 'media3', 'platformPlayer'] as const
 export type PlayerBackend = (typeof playerBackends)[number]
@@ -91,6 +102,20 @@ export interface PlaybackStats {
   /** Only engines that count them; a picture that stands still shows by them. */
   readonly renderedFrames: number | null
   readonly renderedAudioFrames: number | null
+}
+
+export const noStats: PlaybackStats = {
+  width: null,
+  height: null,
+  videoCodec: null,
+  audioCodec: null,
+  videoBitrateKbps: null,
+  audioBitrateKbps: null,
+  droppedFrames: null,
+  framesPerSecond: null,
+  decoder: null,
+  renderedFrames: null,
+  renderedAudioFrames: null,
 }
 
 export type ErrorKind =

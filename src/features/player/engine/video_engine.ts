@@ -1,39 +1,46 @@
 import { EngineSignals } from './engine_signals.ts'
 import { Picture } from './picture.ts'
-import type { PictureFit } from './player_engine.ts'
+import type { AspectMode } from './player_engine.ts'
 
 /** What all engines do alike that play in a `<video>`. */
 export abstract class VideoEngine extends EngineSignals {
   protected readonly video = document.createElement('video')
-  readonly #picture = new Picture(this.video)
+  readonly #picture = new Picture(this.video, this.pictureInPictureChanges)
 
   constructor() {
     super()
     this.video.playsInline = true
   }
 
-  async setMuted(muted: boolean) {
-    this.video.muted = muted
+  /** It also stops at its end, and before there is anything to play. */
+  get paused() {
+    return this.video.paused && !this.video.ended && this.video.readyState > HTMLMediaElement.HAVE_NOTHING
+  }
+
+  async setVolume(level: number) {
+    this.video.volume = level
+    this.video.muted = level === 0
   }
 
   captureFrame() {
     return this.#picture.capture()
   }
 
-  showIn(parent: HTMLElement | null) {
-    this.#picture.showIn(parent)
+  enterPictureInPicture() {
+    return this.#picture.enterPictureInPicture()
   }
 
-  setFit(fit: PictureFit) {
-    this.#picture.setFit(fit)
+  showIn(place: HTMLElement) {
+    this.#picture.showIn(place)
+  }
+
+  setAspect(mode: AspectMode) {
+    this.#picture.setAspect(mode)
   }
 
   /** They cost nothing here. */
   setStatsEnabled() {}
 
-  async setBufferBytes() {
-    return false
-  }
   async applyLiveOpenTuning() {
     return false
   }

@@ -1,0 +1,12 @@
+import type { Container } from '../../../core/state/container.ts'
+import { playlistFromRow } from '../../../database/records.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import type { LiveChannelSource } from './playback_source.ts'
+
+/** A channel as players want it; lists know less of theirs. None once it is gone. */
+export async function findLiveSource(c: Container, channelId: number): Promise<LiveChannelSource | null> {
+  const { channels, playlists } = c.read(appDatabase)
+  const channel = await channels.findById(channelId)
+  const playlist = channel && (await playlists.findPlaylistRow(channel.playlistId))
+  return playlist ? { kind: 'live', channel, playlist: playlistFromRow(playlist) } : null
+}
