@@ -90,7 +90,40 @@ export const searchArgs = ({ query }: RouteMatch) => ({
 /** The channel whose programmes the guide begins with. */
 export const guideChannelId = ({ query }: RouteMatch) => wholeNumber(query.get('channel'))
 
+export const guideLocation = (channelId: number) => `/epg-grid?channel=${channelId}`
+
 export const channelPlayerLocation = (playlistId: number, channelId: number) => `/player/${playlistId}/${channelId}`
+
+/** A past programme. It is found again by channel and start after a guide refresh has given it another id. */
+export const catchupPlayerLocation = (
+  channel: { id: number; playlistId: number },
+  programme: { id: number; start: Date; providerChannelId: string },
+) =>
+  withQuery(channelPlayerLocation(channel.playlistId, channel.id), {
+    catchup: programme.id,
+    start: programme.start.getTime(),
+    pc: programme.providerChannelId,
+  })
+
+/** Without a position it starts where the user stopped, if that is known. */
+export const moviePlayerLocation = (playlistId: number, movieId: number, resumeMs?: number) =>
+  withQuery(`/player/vod/${playlistId}/${movieId}`, { resume: resumeMs })
+
+export const episodePlayerLocation = (playlistId: number, episodeId: number, resumeMs?: number) =>
+  withQuery(`/player/${playlistId}/episode/${episodeId}`, { resume: resumeMs })
+
+export const recordingPlayerLocation = (recordingId: number) => `/player/recording/${recordingId}`
+
+export const movieDetailLocation = ({ movieId, playlistId, providerStreamId }: MovieDetailRef) =>
+  withQuery(`/vod/${movieId}`, playlistId !== null && providerStreamId ? { pl: playlistId, sid: providerStreamId } : {})
+
+export const seriesDetailLocation = ({ seriesId, playlistId, providerSeriesId }: SeriesDetailRef) =>
+  withQuery(`/series/${playlistId}/${seriesId}`, { sid: providerSeriesId || undefined })
+
+function withQuery(path: string, query: Readonly<Record<string, string | number | undefined>>): string {
+  const given = Object.entries(query).flatMap(([name, value]) => (value === undefined ? [] : [[name, String(value)]]))
+  return given.length === 0 ? path : `${path}?${new URLSearchParams(given).toString()}`
+}
 
 function wholeNumber(text: string | null | undefined): number | null {
   return /^-?\d+$/.test(text ?? '') ? Number(text) : null
