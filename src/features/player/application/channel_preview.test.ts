@@ -85,6 +85,14 @@ test("whoever chooses the failed channel again needn't wait", async () => {
   expect(tv.engine.opened).toHaveLength(2)
 })
 
+test('once the network is back the failed channel is opened at once', async () => {
+  await preview.preview(news, true)
+  tv.network.setHealth('offline')
+  tv.engine.fail('Connection timed out')
+  tv.network.setHealth('online')
+  await untilOpened(2)
+})
+
 test.each<[string, () => void, number]>([
   ['ends', () => tv.engine.completions.emit(), 0],
   ['stands still', () => (tv.engine.buffering = true), 20],

@@ -2,7 +2,7 @@ import type { Container } from '../../../core/state/container.ts'
 import type { PlaybackStats, PlayerEngine } from '../engine/player_engine.ts'
 import type { NowPlaying } from './now_playing.ts'
 import { PlaybackProgress } from './playback_progress.ts'
-import { resumePosition, sourceTraits, startingLater, type PlaybackSource } from './playback_source.ts'
+import { resumePosition, scheduledMs, sourceTraits, startingLater, type PlaybackSource } from './playback_source.ts'
 import { ResumeSeek } from './resume_seek.ts'
 import { ViewingRecord } from './viewing_record.ts'
 
@@ -40,6 +40,11 @@ export class PlaybackPlace {
       resumeAtMs: this.#resume.targetMs ?? this.progress.positionMs,
       durationHintMs: this.#record.durationMs,
     }
+  }
+
+  /** In milliseconds; 0 while nobody knows. */
+  durationOf(source: PlaybackSource, { durationMs }: PlayerEngine) {
+    return durationMs > 0 ? this.#startMs + durationMs : scheduledMs(source)
   }
 
   start(source: PlaybackSource, { resumeAtMs, durationHintMs = 0 }: OpenOptions) {

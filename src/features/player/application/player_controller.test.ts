@@ -285,7 +285,9 @@ test('a film is sought in its length, a live channel not at all', async () => {
   await player.seekBy(-200_000)
   await player.seekBy(4_000_000)
   expect(tv.engine.seeks).toEqual([100_000, 110_000, 0, 3_600_000])
-  expect(player.state).toMatchObject({ phase: 'playing', positionMs: 3_600_000 })
+  await player.pause()
+  await player.seekTo(20_000)
+  expect(player.state).toMatchObject({ phase: 'paused', positionMs: 20_000 })
   tv.engine.completions.emit()
   await player.replay()
   expect(tv.engine.opened).toHaveLength(2)
@@ -295,7 +297,7 @@ test('a film is sought in its length, a live channel not at all', async () => {
 
   await watch('news')
   await player.seekBy(-10_000)
-  expect(tv.engine.seeks).toHaveLength(5)
+  expect(tv.engine.seeks).toHaveLength(6)
 })
 
 test.each([

@@ -10,6 +10,7 @@ import type { EngineSlot } from './engine_slot.ts'
 import { mainEngineFactory } from './engines.ts'
 import { NowPlaying } from './now_playing.ts'
 import { PicturePlayer } from './picture_player.ts'
+import { PlaybackEvents } from './playback_events.ts'
 import { PlaybackPlace, type OpenOptions } from './playback_place.ts'
 import { PlaybackRecovery } from './playback_recovery.ts'
 import { warn } from './playback_reports.ts'
@@ -19,7 +20,6 @@ import {
   isSameContent,
   reachableByOpening,
   resolvePlaybackUrl,
-  scheduledMs,
   sourceHeaders,
   sourceTraits,
   type LiveChannelSource,
@@ -34,6 +34,7 @@ export class PlayerController extends PicturePlayer {
   readonly #now = new NowPlaying()
   readonly #place: PlaybackPlace
   readonly #recovery: PlaybackRecovery
+  readonly #events: PlaybackEvents
   readonly tracks: PlayerTracks
   /** The channel came with its engine; nobody has asked for it yet. */
   #isTakenOver = false
@@ -56,6 +57,7 @@ export class PlayerController extends PicturePlayer {
       load: (source) => this.#load(source, this.slot.engine!),
     })
     this.tracks = new PlayerTracks(container, engine)
+    this.#events = new PlaybackEvents(this.#now, this.#place, this.#recovery, this.tracks)
   }
 
   get state() {
@@ -94,7 +96,7 @@ export class PlayerController extends PicturePlayer {
   async pause() {
     const { engine } = this.slot
     if (!engine || (this.state.phase !== 'playing' && this.state.phase !== 'stalled')) return
-    this.#notePause()
+    this.#events.notePause()
     await engine.pause().catch(warn('player.pause failed'))
   }
 
@@ -106,7 +108,7 @@ export class PlayerController extends PicturePlayer {
       await this.reopen()
       return
     }
-    this.#noteResume()
+    this.#events.noteResume()
     await engine.play().catch(warn('player.play failed'))
   }
 
@@ -119,11 +121,11 @@ export class PlayerController extends PicturePlayer {
     const { source, state } = this
     const { engine } = this.slot
     if (!source || !engine || !sourceTraits(source).showsTimeline) return
-    const target = Math.min(Math.max(positionMs, 0), this.#durationOf(source, engine) || Infinity)
+    const target = Math.min(Math.max(positionMs, 0), this.#place.durationOf(source, engine) || Infinity)
     const inStreamMs = target - this.#place.startMs
     if ('positionMs' in state && engine.canSeekTo(inStreamMs)) {
       this.#place.noteSeek()
-      this.#onPosition(target)
+      this.#events.notePosition(target)
       await engine.seek(inStreamMs).catch(warn('player.seek failed'))
       return
     }
@@ -175,7 +177,7 @@ export class PlayerController extends PicturePlayer {
     const aspect = aspectFor(this.container, source)
     this.#now.isHeard = this.#start(source, {})
     this.slot.setAspect(aspect)
-    if (engine.playing) this.#noteStart(source, engine, aspect)
+    if (engine.playing) this.#events.noteStart(source, engine, aspect)
     else {
       this.#recovery.publishOpening(source, aspect)
       this.#recovery.sourceLoads()
@@ -295,87 +297,6 @@ export class PlayerController extends PicturePlayer {
   }
 
   protected connect(engine: PlayerEngine) {
-    const heard =
-      <T>(handle: (source: PlaybackSource, value: T) => void) =>
-      (value: T) => {
-        if (this.source && this.#now.isHeard()) handle(this.source, value)
-      }
-    return [
-      engine.errors.listen(heard((source, error) => this.#recovery.onError(source, error))),
-      engine.positionChanges.listen(heard((_, positionMs) => this.#onPosition(this.#place.startMs + positionMs))),
-      engine.durationChanges.listen(heard((source, durationMs) => this.#onDuration(source, engine, durationMs))),
-      engine.playingChanges.listen(heard((source, isPlaying) => this.#onPlaying(source, engine, isPlaying))),
-      engine.completions.listen(heard((source) => this.#recovery.onCompletion(source, engine))),
-      engine.trackChanges.listen(
-        heard((_, tracks) => {
-          this.tracks.apply(engine, tracks)
-          this.#now.tracks.emit()
-        }),
-      ),
-      engine.stats.listen(heard((_, stats) => this.#place.noteStats(stats))),
-    ]
-  }
-
-  #onPlaying(source: PlaybackSource, engine: PlayerEngine, isPlaying: boolean) {
-    const { state } = this
-    if (!isPlaying) {
-      // The browser and the keyboard have buttons for it too.
-      if (engine.paused && (state.phase === 'playing' || state.phase === 'stalled')) this.#notePause()
-      return
-    }
-    this.#place.progress.isEndSuspected = false
-    if (state.phase === 'paused' && !engine.paused) this.#noteResume()
-    if (state.phase === 'opening') this.#noteStart(source, engine, state.aspect)
-  }
-
-  #noteStart(source: PlaybackSource, engine: PlayerEngine, aspect: AspectMode) {
-    this.#recovery.notePlaying()
-    const positionMs = this.#place.startMs + engine.positionMs
-    const durationMs = this.#durationOf(source, engine) || null
-    this.#now.publish({ phase: 'playing', contentId: contentId(source), aspect, positionMs, durationMs })
-    this.#place.notePlaying(engine)
-  }
-
-  #notePause() {
-    if (!('positionMs' in this.state)) return
-    this.#onReturn = null
-    this.#place.progress.frozen.expectFrozen(false)
-    this.#now.publish({ ...this.state, phase: 'paused' })
-  }
-
-  #noteResume() {
-    if (!('positionMs' in this.state)) return
-    this.#onReturn = null
-    this.#place.progress.frozen.expectFrozen(false)
-    this.#place.progress.startAt(this.state.positionMs)
-    this.#now.publish({ ...this.state, phase: 'playing' })
-  }
-
-  #onPosition(positionMs: number) {
-    const { state } = this
-    // It may still be the one of the source before.
-    if (state.phase === 'opening') return
-    this.#now.positions.emit(positionMs)
-    const isStallOver = state.phase === 'stalled' && positionMs !== this.#place.progress.positionMs
-    if (isStallOver || (state.phase === 'playing' && seconds(positionMs) !== seconds(state.positionMs))) {
-      this.#now.publish({ ...state, phase: 'playing', positionMs })
-    }
-    this.#place.notePosition(positionMs)
-  }
-
-  #onDuration(source: PlaybackSource, engine: PlayerEngine, ofStreamMs: number) {
-    const { state } = this
-    const durationMs = this.#durationOf(source, engine)
-    this.#now.durations.emit(durationMs)
-    this.#place.noteDuration(ofStreamMs)
-    if ('durationMs' in state && durationMs > 0 && durationMs !== state.durationMs) {
-      this.#now.publish({ ...state, durationMs })
-    }
-  }
-
-  #durationOf(source: PlaybackSource, { durationMs }: PlayerEngine) {
-    return durationMs > 0 ? this.#place.startMs + durationMs : scheduledMs(source)
+    return this.#events.connect(engine)
   }
 }
-
-const seconds = (ms: number) => Math.floor(ms / 1000)
