@@ -22,17 +22,17 @@ import { isTransportStream, TransportStreamReader, type Programme } from './tran
  */
 export class HlsContent implements MediaContent {
   readonly #context: SessionContext
-  /** The playlist as it came when the session looked what it is. */
-  #opened: { text: string; url: string } | null
+  /** The playlist as it came when the session looked what it is, and from where in the end. */
+  #opened: { text: string; base: string } | null
   /** The rendition that plays. */
   #current: { url: string; seconds: number | null }
   readonly #isAllUndecodable: boolean
   #tracks: Tracks = noTracks
 
-  constructor(context: SessionContext, text: string, url: string) {
+  constructor(context: SessionContext, text: string, base: string) {
     this.#context = context
-    this.#opened = { text, url }
-    this.#current = { url, seconds: playlistSeconds(text) }
+    this.#opened = { text, base }
+    this.#current = { url: context.request.address, seconds: playlistSeconds(text) }
     this.#isAllUndecodable = isAllUndecodable(text, context.request.decodes)
   }
 
@@ -71,16 +71,17 @@ export class HlsContent implements MediaContent {
 
   /** A playlist, segment or key, by its address at the provider. */
   async serve({ headers }: IncomingMessage, response: ServerResponse, { searchParams }: URL, signal: AbortSignal) {
-    const opened = this.#opened
+    const { address } = this.#context.request
+    const url = searchParams.get('url') ?? address
+    const opened = url === address ? this.#opened : null
     this.#opened = null
-    const url = searchParams.get('url') ?? opened?.url ?? this.#context.request.address
-    if (opened?.url === url) return this.#sendPlaylist(response, opened.text, url)
+    if (opened) return this.#sendPlaylist(response, opened.text, url, opened.base)
 
     // ffmpeg asks so for everything, and providers answer oddly.
     const range = headers.range && headers.range !== 'bytes=0-' ? { Range: headers.range } : undefined
     const { start, answer } = await peek(await this.#context.client({ url, headers: range, signal }))
     if (isHlsPlaylist(start.toString())) {
-      return this.#sendPlaylist(response, await readPlaylist(answer), answer.url)
+      return this.#sendPlaylist(response, await readPlaylist(answer), url, answer.url)
     }
     const passed = ['content-type', 'content-length', 'content-range'] as const
     response.writeHead(
@@ -102,14 +103,15 @@ export class HlsContent implements MediaContent {
     response.end()
   }
 
-  #sendPlaylist(response: ServerResponse, text: string, url: string) {
+  /** `base`: where a redirect led. The player goes on with `url`, which works for longer. */
+  #sendPlaylist(response: ServerResponse, text: string, url: string, base: string) {
     const isList = text.includes('#EXT-X-STREAM-INF')
     if (!isList) this.#current = { url, seconds: playlistSeconds(text) }
     // The browser's library chooses among the renditions; ffmpeg would open them all.
     const served = this.#isAllUndecodable ? firstRendition(text) : text
     response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
     response.end(
-      rewritePlaylist(served, url, (address) => {
+      rewritePlaylist(served, base, (address) => {
         const extension = /^\.\w{1,4}$/.exec(extname(new URL(address).pathname))?.[0] ?? '.ts'
         return `part${extension}?url=${encodeURIComponent(address)}`
       }),

@@ -6,20 +6,28 @@ export const isHlsPlaylist = (text: string) => text.trimStart().startsWith('#EXT
 export const readPlaylist = (answer: HttpResponse) => readText(answer, 16 * 1024 * 1024)
 
 /**
- * The playlist with all that it names led through us: `lead` gets absolute addresses. What isn't on the web is left out,
- * or a provider could have files of this machine played.
+ * The playlist with all that it names led through us: `lead` gets absolute addresses, and the name of the place, which a
+ * later edition keeps. What isn't on the web is left out, or a provider could have files of this machine played.
  */
-export function rewritePlaylist(playlist: string, address: string, lead: (address: string) => string): string {
-  const led = (named: string) => {
+export function rewritePlaylist(
+  playlist: string,
+  address: string,
+  lead: (address: string, place: string) => string,
+): string {
+  let number = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0)
+  const led = (named: string, place: string) => {
     const url = URL.parse(named.trim(), address)
-    return url?.protocol === 'http:' || url?.protocol === 'https:' ? lead(url.href) : ''
+    return url?.protocol === 'http:' || url?.protocol === 'https:' ? lead(url.href, place) : ''
   }
   return playlist
     .split(/\r?\n/)
     .map((line) =>
       line.startsWith('#')
-        ? line.replace(/(URI=)"([^"]*)"/g, (_, name: string, named: string) => `${name}"${led(named)}"`)
-        : line.trim() && led(line),
+        ? line.replace(
+            /(URI=)"([^"]*)"/g,
+            (_, name: string, named: string) => `${name}"${led(named, number + line.replace(named, ''))}"`,
+          )
+        : line.trim() && led(line, String(number++)),
     )
     .join('\n')
 }

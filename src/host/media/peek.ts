@@ -1,7 +1,12 @@
 import type { HttpResponse } from '../../core/network/http.ts'
 
+export interface PeekedAnswer {
+  readonly start: Buffer
+  readonly answer: HttpResponse
+}
+
 /** The first bytes of an answer, and the answer as if nobody had looked. */
-export async function peek(answer: HttpResponse, bytes = 600): Promise<{ start: Buffer; answer: HttpResponse }> {
+export async function peek(answer: HttpResponse, bytes = 600): Promise<PeekedAnswer> {
   const reader = answer.body.getReader()
   const chunks: Uint8Array[] = []
   let length = 0

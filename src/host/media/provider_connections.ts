@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
 import type { HostLookupService } from '../../platform/contracts.ts'
+import { RenewedAddresses } from './renewed_addresses.ts'
 import { streamClient } from './stream_client.ts'
 import { expectStream, StreamRefused } from './stream_failure.ts'
 
@@ -58,13 +59,13 @@ export class ProviderConnections {
     else signal.addEventListener('abort', leave, { once: true })
 
     const send = streamClient(this.#http, address, headers, this.#lookup)
+    const addresses = new RenewedAddresses(async (request) =>
+      expectStream(await send(request), request.url === address),
+    )
     return {
-      async client(request) {
+      client(request) {
         const ending = request.signal ? AbortSignal.any([signal, request.signal]) : signal
-        const isWhole = request.url === address
-        return openPatiently(account, stream, ending, async () =>
-          expectStream(await send({ ...request, signal: ending }), isWhole),
-        )
+        return openPatiently(account, stream, ending, () => addresses.client({ ...request, signal: ending }))
       },
       open: (open) => openPatiently(account, stream, signal, open),
     }

@@ -1,7 +1,7 @@
 import { HttpFailure, type HttpFailureKind, type HttpResponse } from '../../core/network/http.ts'
 import type { MediaFailure, MediaFailureKind } from '../../platform/contracts.ts'
 import { isHlsPlaylist } from './hls_playlist.ts'
-import { peek } from './peek.ts'
+import { peek, type PeekedAnswer } from './peek.ts'
 import { isTransportStream } from './transport_stream.ts'
 
 /** A provider that refuses a stream, or sends something else. */
@@ -33,15 +33,14 @@ export function mediaFailure(error: unknown): MediaFailure {
 }
 
 /** Fails unless the answer is one that holds a stream, or a part of it that may be any text. */
-export async function expectStream(response: HttpResponse, isWhole: boolean): Promise<HttpResponse> {
+export async function expectStream(response: HttpResponse, isWhole: boolean): Promise<PeekedAnswer> {
   const { status } = response
   if (status !== 200 && status !== 206) {
     const text = await beginningOf(response)
     throw new StreamRefused(refusalKind(status, text), `the provider answered HTTP ${status}`, status)
   }
-  if (!isWhole || status === 206) return response
   const { start, answer } = await peek(response)
-  if (!isRefusingText(start)) return answer
+  if (!isWhole || status === 206 || !isRefusingText(start)) return { start, answer }
   await answer.body.cancel()
   throw new StreamRefused(refusalKind(200, start.toString()), 'the provider sent a text in place of the stream')
 }

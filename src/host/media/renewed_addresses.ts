@@ -1,0 +1,71 @@
+import type { HttpClient, HttpRequest, HttpResponse } from '../../core/network/http.ts'
+import { isHlsPlaylist, readPlaylist, rewritePlaylist } from './hls_playlist.ts'
+import type { PeekedAnswer } from './peek.ts'
+import { StreamRefused } from './stream_failure.ts'
+
+interface Playlist {
+  /** The place of each address that the player has got from it, now and the time before. */
+  places: ReadonlyMap<string, string>
+  /** The address at each place when we last read it. */
+  addresses: ReadonlyMap<string, string>
+  readAt: number
+}
+
+/** Many addresses expire together: one fresh start brings new ones for all. */
+const betweenStartsMs = 2000
+
+/**
+ * The addresses in HLS playlists often hold a token that expires, while the stream's own address brings new ones. So a
+ * refused address is looked up again where it was named, from the first playlist on; the player keeps the old one.
+ */
+export class RenewedAddresses {
+  readonly #take: (request: HttpRequest) => Promise<PeekedAnswer>
+  /** By the address with which the player asks for it. */
+  readonly #playlists = new Map<string, Playlist>()
+
+  constructor(take: (request: HttpRequest) => Promise<PeekedAnswer>) {
+    this.#take = take
+  }
+
+  readonly client: HttpClient = (request) => this.#fetch(request, true)
+
+  async #fetch(request: HttpRequest, isForPlayer: boolean): Promise<HttpResponse> {
+    const { url, signal } = request
+    const [list, place] = this.#placeOf(url)
+    const newest = () => this.#playlists.get(list)?.addresses.get(place) ?? url
+    const address = newest()
+    const { start, answer } = await this.#take({ ...request, url: address }).catch(async (error: unknown) => {
+      const isOld = performance.now() - (this.#playlists.get(list)?.readAt ?? Infinity) > betweenStartsMs
+      if (!(error instanceof StreamRefused) || !isOld) throw error
+      await (await this.#fetch({ url: list, signal }, false)).body.cancel()
+      if (newest() === address) throw error
+      return this.#take({ ...request, url: newest() })
+    })
+    if (!isHlsPlaylist(start.toString())) return answer
+    const text = await readPlaylist(answer)
+    this.#note(url, text, answer.url, isForPlayer)
+    return { ...answer, body: new Response(text).body! }
+  }
+
+  #placeOf(address: string): [playlist: string, place: string] {
+    for (const [playlist, { places }] of this.#playlists) {
+      const place = places.get(address)
+      if (place !== undefined) return [playlist, place]
+    }
+    return ['', '']
+  }
+
+  #note(playlist: string, text: string, base: string, isForPlayer: boolean) {
+    const named: [address: string, place: string][] = []
+    rewritePlaylist(text, base, (address, place) => {
+      named.push([address, place])
+      return ''
+    })
+    const before = [...(this.#playlists.get(playlist)?.places ?? [])]
+    this.#playlists.set(playlist, {
+      places: new Map(isForPlayer ? [...before.slice(-named.length), ...named] : before),
+      addresses: new Map(named.map(([address, place]) => [place, address])),
+      readAt: performance.now(),
+    })
+  }
+}
