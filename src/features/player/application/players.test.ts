@@ -36,6 +36,7 @@ beforeAll(async () => {
     })
     // Where screens would show them.
     const [card, stage] = ['preview', 'player'].map((id) => Object.assign(document.createElement('div'), { id }))
+    stage!.style.cssText = 'width: 400px; height: 100px'
     document.body.append(card!, stage!)
     players.preview.showIn(card!)
     Object.assign(globalThis, { stage })
@@ -76,15 +77,17 @@ test('from the preview to full screen and back the picture never breaks, over on
     const leave = players.player.showIn(stage)
     await players.player.open({ kind: 'live', ...content })
     await frames(10)
+    const { width, height } = video.getBoundingClientRect()
     players.preview.takeOver(players.player, true)
     await frames(3)
     leave()
     players.preview.showIn(document.getElementById('preview')!)
     await frames(10)
     isOver = true
-    return { places, wasBroken, status: players.preview.state.status }
+    return { places, wasBroken, size: [width, height], status: players.preview.state.status }
   })
-  expect(seen).toEqual({ places: ['preview', 'player', 'preview'], wasBroken: false, status: 'playing' })
+  const places = ['preview', 'player', 'preview']
+  expect(seen).toEqual({ places, wasBroken: false, size: [400, 100], status: 'playing' })
   expect(program.provider.requests.length).toBe(1)
   await page.evaluate(() => {
     players.player.showIn(stage)

@@ -22,7 +22,7 @@ export class Picture {
     this.#element = element
     this.#pictureInPictureChanges = pictureInPictureChanges
     this.#frame.style.cssText =
-      'width: 100%; height: 100%; container-type: size; display: grid; place-items: center; background: black'
+      'width: 100%; height: 100%; container-type: size; display: grid; grid-template: 100% / 100%; place-items: center; background: black'
     this.#frame.append(element)
     this.setAspect('fit')
     parkingPlace().append(this.#frame)
