@@ -31,6 +31,8 @@ const purgedTables = [
   categories,
 ]
 
+const entryTables = [channels, movies, episodes]
+
 export class PlaylistDao {
   readonly #db: Connection
 
@@ -72,6 +74,22 @@ export class PlaylistDao {
       'FROM playlists WHERE remote_source IN (SELECT value FROM json_each(?)) ORDER BY sort_order, id',
       [sources],
     )
+  }
+
+  /** Channels, films and episodes. */
+  countEntries(id: number): number {
+    const counts = entryTables.map(({ name }) => `(SELECT count(*) FROM ${name} WHERE playlist_id = ?)`)
+    return this.#db.values(`SELECT ${counts.join(' + ')}`, Array(counts.length).fill(id))[0]![0] as number
+  }
+
+  /** Whether the entry with this name has an address that begins like the given one and goes on. */
+  hasLongerAddress(id: number, name: string, address: string): boolean {
+    return entryTables.some((table) => {
+      const column = 'title' in table.columns ? 'title' : 'name'
+      const longer = 'stream_url > ? AND substr(stream_url, 1, length(?)) = ?'
+      const found = `SELECT 1 FROM ${table.name} WHERE playlist_id = ? AND ${column} = ? AND ${longer} LIMIT 1`
+      return this.#db.values(found, [id, name, address, address, address]).length > 0
+    })
   }
 
   insertPlaylist(playlist: NewPlaylist): number {

@@ -1,6 +1,6 @@
 import { AppLogger } from '../core/log/logger.ts'
 import type { Connection } from './connection.ts'
-import type { WatchProgress } from './records.ts'
+import type { WatchProgress, WatchProgressKind } from './records.ts'
 import { insertRow } from './row_writes.ts'
 import { watchProgress } from './schema.ts'
 
@@ -21,4 +21,25 @@ export class WatchProgressDao {
     // The item may be known by its row, by the provider's id or by both: REPLACE makes room for either key.
     insertRow(this.#db, watchProgress, { ...progress, lastWatchedAt: new Date() }, 'INSERT OR REPLACE')
   }
+  /** For after an import: where the provider gives a film or an episode another id, the user's place goes with it. */
+  followProviderIds(playlistId: number, kind: WatchProgressKind) {
+    const { table, column } = contents[kind]
+    const moved = this.#db.values(
+      `SELECT c.${column}, w.playlist_id, w.kind, w.content_id FROM watch_progress w JOIN ${table} c ON c.id = w.content_id
+       WHERE w.playlist_id = ? AND w.kind = ? AND w.provider_id IS NOT c.${column} ORDER BY w.last_watched_at`,
+      [playlistId, kind],
+    )
+    const own = 'WHERE playlist_id = ? AND kind = ? AND content_id = ?'
+    // Two may have changed their ids, and no id may stand there twice meanwhile.
+    this.#db.runMany(
+      `UPDATE watch_progress SET provider_id = NULL ${own}`,
+      moved.map(([, ...key]) => key),
+    )
+    this.#db.runMany(`UPDATE OR REPLACE watch_progress SET provider_id = ? ${own}`, moved)
+  }
 }
+
+const contents = {
+  movie: { table: 'movies', column: 'provider_stream_id' },
+  episode: { table: 'episodes', column: 'provider_episode_id' },
+} as const

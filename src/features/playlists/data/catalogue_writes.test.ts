@@ -149,27 +149,60 @@ test('a refresh keeps what the user did, and every row that comes back', async (
   })
 })
 
-test('a changed login is a changed address, no new channels', async () => {
+/** The same list whatever the provider does to it: with this login, these numbers of streams, ids and groups. */
+const sameList = ({ password = 'old', shift = 0, suffix = '', group = 'All' }) => {
+  const address = (folder: string, number: number) => `http://host/${folder}/me/${password}/${number + shift}`
+  const attributes = (id: string) => `tvg-id="${id && id + suffix}" group-title="${group}"`
+  return m3u(
+    [attributes('one'), 'One', `${address('live', 1)}.ts`],
+    [attributes('two'), 'Two SD', `${address('live', 2)}.ts`],
+    [attributes('two'), 'Two HD', `${address('live', 3)}.ts`],
+    [attributes(''), 'Event', `${address('live', 4)}.ts`],
+    [attributes(''), 'Event', `${address('live', 5)}.ts`],
+    [attributes('0'), 'Film', `${address('movie', 6)}.mp4`],
+    [attributes('0'), 'Film 2', `${address('movie', 7)}.mp4`],
+    [attributes(''), 'Show S01E01', `${address('series', 8)}.mp4`],
+    [attributes(''), 'Show S01E02', `${address('series', 9)}.mp4`],
+  )
+}
+
+test.each([
+  ['a new password', { password: 'new' }],
+  ['streams numbered anew, each with the number of its neighbour', { shift: 1 }],
+  ['other ids in the guide', { suffix: '.tv' }],
+  ['other groups', { group: 'Everything' }],
+  ['all of it, but for the names', { password: 'new', shift: -1, suffix: '.tv', group: 'Everything' }],
+])('marks and progress outlive %s', async (_, change) => {
   const playlist = await addPlaylist('m3u_url')
-  const list = (password: string) =>
-    m3u(
-      ['tvg-id="one"', 'One', `http://host/live/me/${password}/1.ts`],
-      ['tvg-id="two"', 'Two SD', `http://host/live/me/${password}/2.ts`],
-      ['tvg-id="two"', 'Two HD', `http://host/live/me/${password}/3.ts`],
-    )
-  answers.list = list('old')
+  answers.list = sameList({})
   await importM3u(runtime, playlist)
-  await write("UPDATE channels SET is_favorite = 1, sort_order = 9 - id WHERE name <> 'Two HD'")
-  const before = await rows('channels', 'name', 'id sort_order')
-  answers.list = list('new')
-  expect(await importM3u(runtime, playlist)).toMatchObject({ newChannels: 0 })
-  expect(await rows('channels', 'name', 'id sort_order')).toEqual(before)
-  // Which of the two was meant can't be told any more.
-  expect(await rows('channels', 'name', 'is_favorite')).toEqual({
-    One: { is_favorite: 1 },
-    'Two SD': { is_favorite: 1 },
-    'Two HD': { is_favorite: 1 },
+  await write(`
+    UPDATE categories SET is_hidden = 1 WHERE kind = 'live';
+    UPDATE channels SET is_favorite = 1, custom_number = 11 WHERE name = 'Two HD';
+    UPDATE channels SET is_hidden = 1, sort_order = 40 WHERE name = 'Two SD';
+    UPDATE channels SET is_favorite = 1, custom_name = 'Second' WHERE stream_url LIKE '%/5.ts';
+    UPDATE movies SET is_favorite = 1 WHERE title = 'Film 2';
+    UPDATE series SET is_favorite = 1;
+    INSERT INTO watch_progress (playlist_id, kind, content_id, provider_id, position_ms, duration_ms, last_watched_at)
+      SELECT playlist_id, 'movie', id, provider_stream_id, id, 9, 1 FROM movies UNION ALL
+      SELECT playlist_id, 'episode', id, provider_episode_id, id, 9, 1 FROM episodes`)
+  const inUse = async () => ({
+    channels: await rows('channels', 'id', 'name is_favorite is_hidden custom_name custom_number sort_order'),
+    movies: await rows('movies', 'id', 'title is_favorite'),
+    series: await rows('series', 'id', 'name is_favorite'),
+    progress: await database.transaction(({ connection }) =>
+      connection.values(`
+        SELECT title, position_ms = id FROM movies JOIN watch_progress ON provider_id = provider_stream_id UNION ALL
+        SELECT title, position_ms = id FROM episodes JOIN watch_progress ON provider_id = provider_episode_id`),
+    ),
   })
+  const before = await inUse()
+  expect(before.progress).toHaveLength(4)
+  const list = sameList(change)
+  answers.list = list
+  expect(await importM3u(runtime, playlist)).toMatchObject({ newChannels: 0 })
+  expect(await inUse()).toEqual(before)
+  expect((await rows('channels', 'name', 'stream_url')).One).toEqual({ stream_url: list.split('\n')[2] })
 })
 
 test('channels that share an address or an id are told apart', async () => {
@@ -180,8 +213,8 @@ test('channels that share an address or an id are told apart', async () => {
     ['tvg-id="a"', 'A', 'http://host/soon.ts'],
   )
   await importM3u(runtime, playlist)
-  await write("UPDATE channels SET is_hidden = 1, sort_order = 50 WHERE name = 'B SD'")
-  const before = await rows('channels', 'name', 'id is_hidden sort_order')
+  await write("UPDATE channels SET is_hidden = 1, sort_order = 50, custom_number = 7 WHERE name = 'B SD'")
+  const before = await rows('channels', 'name', 'id is_hidden sort_order custom_number')
   answers.list = m3u(
     ['tvg-id="a"', 'A', 'http://host/soon.ts'],
     ['tvg-id="b"', 'B HD', 'http://host/hd.ts'],
@@ -189,9 +222,35 @@ test('channels that share an address or an id are told apart', async () => {
     ['tvg-id="b"', 'B SD', 'http://host/b.ts'],
   )
   await importM3u(runtime, playlist)
-  // A further variant takes over what the user did with the known ones, and stands beside them.
-  const added = { id: expect.any(Number), is_hidden: 1, sort_order: 50 }
-  expect(await rows('channels', 'name', 'id is_hidden sort_order')).toEqual({ ...before, 'B HD': added })
+  // A further variant takes over what the user did with the known ones, and stands beside them. A number is for one.
+  const added = { id: expect.any(Number), is_hidden: 1, sort_order: 50, custom_number: null }
+  expect(await rows('channels', 'name', 'id is_hidden sort_order custom_number')).toEqual({ ...before, 'B HD': added })
+})
+
+test('what breaks off is no shorter list', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  const list = m3u(
+    ...Array.from({ length: 30 }, (_, i): [string, string, string] => ['', `C ${i}`, `http://host/${i * 100}`]),
+  )
+  answers.list = list
+  await importM3u(runtime, playlist)
+  const place = list.indexOf('#EXTINF:-1 ,C 20')
+  for (const end of ['#EXT', '#EXTINF:-1 tvg-id="', '#EXTINF:-1 ,C 20\n', '#EXTINF:-1 ,C 20\nhttp://host/20']) {
+    answers.list = list.slice(0, place) + end
+    await expect(importM3u(runtime, playlist), end).rejects.toThrow('breaks off')
+  }
+  expect(await database.channels.countChannels(playlist.id)).toBe(30)
+  // A torn list that has lost next to nothing tells more than the old one, and the provider may drop channels.
+  for (const [kept, rest] of [
+    [28, '#EXTINF:-1 ,Torn\n'],
+    [21, 'http://host/2000'],
+    [10, ''],
+  ] as const) {
+    const lines = list.split('\n').slice(0, 1 + kept * 2 - (rest.startsWith('http') ? 1 : 0))
+    answers.list = `${lines.join('\n')}\n${rest}`
+    await importM3u(runtime, playlist)
+    expect(await database.channels.countChannels(playlist.id)).toBe(kept)
+  }
 })
 
 const stream = (id: number, more = {}) => ({ stream_id: id, name: `Stream ${id}`, category_id: 5, ...more })
@@ -242,6 +301,52 @@ test('a refreshed account keeps its variants apart, and the episodes of its seri
     Show: { episode_count: 1, enriched_at: null, poster_url: 'icon', year: 2019 },
   })
   expect(await rows('episodes', 'title', 'series_id')).toEqual({ Pilot: { series_id: 1 } })
+})
+
+test('in an account that is numbered anew, marks stay with their names', async () => {
+  const playlist = await addPlaylist('xtream')
+  const names = ['One', 'Two', 'Three']
+  const numberedFrom = (first: number, more: string[] = []) => {
+    const number = (name: string) => (names.includes(name) ? first + names.indexOf(name) : 1)
+    const list = [...more, ...names].map((name) => ({ name, stream_id: number(name), series_id: number(name) }))
+    const categories = list.map(({ name, stream_id }) => ({ category_id: stream_id, category_name: name }))
+    return Object.fromEntries([
+      ...['get_live_streams', 'get_vod_streams', 'get_series'].map((action) => [action, list]),
+      ...['get_live_categories', 'get_vod_categories', 'get_series_categories'].map((action) => [action, categories]),
+    ])
+  }
+  const refresh = async () => {
+    await importXtreamLive(runtime, playlist)
+    await importXtreamMovies(runtime, playlist)
+    await importXtreamSeries(runtime, playlist)
+  }
+  answers = numberedFrom(1)
+  await refresh()
+  await write(`
+    UPDATE categories SET is_hidden = 1 WHERE name = 'One';
+    UPDATE channels SET is_favorite = 1, custom_number = 5 WHERE name = 'One';
+    UPDATE movies SET is_favorite = 1 WHERE title = 'One';
+    UPDATE series SET is_favorite = 1 WHERE name = 'One'`)
+  const inUse = async () => [
+    await rows('categories', 'id', 'name is_hidden'),
+    await rows('channels', 'id', 'name is_favorite custom_number'),
+    await rows('movies', 'id', 'title is_favorite'),
+    await rows('series', 'id', 'name is_favorite'),
+  ]
+  const before = await inUse()
+  // The new one has the number that belonged to "One".
+  answers = numberedFrom(2, ['New'])
+  await refresh()
+  const added = (table: Record<string, unknown>) =>
+    Object.values(table).filter((row) => JSON.stringify(row).includes('New'))
+  const after = await inUse()
+  expect(after).toMatchObject(before)
+  expect(after.flatMap(added)).toEqual([
+    ...Array(3).fill({ name: 'New', is_hidden: 0 }),
+    { name: 'New', is_favorite: 0, custom_number: null },
+    { title: 'New', is_favorite: 0 },
+    { name: 'New', is_favorite: 0 },
+  ])
 })
 
 test('an import that fails leaves everything as it was', async () => {

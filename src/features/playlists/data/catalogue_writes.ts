@@ -44,6 +44,7 @@ export function replaceCategories(
       scope: { playlistId, kind },
       rowOf: (category: ImportedCategory, sortOrder) => ({ ...category, sortOrder }),
       idColumn: 'providerCategoryId',
+      nameColumn: 'name',
       marks: ['isHidden'],
       async beforeDeletes(gone) {
         const goneIds = new Set(gone)
@@ -71,22 +72,24 @@ export function replaceChannels<Entry>(
         return { ...channel, sortOrder, nameFolded: foldForSearch(channel.name) }
       },
       idColumn: 'providerStreamId',
-      ownStream: ({ xtreamStreamId = null, streamUrl = '' }) =>
+      nameColumn: 'name',
+      streamOf: ({ xtreamStreamId = null, streamUrl = '' }) =>
         (kind === 'xtream' && xtreamStreamIdOrDerived({ xtreamStreamId, streamUrl })) || streamUrl,
-      marks: ['isFavorite', 'isHidden', 'customName', 'customNumber', 'customHeaders', 'lastWatchedAt'],
+      marks: ['isFavorite', 'isHidden', 'customName', 'customHeaders', 'lastWatchedAt'],
+      ownMarks: ['customNumber'],
       keepsOrder: true,
     },
     list,
   )
 }
 
-export function replaceMovies<Entry>(
+export async function replaceMovies<Entry>(
   db: DatabaseTransaction,
   playlistId: number,
   list: readonly Entry[],
   movieOf: (entry: Entry) => Imported<NewMovie>,
-): Promise<number> {
-  return replaceRows(
+) {
+  await replaceRows(
     db.connection,
     {
       table: movies,
@@ -96,11 +99,13 @@ export function replaceMovies<Entry>(
         return { ...withoutDetails, ...movie, sortOrder, nameFolded: foldForSearch(movie.title) }
       },
       idColumn: 'providerStreamId',
-      ownStream: ({ streamUrl = '' }) => streamUrl,
+      nameColumn: 'title',
+      streamOf: ({ streamUrl = '' }) => streamUrl,
       marks: ['isFavorite'],
     },
     list,
   )
+  db.watchProgress.followProviderIds(playlistId, 'movie')
 }
 
 /** What the provider tells only of a single film. Another film may stand behind the same number now. */
@@ -132,25 +137,28 @@ export function replaceSeries<Entry>(
         return { ...one, sortOrder, nameFolded: foldForSearch(one.name) }
       },
       idColumn: 'providerSeriesId',
+      nameColumn: 'name',
       marks: ['isFavorite'],
     },
     list,
   )
 }
 
-export function replaceEpisodes(
+export async function replaceEpisodes(
   db: DatabaseTransaction,
   playlistId: number,
   list: readonly Omit<NewEpisode, 'playlistId'>[],
-): Promise<number> {
-  return replaceRows(
+) {
+  await replaceRows(
     db.connection,
     {
       table: episodes,
       scope: { playlistId },
       rowOf: (episode: (typeof list)[number]) => episode,
       idColumn: 'providerEpisodeId',
+      nameColumn: 'title',
     },
     list,
   )
+  db.watchProgress.followProviderIds(playlistId, 'episode')
 }

@@ -27,6 +27,7 @@ test.each<[string, string, Partial<M3uEntry>, 'live' | 'movie' | 'episode']>([
   ['Show S01E02', 'http://host/1.ts', { hasMediaMarker: true }, 'episode'],
   ['Show S01E02', 'http://host/1.mkv', { tvArchive: true }, 'live'],
   ['Friends 24/7 S01E02', 'http://host/1.mkv', {}, 'live'],
+  ['NDTV 24x7', 'http://host/1', {}, 'live'],
   ['Fight S01E02', 'http://host/1.mkv', { groupTitle: 'PPV events' }, 'live'],
   ['Film', 'http://host/1.MKV?token=a.ts', {}, 'movie'],
   ['Show S01E02', 'http://host/1.ts', {}, 'live'],

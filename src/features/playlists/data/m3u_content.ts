@@ -106,7 +106,7 @@ interface SeriesBuilder {
 const movieFolder = /\/(?:movies?|vod|films?)(?:\/|$)/
 const seriesFolder = /\/(?:series|shows|episodes)(?:\/|$)/
 const videoExtensions = new Set(['mp4', 'mkv', 'avi', 'mov', 'wmv', 'flv', 'webm'])
-const aroundTheClock = /\b(?:24[/-]?7|ppv)\b/i
+const aroundTheClock = /\b(?:24[/x-]?7|ppv)\b/i
 const episodePatterns = [
   /\bS(\d{1,2})\s?E(\d{1,4})\b/i,
   /\b(\d{1,2})x(\d{1,4})\b/i,

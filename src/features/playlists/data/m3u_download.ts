@@ -3,14 +3,18 @@ import { redactUrl } from '../../../core/log/redaction.ts'
 import { HttpFailure, type HttpClient, type HttpResponse } from '../../../core/network/http.ts'
 import { SizeLimitExceeded, textOf } from '../../../core/network/response_body.ts'
 import { M3uXtreamFallbackHint, XtreamFormatException, XtreamServerException } from './import_errors.ts'
-import { parseM3u, type M3uEntry } from './m3u_parser.ts'
+import { parseM3u, type M3uEntry, type OpenM3uEntry } from './m3u_parser.ts'
 import { parseXtreamGetPhpUrl } from './xtream_address.ts'
 import { networkException } from './xtream_client.ts'
 
 const maxDownloadBytes = 128 * 1024 * 1024
 
 /** The playlist's entries as they arrive. */
-export async function* downloadM3u(http: HttpClient, address: string): AsyncGenerator<M3uEntry[]> {
+export async function* downloadM3u(
+  http: HttpClient,
+  address: string,
+  tellOpenEntry?: (entry: OpenM3uEntry) => void,
+): AsyncGenerator<M3uEntry[]> {
   let response: HttpResponse
   try {
     response = await http({ url: address })
@@ -18,7 +22,7 @@ export async function* downloadM3u(http: HttpClient, address: string): AsyncGene
     throw error instanceof HttpFailure ? networkException('Network error fetching M3U', error) : error
   }
   if (response.status >= 400) await refuse(response, address)
-  yield* parseM3u(playlistText(response))
+  yield* parseM3u(playlistText(response), tellOpenEntry)
 }
 
 async function refuse({ status, body }: HttpResponse, address: string): Promise<never> {

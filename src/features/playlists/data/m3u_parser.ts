@@ -20,21 +20,32 @@ export interface M3uEntry {
 const longestLine = 65_536
 const mostEntries = 500_000
 
+/** The last entry, where the text may end inside it: without an address, or with the beginning of one. */
+export type OpenM3uEntry = Pick<M3uEntry, 'name' | 'streamUrl'>
+
 /**
  * Turns the pieces of an M3U text into its entries, a list for each piece. Fails when the text is no playlist, has no
  * entry or too many.
  */
-export async function* parseM3u(pieces: AsyncIterable<string>): AsyncGenerator<M3uEntry[]> {
+export async function* parseM3u(
+  pieces: AsyncIterable<string>,
+  tellOpenEntry: (entry: OpenM3uEntry) => void = () => {},
+): AsyncGenerator<M3uEntry[]> {
   const parser = new M3uParser()
   try {
     for await (const piece of pieces) yield parser.read(piece)
-    yield parser.readEnd()
+    const rest = parser.readEnd()
+    const open = parser.lacksAddress ? { name: '', streamUrl: '' } : rest[0]
+    if (open) tellOpenEntry(open)
+    yield rest
   } finally {
     parser.tellSkipped()
   }
 }
 
 class M3uParser {
+  /** An entry has begun, readable or not. */
+  lacksAddress = false
   #entries: M3uEntry[] = []
   #count = 0
   /** The beginning of a line whose end is still to come. */
@@ -65,7 +76,9 @@ class M3uParser {
     return this.#take()
   }
 
+  /** Gives the entry whose address has no line end behind it, if there is one. */
   readEnd(): M3uEntry[] {
+    if (this.#rest !== '' && '#EXTINF'.startsWith(this.#rest)) this.lacksAddress = true
     if (this.#rest !== '' || this.#skipsToNextLine) this.#readLine(this.#rest)
     if (this.#count === 0) throw new M3uNotAPlaylistException('noEntries', 'playlist parsed to zero entries')
     return this.#take()
@@ -102,6 +115,7 @@ class M3uParser {
         this.#warnings.add(() => `M3U: dropping orphaned EXTINF "${preview(orphan.name)}" (no URL before next EXTINF)`)
       }
       this.#pending = this.#readExtinf(line)
+      this.lacksAddress = true
     } else if (line.startsWith('#EXTGRP:')) this.#pendingGroup = line.slice(8).trim()
   }
 
@@ -114,6 +128,7 @@ class M3uParser {
   }
 
   #readAddress(address: string) {
+    this.lacksAddress = false
     if (this.#pending) {
       if (++this.#count > mostEntries) throw new M3uTooLargeException(`M3U holds more than ${mostEntries} entries`)
       this.#pending.streamUrl = address
