@@ -1,7 +1,6 @@
-import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isFfmpegInstalled, probe } from './ffmpeg.ts'
-import type { FilmFile } from './film_file.ts'
+import { sendFilm, type FilmFile } from './film_file.ts'
 import { convertedStream, type Choice, type MediaContent, type SessionContext } from './media_content.ts'
 import { conversionOf, dropUnplayable, isFirstOfKind, planTracks } from './track_plan.ts'
 import { noTracks, tracksOfFile, type Tracks } from './tracks.ts'
@@ -66,24 +65,8 @@ export class FilmContent implements MediaContent {
     return this.#tracks.bitrates
   }
 
-  async serve({ headers }: IncomingMessage, response: ServerResponse, _: URL, signal: AbortSignal) {
-    const { size } = this.#file
-    const [, from = '', to = ''] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? '') ?? []
-    const start = Number(from)
-    const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
-    if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
-    response.writeHead(from !== '' && size !== Infinity ? 206 : 200, {
-      'Content-Type': 'application/octet-stream',
-      ...(size !== Infinity && { 'Accept-Ranges': 'bytes', 'Content-Length': end + 1 - start }),
-      ...(size !== Infinity && from !== '' && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
-    })
-    let left = end + 1 - start
-    for await (const chunk of this.#file.read(start, signal)) {
-      if (!response.write(chunk.subarray(0, left))) await once(response, 'drain', { signal })
-      left -= chunk.length
-      if (left <= 0) break
-    }
-    response.end()
+  serve(request: IncomingMessage, response: ServerResponse, _: URL, signal: AbortSignal) {
+    return sendFilm(this.#file, request, response, signal)
   }
 }
 

@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { HttpFailure, type HttpClient, type HttpResponse } from '../../core/network/http.ts'
 
 /** A film or recording that can be read from any place. */
@@ -9,6 +11,38 @@ export interface FilmFile {
 
 export function localFile(path: string, size: number): FilmFile {
   return { size, read: (start, signal) => createReadStream(path, { start, signal }) }
+}
+
+/** Without bound for what has no end. Some live streams claim to be longer than anything. */
+export function lengthOf({ headers }: HttpResponse): number {
+  const length = Number(headers['content-length'])
+  return length > 0 && length < 2 ** 50 ? length : Infinity
+}
+
+/** Answers with the part that is asked for. */
+export async function sendFilm(
+  file: FilmFile,
+  { headers }: IncomingMessage,
+  response: ServerResponse,
+  signal: AbortSignal,
+) {
+  const { size } = file
+  const [, from = '', to = ''] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? '') ?? []
+  const start = Number(from)
+  const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
+  if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
+  response.writeHead(from !== '' && size !== Infinity ? 206 : 200, {
+    'Content-Type': 'application/octet-stream',
+    ...(size !== Infinity && { 'Accept-Ranges': 'bytes', 'Content-Length': end + 1 - start }),
+    ...(size !== Infinity && from !== '' && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
+  })
+  let left = end + 1 - start
+  for await (const chunk of file.read(start, signal)) {
+    if (!response.write(chunk.subarray(0, left))) await once(response, 'drain', { signal })
+    left -= chunk.length
+    if (left <= 0) break
+  }
+  response.end()
 }
 
 interface Connection {

@@ -7,7 +7,7 @@ import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
 import type { MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { FilmContent } from './film_content.ts'
-import { localFile, RemoteFile } from './film_file.ts'
+import { lengthOf, localFile, RemoteFile } from './film_file.ts'
 import { HlsContent } from './hls_content.ts'
 import { isHlsPlaylist, readPlaylist } from './hls_playlist.ts'
 import { LiveContent } from './live_content.ts'
@@ -124,8 +124,7 @@ export class MediaSession {
     if (isHlsPlaylist(start.toString())) {
       return new HlsContent(context, await readPlaylist(answer), answer.url)
     }
-    const length = Number(answer.headers['content-length'])
-    const size = length > 0 && length < 2 ** 50 ? length : Infinity
+    const size = lengthOf(answer)
     if (size === Infinity && isTransportStream(start)) return new LiveContent(context, answer.body)
     return new FilmContent(context, new RemoteFile(context.client, address, size, answer, stopping))
   }

@@ -1,8 +1,9 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { HttpClient } from '../../core/network/http.ts'
+import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import type { MediaFailure } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
+import { lengthOf, RemoteFile, sendFilm } from './film_file.ts'
 import { isHlsPlaylist, readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import { peek } from './peek.ts'
 import { mediaFailure } from './stream_failure.ts'
@@ -17,6 +18,7 @@ export class StreamRelay {
   readonly #client: HttpClient
   readonly #address: string
   readonly #ownAddress: string
+  #film: RemoteFile | null = null
 
   /** libmpv finds us at `ownAddress`. */
   constructor(client: HttpClient, address: string, ownAddress: string) {
@@ -30,38 +32,51 @@ export class StreamRelay {
     return this.#lead(this.#address)
   }
 
-  async answer({ headers, url = '' }: IncomingMessage, response: ServerResponse) {
+  async answer(request: IncomingMessage, response: ServerResponse) {
     const closed = new AbortController()
     response.once('close', () => closed.abort())
-    const path = url.slice(new URL(this.#ownAddress).pathname.length)
-    // It asks for the rest of everything, and providers answer oddly.
-    const range = headers.range === 'bytes=0-' ? undefined : headers.range
+    const url = request.url!.slice(new URL(this.#ownAddress).pathname.length).replace('/', '://')
     try {
-      await this.#pass(path.replace('/', '://'), range, response, closed.signal)
+      if (this.#film && url === this.#address) await sendFilm(this.#film, request, response, closed.signal)
+      else await this.#pass(url, request, response, closed.signal)
+      this.failure = null
     } catch (error) {
+      // The player asks for another place of a film before it leaves the last one, which then ends.
+      const isReplaced = error instanceof HttpFailure && error.kind === 'cancelled'
       if (closed.signal.aborted) return
-      this.failure = mediaFailure(error)
+      if (!isReplaced) this.failure = mediaFailure(error)
       if (response.headersSent) response.destroy()
-      else refuse(response, this.failure.httpStatus ?? 502)
+      else refuse(response, this.failure?.httpStatus ?? 502)
     }
   }
 
-  async #pass(url: string, range: string | undefined, response: ServerResponse, signal: AbortSignal) {
-    const { start, answer } = await peek(await this.#client({ url, headers: range ? { Range: range } : {}, signal }))
+  async #pass(url: string, request: IncomingMessage, response: ServerResponse, signal: AbortSignal) {
+    // It asks for the rest of everything, and providers answer oddly.
+    const range = request.headers.range === 'bytes=0-' ? undefined : request.headers.range
+    const stopping = new AbortController()
+    const stop = () => stopping.abort()
+    signal.addEventListener('abort', stop)
+    const { start, answer } = await peek(
+      await this.#client({ url, headers: range ? { Range: range } : {}, signal: stopping.signal }),
+    )
     if (isHlsPlaylist(start.toString())) {
       const playlist = await readPlaylist(answer)
       response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
       response.end(rewritePlaylist(playlist, answer.url, (address) => this.#lead(address)))
       return
     }
+    const { 'content-type': type, 'content-range': part, 'accept-ranges': ranges } = answer.headers
+    const length = lengthOf(answer)
+    // libmpv leaps about in a film only where the provider can follow.
+    if (url === this.#address && !range && ranges && length !== Infinity) {
+      signal.removeEventListener('abort', stop)
+      this.#film = new RemoteFile(this.#client, url, length, answer, stopping)
+      return sendFilm(this.#film, request, response, signal)
+    }
     this.failure = null
-    const { 'content-type': type, 'content-length': length, 'content-range': part } = answer.headers
-    const { 'accept-ranges': ranges } = answer.headers
     response.writeHead(answer.status, {
       ...(type && { 'Content-Type': type }),
-      // Some live streams claim a length beyond all bounds.
-      ...(Number(length) < 2 ** 50 && { 'Content-Length': length }),
-      // libmpv leaps about in a film only where the provider can follow.
+      ...(length !== Infinity && { 'Content-Length': length }),
       ...(ranges && { 'Accept-Ranges': ranges }),
       ...(part && { 'Content-Range': part }),
     })

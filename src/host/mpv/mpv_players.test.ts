@@ -11,6 +11,7 @@ let fixture: Awaited<ReturnType<typeof fixturePlayers>>
 describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () => {
   beforeAll(async () => {
     provider = await startProvider()
+    provider.faults.set('oneConnection')
     fixture = await fixturePlayers()
   })
   afterAll(async () => {
@@ -19,12 +20,13 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
   })
 
   test.each([
-    { codec: 'H.264', channel: 1, size: [1280, 720] },
-    { codec: 'HEVC', channel: 4, size: [1280, 720] },
-    { codec: 'MPEG-2, whose pixels are oblong', channel: 8, size: [1024, 576] },
-  ])('the page, and nobody else, gets moving pictures of $codec', async ({ channel, size }) => {
+    { what: 'H.264', path: 'live/demo/demo/1.ts', size: [1280, 720] },
+    { what: 'HEVC', path: 'live/demo/demo/4.ts', size: [1280, 720] },
+    { what: 'MPEG-2, whose pixels are oblong', path: 'live/demo/demo/8.ts', size: [1024, 576] },
+    { what: 'a film with its index at the end', path: 'movie/demo/demo/9.mp4', size: [1280, 720] },
+  ])('over one connection the page, and nobody else, gets moving pictures of $what', async ({ path, size }) => {
     const { mpv, mediaPort } = fixture
-    const id = `channel-${channel}`
+    const id = path.replaceAll('/', '-')
     const stopping = new AbortController()
     const { promise: isReady, resolve } = Promise.withResolvers<void>()
     const end = mpv.run(
@@ -44,7 +46,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
       expect((await request(headers)).statusCode).toBe(403)
     }
 
-    await mpv.open(id, `${provider.address}/live/demo/demo/${channel}.ts`, {})
+    await mpv.open(id, `${provider.address}/${path}`, {})
     const answer = await request({ Origin, Cookie })
     expect(answer.headers['access-control-allow-origin']).toBe(Origin)
     const pictures = picturesOf(answer)
