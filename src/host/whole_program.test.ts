@@ -1,8 +1,9 @@
 import { join } from 'node:path'
-import type { BrowserContextOptions, Route } from 'playwright-core'
+import type { Route } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { AccessObjects } from '../database/access_objects.ts'
 import { openConnection } from '../platform/node/open_database.ts'
+import type { TableChangesService } from '../platform/contracts.ts'
 import { TestProgram } from './test_program.ts'
 
 let program: TestProgram
@@ -12,7 +13,7 @@ beforeAll(async () => {
 afterEach(() => program.closePages())
 afterAll(() => program.close())
 
-const openPage = (options?: BrowserContextOptions) => program.open('/live', options)
+const openPage = (options?: Parameters<TestProgram['open']>[1]) => program.open('/live', options)
 
 test('a channel renamed by a worker shows in the open list by itself', async () => {
   const page = await openPage()
@@ -22,6 +23,37 @@ test('a channel renamed by a worker shows in the open list by itself', async () 
   })
   await expect.poll(() => page.getByText('Renamed by a worker').count()).toBe(1)
   await worker.terminate()
+})
+
+test('a covered list costs no query; it comes back with its rows, and then shows what changed', async () => {
+  const page = await openPage({ device: 'phone', viewport: { width: 412, height: 892 } })
+  const received: string[] = []
+  page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => received.push(String(payload))))
+  await page.reload()
+  await page.getByText('News 1 HD').waitFor()
+  await page.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('button', { name: 'PLAYLISTS' }).click()
+  await page.getByText('News 1 HD').waitFor({ state: 'hidden' })
+  await page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 10_000
+  })
+
+  received.length = 0
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const tableChanges = program.host.services.tableChanges as TableChangesService
+  connection.run("UPDATE channels SET custom_name = 'Changed under cover' WHERE name LIKE '%Cinema 3 HD'")
+  // What the page in front shows is asked for twice: the covered list would have had its turn.
+  for (const name of ['One sample', 'Sample']) {
+    connection.run('UPDATE playlists SET name = ? WHERE id = 1', [name])
+    await tableChanges.tell(['channels', 'playlists'])
+    await page.getByText(name, { exact: true }).waitFor()
+  }
+  connection.close()
+  expect(received.some((text) => text.includes('under cover'))).toBe(false)
+  await page.goBack()
+  await page.getByText('News 1 HD').waitFor()
+  await page.getByText('Changed under cover').waitFor()
 })
 
 test('the first texts stand in our own font already', async () => {
