@@ -30,7 +30,7 @@ serveWorker(async (runtime) => {
   const refreshes = new PlaylistRefreshes(runtime, guides)
   return {
     playlists: new PlaylistRepository(runtime, refreshes),
-    playlistImport: new AddPlaylistController(runtime.database, refreshes, guides),
+    playlistImport: new AddPlaylistController(runtime, refreshes, guides),
     epgRefresh: guides,
     epgFreshness: new EpgFreshnessSweeper(runtime.database, guides),
     streamProbes: new StreamProbes(runtime),

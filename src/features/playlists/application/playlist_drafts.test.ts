@@ -4,7 +4,6 @@ import {
   customUserAgentPreset,
   emptyM3uForm,
   emptyXtreamForm,
-  isHttpOrHttpsUrl,
   isM3uFormComplete,
   isXtreamFormComplete,
   m3uDraft,
@@ -13,29 +12,14 @@ import {
   xtreamDraft,
 } from './playlist_drafts.ts'
 
-test.each([
-  ['https://host', true],
-  ['  http://host:8080/c/ ', true],
-  ['HTTPS://HOST', true],
-  ['http://[::1]:80', true],
-  ['', false],
-  ['host:8080', false],
-  ['ftp://host', false],
-  ['http:host', false],
-  ['http://', false],
-  ['http:///host', false],
-  ['http://host:port', false],
-])('"%s" is a web address: %s', (text, expected) => {
-  expect(isHttpOrHttpsUrl(text)).toBe(expected)
-})
-
-const login = { ...emptyXtreamForm, name: ' TV ', host: ' http://host ', username: ' me ', password: ' x ' }
+const login = { ...emptyXtreamForm, name: ' TV ', host: ' http://host/c/ ', username: ' me ', password: ' x ' }
 const list = { ...emptyM3uForm, name: 'TV', url: ' http://host/list.m3u ' }
 
 test('only complete forms can be sent', () => {
   expect(isXtreamFormComplete(login)).toBe(true)
   for (const field of ['name', 'host', 'username', 'password'])
     expect(isXtreamFormComplete({ ...login, [field]: ' ' }), field).toBe(false)
+  expect(isXtreamFormComplete({ ...login, host: 'host' })).toBe(false)
   expect(isM3uFormComplete(list)).toBe(true)
   for (const field of ['name', 'url']) expect(isM3uFormComplete({ ...list, [field]: ' ' }), field).toBe(false)
 })
@@ -44,7 +28,6 @@ test('what becomes of the forms', () => {
   const account = { kind: 'xtream', name: 'TV', host: 'http://host', username: 'me', password: 'x', m3uUrl: null }
   expect(xtreamDraft({ ...login, epgUrl: ' ' })).toMatchObject({ ...account, epgUrl: null })
   expect(m3uDraft(list)).toMatchObject({ kind: 'm3u_url', m3uUrl: 'http://host/list.m3u', host: null })
-  expect(m3uDraft({ ...list, url: 'http://host/get.php?username=me&password=x&type=m3u' })).toMatchObject(account)
 })
 
 test('user agents and headers', () => {

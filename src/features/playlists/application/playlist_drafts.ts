@@ -1,5 +1,5 @@
 import { defaultUserAgent, UserAgentPresets } from '../../../core/network/request_headers.ts'
-import { parseXtreamGetPhpUrl } from '../data/xtream_address.ts'
+import { readListAddress, readLogin } from '../data/xtream_address.ts'
 import type { PlaylistDraft } from './playlist_repository.ts'
 
 /** What the user types in for a new playlist, as it is typed. */
@@ -28,37 +28,22 @@ export const emptyXtreamForm: XtreamFormValue = { ...emptyForm, host: '', userna
 export const emptyM3uForm: M3uFormValue = { ...emptyForm, url: '' }
 
 /** Complete enough to try the login. */
-export function isXtreamFormComplete({ name, host, username, password }: XtreamFormValue): boolean {
-  return [name, username, password].every((text) => text.trim() !== '') && isHttpOrHttpsUrl(host)
+export function isXtreamFormComplete(form: XtreamFormValue): boolean {
+  return form.name.trim() !== '' && readLogin(form) !== null
 }
 
 export function isM3uFormComplete({ name, url }: M3uFormValue): boolean {
-  return name.trim() !== '' && isHttpOrHttpsUrl(url)
+  return name.trim() !== '' && readListAddress(url) !== null
 }
 
-export function isHttpOrHttpsUrl(text: string): boolean {
-  const address = text.trim()
-  // The browser's parser would also accept "http:host", and a host after three slashes.
-  return /^https?:\/\/[^/?#\\]/i.test(address) && URL.canParse(address)
-}
+const nowhere = { host: null, username: null, password: null, m3uUrl: null }
 
 export function xtreamDraft(form: XtreamFormValue): PlaylistDraft {
-  const { host, username, password } = form
-  return {
-    ...draftOf(form),
-    kind: 'xtream',
-    host: host.trim(),
-    username: username.trim(),
-    password: password.trim(),
-    m3uUrl: null,
-  }
+  return { ...draftOf(form), kind: 'xtream', ...nowhere, ...readLogin(form) }
 }
 
-/** The M3U address of an Xtream Codes account becomes that account: it brings films, series and a guide. */
 export function m3uDraft(form: M3uFormValue): PlaylistDraft {
-  const account = parseXtreamGetPhpUrl(form.url)
-  if (account) return { ...draftOf(form), kind: 'xtream', ...account, m3uUrl: null }
-  return { ...draftOf(form), kind: 'm3u_url', host: null, username: null, password: null, m3uUrl: form.url.trim() }
+  return { ...draftOf(form), kind: 'm3u_url', ...nowhere, m3uUrl: readListAddress(form.url) }
 }
 
 /** The fallback is for an empty text of the user's own. */

@@ -38,7 +38,7 @@ beforeEach(async () => {
         guides.push({ finish: () => resolve({ channelsImported: 1, programmesImported: 9 }) }),
       ),
   }
-  controller = new AddPlaylistController(runtime.database, new PlaylistRefreshes(runtime, guide), guide)
+  controller = new AddPlaylistController(runtime, new PlaylistRefreshes(runtime, guide), guide)
 })
 afterEach(async () => {
   for (const page of pages.splice(0)) page.close()
@@ -131,6 +131,33 @@ test('an import that fails says why and leaves nothing behind', async () => {
   await submitted
   await until(() => page.read(playlistImportState)?.status === 'data')
   expect(statuses(page)).toBe('complete failed complete complete')
+})
+
+test('an M3U address with a login becomes that account, where the server has accounts', async () => {
+  const m3uUrl = `${provider.address}/get.php?username=demo&password=demo&type=m3u_plus`
+  const typed = { kind: 'm3u_url', host: null, username: null, password: null, m3uUrl } as const
+  const { playlists } = runtime.database
+  for (const [fault, stored] of [
+    [null, { kind: 'xtream', host: provider.address, username: 'demo', password: 'demo', m3uUrl: null }],
+    ['notFound', typed],
+    ['webPage', typed],
+  ] as const) {
+    if (fault) provider.faults.set(fault, { only: 'player_api' })
+    const submitted = submitPlaylistImport(openPage(), { ...account(), ...typed })
+    await until(() => guides.length > 0)
+    guides.pop()!.finish()
+    await submitted
+    provider.faults.clear()
+    const [playlist] = await playlists.selectLivePlaylists()
+    expect(playlist, String(fault)).toMatchObject(stored)
+    expect(await runtime.database.movies.countMovies(playlist!.id)).toBe(60)
+    await playlists.softDelete(playlist!.id, new Date())
+  }
+  // A refused login is not worth trying the list.
+  const page = openPage()
+  await submitPlaylistImport(page, { ...account(), ...typed, m3uUrl: m3uUrl.replace('=demo&type', '=wrong&type') })
+  await until(() => page.read(playlistImportState)?.status === 'error')
+  expect(page.read(playlistImportState)).toMatchObject({ error: { name: 'XtreamAuthException' } })
 })
 
 test('of two imports the newer one is shown and cancelled', async () => {

@@ -1,5 +1,4 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
-import { createHttpClient } from '../../../core/network/provider_client.ts'
 import type { Playlist, XtreamCredentials } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { connectionFingerprint } from '../data/connection_fingerprint.ts'
@@ -7,7 +6,7 @@ import { noCounts, type ImportCounts, type ImportProgressCallback } from '../dat
 import { PlaylistImportException } from '../data/import_errors.ts'
 import { importM3u } from '../data/m3u_import.ts'
 import { parseXtreamGetPhpUrl } from '../data/xtream_address.ts'
-import { XtreamClient } from '../data/xtream_client.ts'
+import { playlistXtreamClient } from '../data/xtream_client.ts'
 import { importXtreamLive, importXtreamMovies, importXtreamSeries } from '../data/xtream_import.ts'
 import { Flights } from './flights.ts'
 import { LogoPrefetcher } from './logo_prefetcher.ts'
@@ -119,7 +118,7 @@ export class PlaylistRefreshes {
   async #checkProviderAccount(playlist: Playlist) {
     const credentials = accountOf(playlist)
     if (!credentials) return
-    const info = await new XtreamClient(credentials, createHttpClient(this.#runtime)).getUserInfo()
+    const info = await playlistXtreamClient(this.#runtime, { ...playlist, ...credentials }).getUserInfo()
     await this.#runtime.database.playlists.updatePlaylist(playlist.id, {
       accountExpiresAt: info.expires,
       accountStatus: info.status,

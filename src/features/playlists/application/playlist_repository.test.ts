@@ -112,6 +112,14 @@ test('a connection is only changed when it works', async () => {
   provider.faults.clear()
 
   const list = await addPlaylist({ kind: 'm3u_url', m3uUrl: provider.playlistAddress })
+  // The second one begins while the first one's address is stored.
+  provider.faults.set('slow', { only: 'nowhere', seconds: 0.2 })
+  const editTo = (path: string) =>
+    expect(repository.updateConnection(list, { m3uUrl: `${provider.address}/${path}` })).rejects.toThrow('HTTP 404')
+  const first = editTo('nowhere')
+  await vi.waitUntil(() => requestsFor('nowhere') > 0)
+  await Promise.all([first, editTo('nothing')])
+  expect((await rowOf(list))?.m3uUrl).toBe(provider.playlistAddress)
   await expect(repository.updateConnection(list, { m3uUrl: `${provider.address}/nowhere` })).rejects.toThrow('HTTP 404')
   expect((await rowOf(list))?.m3uUrl).toBe(provider.playlistAddress)
   await expect(repository.updateConnection(list, { m3uUrl: ' ' })).rejects.toThrow('Playlist URL is required')
@@ -119,6 +127,13 @@ test('a connection is only changed when it works', async () => {
   expect(await repository.updateConnection(list, { m3uUrl: withLogin })).toMatchObject({ username: 'demo' })
   expect((await rowOf(list))?.m3uUrl).toBe(withLogin)
   await Promise.all([account, list].map((id) => repository.untilIdle(id)))
+})
+
+test('a login is tried with the user agent of its form', async () => {
+  const login = { host: provider.address, username: 'demo', password: 'demo' }
+  const draft = { name: 'TV', kind: 'xtream', ...login, m3uUrl: null, userAgent: 'Kodi 21', epgUrl: null } as const
+  await repository.testXtreamCredentials(draft)
+  expect(provider.requests.map(({ headers }) => headers['user-agent'])).toEqual([expect.stringMatching(/^Kodi/)])
 })
 
 test('a playlist that the portal locks stays as it is', async () => {

@@ -1,4 +1,3 @@
-import { createHttpClient } from '../../../core/network/provider_client.ts'
 import { defaultUserAgent } from '../../../core/network/request_headers.ts'
 import { playlistFromRow, type Playlist, type XtreamCredentials } from '../../../database/records.ts'
 import { yieldToEventLoop } from '../../../database/replace_rows.ts'
@@ -8,8 +7,9 @@ import type { DatabaseTransaction, WorkerDatabase } from '../../../platform/work
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { ImportProgressCallback } from '../data/import_contract.ts'
 import type { XtreamUserInfo } from '../data/xtream_answers.ts'
-import { parseXtreamGetPhpUrl } from '../data/xtream_address.ts'
-import { playlistXtreamClient, XtreamClient } from '../data/xtream_client.ts'
+import { parseXtreamGetPhpUrl, readListAddress, readLogin } from '../data/xtream_address.ts'
+import { playlistXtreamClient } from '../data/xtream_client.ts'
+import { Flights } from './flights.ts'
 import type { PlaylistRefreshes, RefreshReport } from './playlist_refreshes.ts'
 import {
   maxPlaylists,
@@ -25,10 +25,14 @@ export type PlaylistDraft = Pick<
   'name' | 'kind' | 'host' | 'username' | 'password' | 'm3uUrl' | 'userAgent' | 'epgUrl'
 >
 
+/** As typed in: a login, or the address of an M3U list. */
+type TypedConnection = XtreamCredentials | { m3uUrl: string }
+
 /** What the user does with playlists. Runs in the `catalogue` worker; lists and lookups go to the database directly. */
 export class PlaylistRepository {
   readonly #runtime: WorkerRuntime
   readonly #refreshes: PlaylistRefreshes
+  readonly #edits = new Flights<XtreamUserInfo | null>()
 
   constructor(runtime: WorkerRuntime, refreshes: PlaylistRefreshes) {
     this.#runtime = runtime
@@ -86,24 +90,29 @@ export class PlaylistRepository {
    * Changes where the playlist comes from and refreshes it. Logins are tried first, and a refused one changes nothing. A
    * plain address can only prove itself by the refresh: when that fails, the old address is put back.
    */
-  async updateConnection(
-    id: number,
-    connection: XtreamCredentials | { m3uUrl: string },
-  ): Promise<XtreamUserInfo | null> {
+  updateConnection(id: number, connection: TypedConnection): Promise<XtreamUserInfo | null> {
+    // One after another: the second edit would take the first one's address for proven, and put that back.
+    return this.#edits.run(id, JSON.stringify(connection), () => this.#updateConnection(id, connection))
+  }
+
+  async #updateConnection(id: number, connection: TypedConnection) {
     const playlist = await getPlaylist(this.#runtime.database, id)
     if (playlist.remoteLocked) throw new PlaylistLocked(id, 'edited')
-    let changes: XtreamCredentials | { m3uUrl: string }
-    let login: XtreamCredentials | null
+    const clientFor = (login: XtreamCredentials) => playlistXtreamClient(this.#runtime, { ...playlist, ...login })
+    let changes: TypedConnection
+    let account: XtreamUserInfo | null
     if ('m3uUrl' in connection) {
-      changes = { m3uUrl: connection.m3uUrl.trim() }
-      if (changes.m3uUrl === '') throw new Error('Playlist URL is required')
-      login = parseXtreamGetPhpUrl(changes.m3uUrl)
+      const m3uUrl = readListAddress(connection.m3uUrl)
+      if (!m3uUrl) throw new Error('Playlist URL is required')
+      changes = { m3uUrl }
+      const login = parseXtreamGetPhpUrl(m3uUrl)
+      account = login && (await clientFor(login).findUserInfo())
     } else {
-      const { host, username, password } = connection
-      changes = login = { host: host.trim(), username: username.trim(), password: password.trim() }
-      if (Object.values(login).includes('')) throw new Error('Host, username, and password are required')
+      const login = readLogin(connection)
+      if (!login) throw new Error('Host, username, and password are required')
+      changes = login
+      account = await clientFor(login).getUserInfo()
     }
-    const account = login && (await playlistXtreamClient(this.#runtime, { ...playlist, ...login }).getUserInfo())
     await this.#change(id, 'edited', changes)
     try {
       await this.refreshPlaylist(id)
@@ -117,8 +126,9 @@ export class PlaylistRepository {
   }
 
   /** Tries a login and stores nothing. */
-  testXtreamCredentials(credentials: XtreamCredentials): Promise<XtreamUserInfo> {
-    return new XtreamClient(credentials, createHttpClient(this.#runtime)).getUserInfo()
+  testXtreamCredentials(draft: PlaylistDraft): Promise<XtreamUserInfo> {
+    const source = { ...draft, customHeaders: {}, lastRefreshedAt: null }
+    return playlistXtreamClient(this.#runtime, source).getUserInfo()
   }
 
   /** Deletes for good what was deleted before the cutoff; answers how many playlists that were. */

@@ -169,11 +169,8 @@ function streamAddresses({ host, username, password }: XtreamCredentials, folder
   // The URL itself escapes what a path can't hold; these it would take for part of the address.
   const segment = (text: string) => text.replace(/[%/\\]/g, encodeURIComponent)
   url.pathname = `/${folder}/${segment(username)}/${segment(password)}/`
-  url.hash = ''
-  const { search } = url
-  url.search = ''
   const start = url.href
-  return (id: string, extension: string) => start + encodeURI(`${id}.${extension}`) + search
+  return (id: string, extension: string) => start + encodeURI(`${id}.${extension}`)
 }
 
 function readYear(entry: Entry): number | null {

@@ -15,6 +15,7 @@ import {
   readXtreamSeries,
   readXtreamUserInfo,
   readXtreamVodStreams,
+  type XtreamUserInfo,
 } from './xtream_answers.ts'
 
 const maxResponseMegabytes = 256
@@ -31,6 +32,17 @@ export class XtreamClient {
 
   /** Fails with `XtreamAuthException` when the provider refuses the login. */
   getUserInfo = async () => readXtreamUserInfo(await this.#request({}, true))
+
+  /** None when the server serves its M3U list alone, and has no such interface. */
+  async findUserInfo(): Promise<XtreamUserInfo | null> {
+    try {
+      return await this.getUserInfo()
+    } catch (error) {
+      const hasInterface = !(error instanceof XtreamServerException && error.hint === 'checkHost')
+      if (hasInterface && !(error instanceof XtreamFormatException)) throw error
+      return null
+    }
+  }
 
   getLiveCategories = async () => readXtreamCategories(await this.getJson('get_live_categories'))
   getVodCategories = async () => readXtreamCategories(await this.getJson('get_vod_categories'))
@@ -67,8 +79,10 @@ export class XtreamClient {
   }
 }
 
-/** For imports: with the playlist's own headers. */
-export function playlistXtreamClient(runtime: NetworkRuntime, playlist: Playlist): XtreamClient {
+type XtreamSource = Pick<Playlist, 'host' | 'username' | 'password' | 'userAgent' | 'customHeaders' | 'lastRefreshedAt'>
+
+/** With the playlist's own headers: some providers answer nobody else. */
+export function playlistXtreamClient(runtime: NetworkRuntime, playlist: XtreamSource): XtreamClient {
   const { host, username, password } = playlist
   const credentials = { host: host ?? '', username: username ?? '', password: password ?? '' }
   return new XtreamClient(credentials, createPlaylistHttpClient(runtime, playlist))

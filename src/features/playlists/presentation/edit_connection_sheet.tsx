@@ -17,9 +17,10 @@ import { SheetFrame, SheetSaveBar } from '../../../ui/popups/sheet_frame.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { XtreamAuthException } from '../data/import_errors.ts'
+import { readListAddress, readLogin } from '../data/xtream_address.ts'
 import styles from './edit_sheets.module.css'
 import { aboveButtons } from './edit_sheets.ts'
-import { connectionTexts } from './playlist_forms.tsx'
+import { addressError, connectionTexts } from './playlist_forms.tsx'
 
 type FieldName = 'host' | 'username' | 'password' | 'url'
 
@@ -50,7 +51,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
     password: text.passwordHint,
     url: 'https://provider.example/playlist.m3u',
   }
-  const canSave = fields.every((name) => values[name].trim() !== '')
+  const canSave = (playlist.kind === 'xtream' ? readLogin(values) : readListAddress(values.url)) !== null
 
   const save = async () => {
     setSaving(true)
@@ -97,6 +98,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
             label={text[name]}
             hint={hints[name]}
             kind={name === 'host' || name === 'url' ? 'address' : 'text'}
+            error={name === 'host' || name === 'url' ? addressError(values[name], text.badAddress) : undefined}
             autofill={name === 'username' ? 'username' : undefined}
             obscure={name === 'password' && !isPasswordShown}
             value={values[name]}

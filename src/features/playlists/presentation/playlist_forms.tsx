@@ -1,16 +1,12 @@
 import { useState } from 'react'
+import { serverOf } from '../../../core/network/server_address.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { CollapsibleSection } from '../../../ui/controls/collapsible_section.tsx'
 import { PlaylistFormField } from '../../../ui/fields/playlist_form_field.tsx'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { KeyHandler } from '../../../ui/focus/keys.ts'
 import { useLanguage } from '../../../ui/language.ts'
-import {
-  isHttpOrHttpsUrl,
-  isXtreamFormComplete,
-  type M3uFormValue,
-  type XtreamFormValue,
-} from '../application/playlist_drafts.ts'
+import { isXtreamFormComplete, type M3uFormValue, type XtreamFormValue } from '../application/playlist_drafts.ts'
 import { ConnectionTestCard } from './connection_test_card.tsx'
 import type { LoginTest } from './login_test.ts'
 import styles from './playlist_forms.module.css'
@@ -140,8 +136,8 @@ function AdvancedFields({ value, onChanged, addButton, name }: FormProps<Advance
   )
 }
 
-const addressError = (address: string, message: string) =>
-  address === '' || isHttpOrHttpsUrl(address) ? undefined : message
+export const addressError = (address: string, message: string) =>
+  address === '' || serverOf(address) ? undefined : message
 
 /** Of the fields that say where a playlist comes from. */
 export const connectionTexts = {
@@ -151,13 +147,6 @@ export const connectionTexts = {
   password: { en: 'Password', fr: 'Mot de passe', es: 'Contraseña', ar: 'كلمة المرور' },
   passwordHint: { en: 'Your password', fr: 'Ton mot de passe', es: 'Tu contraseña', ar: 'كلمة مرورك' },
   url: { en: 'Playlist URL', fr: 'URL de la playlist', es: 'URL de la lista', ar: 'رابط قائمة التشغيل' },
-}
-
-const texts = defineTexts({
-  name: { en: 'Playlist name', fr: 'Nom de la playlist', es: 'Nombre de la lista', ar: 'اسم قائمة التشغيل' },
-  xtreamNameHint: { en: 'My provider', fr: 'Mon fournisseur', es: 'Mi proveedor', ar: 'مزوّدي' },
-  m3uNameHint: { en: 'My playlist', fr: 'Ma playlist', es: 'Mi lista', ar: 'قائمتي' },
-  ...connectionTexts,
   badAddress: {
     en: 'Must start with http:// or https://',
     fr: 'Doit commencer par http:// ou https://',
@@ -165,6 +154,13 @@ const texts = defineTexts({
     // The schemes are kept left to right inside the sentence.
     ar: 'يجب أن يبدأ بـ \u2066http://\u2069 أو \u2066https://\u2069',
   },
+}
+
+const texts = defineTexts({
+  name: { en: 'Playlist name', fr: 'Nom de la playlist', es: 'Nombre de la lista', ar: 'اسم قائمة التشغيل' },
+  xtreamNameHint: { en: 'My provider', fr: 'Mon fournisseur', es: 'Mi proveedor', ar: 'مزوّدي' },
+  m3uNameHint: { en: 'My playlist', fr: 'Ma playlist', es: 'Mi lista', ar: 'قائمتي' },
+  ...connectionTexts,
   advanced: { en: 'Advanced', fr: 'Avancé', es: 'Avanzado', ar: 'متقدم' },
   epgUrl: {
     en: 'EPG URL (optional)',
