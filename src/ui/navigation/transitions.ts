@@ -18,7 +18,18 @@ const behind = { transform: 'scale(0.98)', opacity: 0.94 }
 const inFront = { transform: 'none', opacity: 1 }
 
 export function transitionOf(kind: Transition | PopupKind, reduced: boolean): PageTransition {
-  return reduced && kind !== 'none' ? calm : transitions[kind]
+  const transition = reduced && kind !== 'none' ? calm : transitions[kind]
+  return kind === 'player' ? neverHidingThePicture(transition) : transition
+}
+
+/** A picture that comes from the page below, and goes back there, is in sight all the time. */
+function neverHidingThePicture({ enter, leave, ...others }: PageTransition): PageTransition {
+  const hasPicture = (page: HTMLElement) => page.querySelector('[data-picture] > *') !== null
+  return {
+    ...others,
+    enter: (page) => (hasPicture(page) ? null : enter(page)),
+    leave: (page) => (hasPicture(page) ? leave(page) : null),
+  }
 }
 
 const nothing = () => null

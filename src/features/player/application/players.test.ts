@@ -95,6 +95,36 @@ test('from the preview to full screen and back the picture never breaks, over on
   })
 })
 
+test('out of sight nothing plays, unless the picture has a window of its own', async () => {
+  const look = (visibility: DocumentVisibilityState) =>
+    page.evaluate((state) => {
+      Object.defineProperty(document, 'visibilityState', { value: state, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }, visibility)
+  const previewed = () => page.evaluate(() => players.preview.state.status)
+  await page.evaluate(() => players.preview.preview(content.channel.id, false))
+  await expect.poll(previewed).toBe('playing')
+  await look('hidden')
+  await expect.poll(() => program.provider.openStreams).toBe(0)
+  await look('visible')
+  await expect.poll(previewed).toBe('playing')
+  await page.evaluate(() => players.preview.stop())
+
+  await watch()
+  await expect.poll(phase).toBe('playing')
+  await page.evaluate(() => {
+    stage.onclick = () => players.player.enterPictureInPicture().catch(reportError)
+  })
+  await page.click('#player')
+  await page.waitForFunction(() => document.pictureInPictureElement)
+  await look('hidden')
+  expect(await phase()).toBe('playing')
+  await page.evaluate(() => document.exitPictureInPicture())
+  await expect.poll(phase).toBe('paused')
+  await look('visible')
+  await expect.poll(phase).toBe('playing')
+})
+
 test('a stream that stands still says so, and comes back by itself', async () => {
   await watch()
   await expect.poll(phase).toBe('playing')

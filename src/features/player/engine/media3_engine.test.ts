@@ -245,6 +245,7 @@ test('the bare player of debug builds plays a film with its headers, and tells w
   }, film('1.mp4'))
   const told = (name: string) => page.evaluate((name) => bare.events.some((event) => event.name === name), name)
   await expect.poll(() => told('completed')).toBe(true)
+  expect(await told('stats')).toBe(true)
   expect(new Set(program.provider.requests.map(({ headers }) => headers.referer))).toEqual(new Set(['http://tv.test/']))
   await expect(page.evaluate((address) => bare.open(address), channel(1))).rejects.toThrow('source')
   expect(await told('error')).toBe(true)

@@ -7,5 +7,5 @@ export function PlayerPicture({ player }: { player: PicturePlayer }) {
   const place = useRef<HTMLDivElement>(null)
   // Before the next frame, and before an old place is gone.
   useLayoutEffect(() => player.showIn(place.current!), [player])
-  return <div ref={place} className={styles.picture} />
+  return <div ref={place} className={styles.picture} data-picture />
 }
