@@ -114,6 +114,31 @@ test('a keyed value is dropped some time after its last watcher', () => {
   vi.useRealTimers()
 })
 
+test('a source that rests goes on as soon as something in use depends on it', async () => {
+  vi.useFakeTimers()
+  const c = new Container()
+  const goOn = vi.fn()
+  let ask = () => {}
+  const source = provider('source', (ref) => {
+    ask = () => void ref.used().then(goOn, expect.unreachable)
+    return 1
+  })
+  const isShown = state('isShown', false)
+  c.listen(
+    provider('page', (ref) => ref.watch(isShown) && ref.watch(source)),
+    () => {},
+  )
+  c.read(source)
+  await vi.advanceTimersByTimeAsync(6000)
+  ask()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(goOn).not.toHaveBeenCalled()
+  c.set(isShown, true)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(goOn).toHaveBeenCalledOnce()
+  vi.useRealTimers()
+})
+
 test('a covered page finds its rows again when they were dropped meanwhile', () => {
   const c = new Container()
   const rows = keyed('rows', (ref: Ref<Async<string[]>>, _category: number) => fromStream(ref, () => () => {}))

@@ -137,8 +137,8 @@ export class Container {
     // The same function may listen twice.
     const own = () => listener()
     if (entry.listeners.size === 0) entry.toldVersion = entry.version
-    entry.listeners.add(own)
     this.#use(entry)
+    entry.listeners.add(own)
     return () => {
       entry.listeners.delete(own)
       entry.usedAt = Date.now()
@@ -210,6 +210,7 @@ export class Container {
         clearTimeout(source.dropTimer)
         entry.sources.set(source, source.version)
         source.dependents.add(entry)
+        this.#wakeUsed()
         if (source.failed) throw source.error
         return source.value as never
       },
@@ -256,8 +257,15 @@ export class Container {
 
   #use(entry: Entry) {
     const now = Date.now()
+    const isNew = entry.listeners.size === 0 && now - entry.usedAt >= usedForMs
     entry.usedAt = now
-    this.#wake((resting) => isUsed(resting, now))
+    if (isNew) this.#wakeUsed()
+  }
+
+  #wakeUsed() {
+    if (this.#resting.size === 0) return
+    const now = Date.now()
+    this.#wake((entry) => isUsed(entry, now))
   }
 
   #wake(isDue: (resting: Entry) => boolean) {
