@@ -160,6 +160,7 @@ export class ChannelPreviewController extends PicturePlayer {
     this.#isHeard = isNewest
     this.#isHostPraised = false
     this.#progress = new PlaybackProgress()
+    this.tracks.startOver()
     clearInterval(this.#watchdog)
     this.#watchdog = setInterval(() => this.#watch(), 1000)
     this.#watchLock(source)
@@ -185,6 +186,7 @@ export class ChannelPreviewController extends PicturePlayer {
       engine.errors.listen(heard((error) => this.#onError(error))),
       engine.playingChanges.listen(heard((isPlaying) => isPlaying && this.#notePlaying())),
       engine.positionChanges.listen(heard((positionMs) => this.#onPosition(positionMs))),
+      engine.trackChanges.listen(heard((tracks) => this.tracks.apply(engine, tracks))),
       engine.stats.listen(heard((stats) => this.#progress.noteStats(stats))),
       engine.completions.listen(heard(() => this.#fail(engineErrorOf('the stream has ended')))),
     ]

@@ -3,15 +3,19 @@ import type { PlayerEngine } from '../engine/player_engine.ts'
 import { EngineSlot } from './engine_slot.ts'
 import type { EngineFactory } from './engines.ts'
 import type { LiveChannelSource } from './playback_source.ts'
+import { PlayerTracks } from './track_preferences.ts'
 
 /** What the player and the preview do alike: each has one engine, with its picture and its sound. */
 export abstract class PicturePlayer {
   protected readonly container: Container
   protected readonly slot: EngineSlot
+  /** The preview takes the preferred ones too: a change in full screen would break the picture. */
+  readonly tracks: PlayerTracks
 
   constructor(container: Container, factory: Provider<EngineFactory>) {
     this.container = container
     this.slot = new EngineSlot(container, factory, (engine) => this.connect(engine))
+    this.tracks = new PlayerTracks(container, () => this.slot.engine)
   }
 
   /** Begins to listen to an engine; gives the ways to stop. */

@@ -27,7 +27,6 @@ import {
 } from './playback_source.ts'
 import { noError } from './player_error.ts'
 import type { PlayerState } from './player_state.ts'
-import { PlayerTracks } from './track_preferences.ts'
 
 /** Plays one source after another: opens it, tells how it goes, and does what the user asks for. */
 export class PlayerController extends PicturePlayer {
@@ -35,7 +34,6 @@ export class PlayerController extends PicturePlayer {
   readonly #place: PlaybackPlace
   readonly #recovery: PlaybackRecovery
   readonly #events: PlaybackEvents
-  readonly tracks: PlayerTracks
   /** The channel came with its engine; nobody has asked for it yet. */
   #isTakenOver = false
   /** What to do when the user comes back to the program. */
@@ -50,13 +48,11 @@ export class PlayerController extends PicturePlayer {
 
   constructor(container: Container) {
     super(container, mainEngineFactory)
-    const engine = () => this.slot.engine
-    this.#place = new PlaybackPlace(container, this.#now, engine)
+    this.#place = new PlaybackPlace(container, this.#now, () => this.slot.engine)
     this.#recovery = new PlaybackRecovery(container, this.#now, this.slot, this.#place, {
       open: (source, options) => this.#open(source, options),
       load: (source) => this.#load(source, this.slot.engine!),
     })
-    this.tracks = new PlayerTracks(container, engine)
     this.#events = new PlaybackEvents(this.#now, this.#place, this.#recovery, this.tracks)
   }
 
