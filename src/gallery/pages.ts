@@ -4,6 +4,7 @@ import { ControlsPage } from './controls_page.tsx'
 import { FeaturedPage } from './featured_page.tsx'
 import { FieldsPage } from './fields_page.tsx'
 import { FormsPage } from './forms_page.tsx'
+import { GuidePage } from './guide_page.tsx'
 import { HomeArtPage } from './home_art_page.tsx'
 import { IconsPage } from './icons_page.tsx'
 import { ListsPage } from './lists_page.tsx'
@@ -23,6 +24,7 @@ export const galleryPages: Record<string, ComponentType> = {
   fields: FieldsPage,
   forms: FormsPage,
   featured: FeaturedPage,
+  guide: GuidePage,
   home_art: HomeArtPage,
   icons: IconsPage,
   lists: ListsPage,

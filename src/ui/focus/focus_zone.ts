@@ -29,8 +29,8 @@ export interface FocusZoneConfig {
   readonly memoryKey: FocusMemoryKey
   readonly policy?: FocusPolicy
   readonly status?: FocusZoneStatus
-  /** Chosen when no target and no memory apply, as a rule the selected item. */
-  readonly preferredKey?: string
+  /** Chosen when no target and no memory apply, as a rule the selected item. A function is asked at that moment. */
+  readonly preferredKey?: string | ((itemKeys: readonly string[]) => string | undefined)
   readonly neighbours?: FocusNeighbours
   readonly axis?: 'vertical' | 'horizontal'
   /** Two or more make a grid. */
@@ -191,7 +191,7 @@ export class FocusZone {
     let chosen =
       known(target) ??
       (policy === 'memoryFirst' ? focusMemory.recall(memoryKey, itemKeys) : undefined) ??
-      known(preferredKey)
+      known(typeof preferredKey === 'function' ? preferredKey(itemKeys) : preferredKey)
     if (chosen !== undefined && !this.#canEnter(chosen)) chosen = undefined
     chosen ??= itemKeys.find((key) => this.#canEnter(key)) ?? itemKeys[0]!
     return this.#requestItem(chosen)

@@ -2,6 +2,7 @@ import { startTransition } from 'react'
 import { flushSync } from 'react-dom'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { reducedMotion, standardMotion } from '../motion/motion.ts'
+import { focusedAmong } from './focused_among.ts'
 import type { ItemAxis } from './item_axis.ts'
 
 interface WindowConfig {
@@ -200,11 +201,8 @@ export class ItemWindow {
     return low
   }
 
-  /** The item that has the page's focus, or gets it back with the page. */
   #focused(): number {
-    const { parent } = this.#config!
-    const element = (parent?.isScope ? parent : parent?.scope)?.lastFocused?.element
-    return element ? (this.#drawn[this.#elements.findIndex((one) => one.contains(element))] ?? -1) : -1
+    return this.#drawn[focusedAmong(this.#elements, this.#config!.parent)] ?? -1
   }
 
   #update(draw: Draw = flushSync) {

@@ -1,7 +1,10 @@
 import type { FocusNeighbours, FocusZoneConfig } from '../focus/focus_zone.ts'
 
-/** What a row's zone needs to hand the focus on to the rows above and below, which may not exist yet. */
-export type RowZoneConfig = Required<Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'ensureZone'>>
+/** What a row's zone needs to stay in view, and to hand the focus on to rows above and below that may not exist yet. */
+export interface RowZoneConfig extends Required<Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'ensureZone'>> {
+  /** Brings the row into view. */
+  readonly reveal: () => void
+}
 
 /**
  * For lists whose rows each hold a zone: `rowZones(…)(index)` gives the row's part of its zone's configuration. The
@@ -28,6 +31,7 @@ export function rowZones({
       above: idOf(index - 1) ?? neighbours.above,
       below: idOf(index + 1) ?? neighbours.below,
     },
+    reveal: () => reveal(index),
     ensureZone: async (zoneId) => reveal(zoneId === idOf(index - 1) ? index - 1 : index + 1),
   })
 }

@@ -1,7 +1,5 @@
 import {
-  createContext,
   memo,
-  use,
   useCallback,
   useLayoutEffect,
   useMemo,
@@ -19,9 +17,6 @@ import { useLayout } from '../theme/screen.ts'
 import { rowAxis, tileAxis } from './item_axis.ts'
 import { ItemWindow } from './item_window.ts'
 import styles from './windowed_items.module.css'
-
-/** Brings the row of a long list in which this stands into view. */
-export const RowRevealContext = createContext<(() => void) | null>(null)
 
 /** The handle of `WindowedRows`: its `reveal` brings a row into view and builds it. */
 export const useRowWindow = (): ItemWindow => useState(() => new ItemWindow(rowAxis))[0]
@@ -54,6 +49,8 @@ export function TileRail<T>({
   children,
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
+  /** Brings the row in which it stands into view. */
+  reveal?: () => void
   items: readonly T[]
   /** The same function at each render. */
   itemKey: (item: T) => string
@@ -64,9 +61,8 @@ export function TileRail<T>({
 }) {
   const [tiles] = useState(() => new ItemWindow(tileAxis))
   const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])
-  const revealRow = use(RowRevealContext)
   const reveal = (index: number) => {
-    revealRow?.()
+    zoneConfig.reveal?.()
     tiles.reveal(index)
   }
   useLayoutEffect(() => {
@@ -131,7 +127,7 @@ function Items<T>({
   return (
     <div ref={content} className={className}>
       {shown.map((index) => (
-        <Item key={itemKeys[index]} window={window} item={items[index]!} index={index}>
+        <Item key={itemKeys[index]} item={items[index]!} index={index}>
           {children}
         </Item>
       ))}
@@ -140,17 +136,11 @@ function Items<T>({
 }
 
 interface ItemProps<T> {
-  window: ItemWindow
   item: T
   index: number
   children: (item: T, index: number) => ReactNode
 }
 
-const Item = memo(function Item<T>({ window, item, index, children }: ItemProps<T>) {
-  const reveal = useCallback(() => window.reveal(index), [window, index])
-  return (
-    <div>
-      <RowRevealContext value={reveal}>{children(item, index)}</RowRevealContext>
-    </div>
-  )
-}) as <T>(props: ItemProps<T>) => ReactNode
+const Item = memo(<T,>({ item, index, children }: ItemProps<T>) => <div>{children(item, index)}</div>) as <T>(
+  props: ItemProps<T>,
+) => ReactNode

@@ -1,0 +1,58 @@
+import { use, useMemo, type ReactNode } from 'react'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import type { FocusZoneConfig } from '../focus/focus_zone.ts'
+import { FocusZoneRegion } from '../focus/react.tsx'
+import type { RowZoneConfig } from './row_zones.ts'
+import { AcrossContext, type TilePlace } from './rows_across.ts'
+import styles from './placed_tiles.module.css'
+
+/**
+ * The zone of a row in a `ZoneRowList`: tiles that each have their place, such as programmes on a time line. Up and Down
+ * land on the tile nearest to where the user was.
+ */
+export function PlacedTiles<T>({
+  items,
+  itemKey,
+  placeOf,
+  children,
+  ...zoneConfig
+}: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns' | 'policy' | 'preferredKey'> &
+  RowZoneConfig & {
+    items: readonly T[]
+    itemKey: (item: T) => string
+    placeOf: (item: T) => TilePlace
+    children: (item: T, node: FocusNode) => ReactNode
+  }) {
+  const across = use(AcrossContext)!
+  const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])
+  const places = useMemo(() => items.map(placeOf), [items, placeOf])
+  return (
+    <FocusZoneRegion
+      {...zoneConfig}
+      className={styles.row}
+      itemKeys={itemKeys}
+      axis="horizontal"
+      policy="selectedFirst"
+      preferredKey={(keys) => keys[across.nearest(places)]}
+      reveal={(index) => {
+        zoneConfig.reveal()
+        across.reveal(places[index]!)
+      }}
+      onFocus={(key) => {
+        across.moveTo(places[itemKeys.indexOf(key)]!)
+        zoneConfig.onFocus?.(key)
+      }}
+    >
+      {(zone) =>
+        items.map((item, index) => {
+          const { start, end } = places[index]!
+          return (
+            <div key={index} className={styles.tile} style={{ insetInlineStart: start, inlineSize: end - start }}>
+              {children(item, zone.nodeFor(itemKeys[index]!))}
+            </div>
+          )
+        })
+      }
+    </FocusZoneRegion>
+  )
+}

@@ -1,0 +1,227 @@
+import { flushSync } from 'react-dom'
+import type { FocusNode } from '../focus/focus_tree.ts'
+import type { FocusZone } from '../focus/focus_zone.ts'
+import { afterNextFrame } from '../motion/frames.ts'
+import { focusedAmong } from './focused_among.ts'
+
+export interface SlotContent<T> {
+  readonly row: T
+  readonly index: number
+  readonly key: string
+  /** None where the row only holds what can have the focus. */
+  readonly node: FocusNode | null
+}
+
+export class Slot<T> {
+  readonly id: number
+  content: SlotContent<T> | null = null
+  element: HTMLElement | null = null
+  readonly #listeners = new Set<() => void>()
+  readonly #mounted: (slot: Slot<T>) => void
+
+  constructor(id: number, mounted: (slot: Slot<T>) => void) {
+    this.id = id
+    this.#mounted = mounted
+  }
+
+  readonly mount = (element: HTMLElement | null) => {
+    this.element = element
+    if (element) this.#mounted(this)
+  }
+
+  readonly listen = (changed: () => void) => {
+    this.#listeners.add(changed)
+    return () => this.#listeners.delete(changed)
+  }
+
+  tell() {
+    for (const listener of this.#listeners) listener()
+  }
+}
+
+interface PoolConfig<T> {
+  readonly viewport: HTMLElement
+  /** In which each row is an item; none where rows only hold zones. */
+  readonly zone: FocusZone | null
+  readonly parent: FocusNode | null
+  readonly rows: readonly T[]
+  readonly itemKeys: readonly string[]
+  readonly rowHeight: number
+  readonly padding: number
+  readonly paddingEnd: number
+}
+
+const rowsBeyond = 3
+
+/**
+ * Which row stands in which slot: row r always in place r modulo their number, so scrolling moves no others. Only the row
+ * with the focus keeps its slot wherever it goes, for which there is one more.
+ */
+export class RowPool<T> {
+  /** All of them, for drawing. */
+  slots: readonly Slot<T>[] = []
+  #places: Slot<T>[] = []
+  #spare: Slot<T> | null = null
+  #lastId = 0
+  #config: PoolConfig<T> | null = null
+  #height = 0
+  #scrollTop = 0
+  /** Of what is still to be drawn. */
+  #callOff: (() => void) | null = null
+  readonly #slotListeners = new Set<() => void>()
+
+  readonly listenSlots = (changed: () => void) => {
+    this.#slotListeners.add(changed)
+    return () => this.#slotListeners.delete(changed)
+  }
+
+  configure(config: PoolConfig<T>) {
+    const first = this.#config === null
+    this.#config = config
+    if (first) this.#height = config.viewport.clientHeight
+    this.#scrollTop = config.viewport.scrollTop
+    this.#fill()
+  }
+
+  resize(height: number) {
+    if (height === this.#height) return
+    this.#height = height
+    this.#fill()
+  }
+
+  scrolled() {
+    const { scrollTop } = this.#config!.viewport
+    // Where `reveal` has brought it, but for what Chromium rounds on scaled screens.
+    if (Math.abs(scrollTop - this.#scrollTop) < 1) return
+    this.#scrollTop = scrollTop
+    // Drawn within this frame, or a fast finger would see empty rows.
+    flushSync(() => this.#assign())
+  }
+
+  /** Brings the row into view and builds it, without asking the page for any measure. */
+  reveal(index: number) {
+    const config = this.#config
+    if (!config) return
+    const { rowHeight, padding, paddingEnd, rows, viewport } = config
+    const top = padding + index * rowHeight
+    let target = this.#scrollTop
+    if (top - padding < target) target = top - padding
+    else if (top + rowHeight + paddingEnd > target + this.#height) target = top + rowHeight + paddingEnd - this.#height
+    target = Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
+    if (target === this.#scrollTop) return
+    this.#scrollTop = target
+    viewport.scrollTop = target
+    const count = this.#places.length
+    const shown = count - 2 * rowsBeyond
+    const first = Math.max(0, Math.floor((target - padding) / rowHeight))
+    const isDrawn = (index: number) => this.#places[index % count]?.content?.index === index
+    // What is still out of sight needn't hold up the frame that the user waits for.
+    if (isDrawn(first) && isDrawn(Math.min(first + shown, rows.length) - 1)) this.#assignLater()
+    else this.#assign()
+  }
+
+  #assignLater() {
+    this.#callOff ??= afterNextFrame(() => {
+      this.#callOff = null
+      this.#assign()
+    })
+  }
+
+  detach() {
+    this.#callOff?.()
+    this.#callOff = null
+    for (const slot of this.slots) slot.content?.node?.detach()
+  }
+
+  /** As many slots as the height asks for. */
+  #fill() {
+    const { rowHeight } = this.#config!
+    const wanted = Math.ceil(this.#height / rowHeight) + 1 + 2 * rowsBeyond
+    if (wanted !== this.#places.length) {
+      const focused = this.#focused()
+      const old = [...new Set(focused ? [focused, ...this.slots] : this.slots)]
+      for (const slot of old.slice(wanted + 1)) slot.content?.node?.detach()
+      const made = Array.from(
+        { length: Math.max(0, wanted + 1 - old.length) },
+        () => new Slot<T>(this.#lastId++, (slot) => this.#place(slot)),
+      )
+      this.slots = [...old.slice(0, wanted + 1), ...made]
+      this.#places = this.slots.slice(0, wanted)
+      this.#spare = this.slots[wanted]!
+      for (const listener of this.#slotListeners) listener()
+    }
+    this.#assign()
+  }
+
+  #assign() {
+    const { rows, rowHeight, padding } = this.#config!
+    const count = this.#places.length
+    const first = Math.max(
+      0,
+      Math.min(Math.floor((this.#scrollTop - padding) / rowHeight) - rowsBeyond, rows.length - count),
+    )
+    const kept = this.#keepFocused(first)
+    const changed: Slot<T>[] = []
+    const fill = (slot: Slot<T>, index: number) => this.#fillSlot(slot, index) && changed.push(slot)
+    for (let index = first; index < first + count; index++) fill(this.#places[index % count]!, index)
+    fill(this.#spare!, kept)
+    // First all old rows leave, then the new ones come: a row may only have changed its slot.
+    for (const slot of changed) this.#place(slot)
+    for (const slot of changed) slot.tell()
+  }
+
+  /** Gives the index of the row with the focus if it is none of those to be drawn, else -1. */
+  #keepFocused(first: number): number {
+    const { itemKeys } = this.#config!
+    const count = this.#places.length
+    const slot = this.#focused()
+    if (!slot?.content) return -1
+    const { index: before, key } = slot.content
+    const index = itemKeys[before] === key ? before : itemKeys.indexOf(key)
+    if (index < 0) return -1
+    const isBeyond = index < first || index >= first + count
+    const at = isBeyond ? -1 : index % count
+    const there = isBeyond ? this.#spare! : this.#places[at]!
+    if (there !== slot) {
+      const from = this.#places.indexOf(slot)
+      if (from < 0) this.#spare = there
+      else this.#places[from] = there
+      if (isBeyond) this.#spare = slot
+      else this.#places[at] = slot
+    }
+    return isBeyond ? index : -1
+  }
+
+  #focused(): Slot<T> | undefined {
+    const elements = this.slots.map(({ element }) => element)
+    return this.slots[focusedAmong(elements, this.#config!.parent)]
+  }
+
+  /** True when something else stands in it now. */
+  #fillSlot(slot: Slot<T>, index: number): boolean {
+    const { rows, itemKeys, zone } = this.#config!
+    const old = slot.content
+    if (index < 0 || index >= rows.length) {
+      old?.node?.detach()
+      slot.content = null
+      return old !== null
+    }
+    const row = rows[index]!
+    const key = itemKeys[index]!
+    const node = zone?.nodeFor(key) ?? null
+    if (old?.row === row && old.index === index && old.node === node) return false
+    if (old?.node !== node) old?.node?.detach()
+    slot.content = { row, index, key, node }
+    return true
+  }
+
+  #place(slot: Slot<T>) {
+    const { element, content } = slot
+    if (!element) return
+    element.style.visibility = content ? '' : 'hidden'
+    if (!content) return
+    const { padding, rowHeight, parent } = this.#config!
+    element.style.transform = `translateY(${padding + content.index * rowHeight}px)`
+    content.node?.attach(element, parent)
+  }
+}
