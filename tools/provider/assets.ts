@@ -54,7 +54,8 @@ const recipes = {
     encoding: `-c:v mpeg2video -aspect 16:9 ${keyFrames} ${bitRate(1500)} -c:a mp2 -b:a 128k`,
   },
   mp4: { label: 'Film, mp4', format: 'mp4', encoding: `${h264} ${aac} -movflags +faststart` },
-  lateIndex: { label: 'Film, mp4, index at its end', format: 'mp4', encoding: `${h264} ${aac}` },
+  // Large, or it would all be on its way before a player looks for the index.
+  lateIndex: { label: 'Film, mp4, index at its end', format: 'mp4', encoding: `${h264} ${bitRate(6000)} ${aac}` },
   mkv: {
     label: 'Film, mkv',
     format: 'matroska',
