@@ -6,6 +6,7 @@ import { HttpFailure } from '../../core/network/http.ts'
 import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
 import type { MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
+import { asTransportStream, isOwnAddress } from './ffmpeg.ts'
 import { FilmContent } from './film_content.ts'
 import { lengthOf, localFile, RemoteFile } from './film_file.ts'
 import { HlsContent } from './hls_content.ts'
@@ -13,7 +14,7 @@ import { isHlsPlaylist, readPlaylist } from './hls_playlist.ts'
 import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
 import { peek } from './peek.ts'
-import type { ProviderConnections } from './provider_connections.ts'
+import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
 import { mediaFailure, StreamRefused } from './stream_failure.ts'
 import { isTransportStream } from './transport_stream.ts'
 
@@ -30,6 +31,7 @@ export class MediaSession {
   readonly secret = randomBytes(16).toString('hex')
   readonly #services: SessionServices
   readonly #context: SessionContext
+  readonly #stream: ProviderStream
   readonly #player = new EventEmitter()
   readonly #opened = Promise.withResolvers<void>()
   #content: MediaContent | null = null
@@ -47,9 +49,10 @@ export class MediaSession {
     signal: AbortSignal,
   ) {
     this.#services = services
+    this.#stream = services.connections.use(request.address, request.headers, signal)
     this.#context = {
       request,
-      client: services.connections.use(request.address, request.headers, signal).client,
+      client: this.#stream.client,
       ownAddress: `http://127.0.0.1:${port}/${this.secret}/`,
       signal,
       tell,
@@ -116,7 +119,10 @@ export class MediaSession {
       const real = await this.#services.locateFile(path)
       return new FilmContent(context, localFile(real, (await stat(real)).size))
     }
-    if (!/^https?:/i.test(address)) throw new StreamRefused('codec', 'the media engine plays http and https only')
+    if (isOwnAddress(address)) {
+      return new LiveContent(context, await this.#stream.open(() => begun(asTransportStream(address, context.signal))))
+    }
+    if (!/^https?:/i.test(address)) throw new StreamRefused('codec', 'an address of an unknown kind')
 
     const stopping = new AbortController()
     const { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))
@@ -126,6 +132,9 @@ export class MediaSession {
     }
     const size = lengthOf(answer)
     if (size === Infinity && isTransportStream(start)) return new LiveContent(context, answer.body)
+    if (size === Infinity && start.toString('latin1', 0, 3) === 'FLV') {
+      return new LiveContent(context, asTransportStream(answer.body, context.signal))
+    }
     return new FilmContent(context, new RemoteFile(context.client, address, size, answer, stopping))
   }
 
@@ -170,4 +179,13 @@ export class MediaSession {
     if ((error as Error).name === 'AbortError') return
     this.#context.tell({ type: 'failed', failure: mediaFailure(error) })
   }
+}
+
+/** Fails with what keeps the first piece from coming. */
+async function begun<T>(pieces: AsyncGenerator<T>): Promise<AsyncIterable<T>> {
+  const first = await pieces.next()
+  return (async function* () {
+    if (!first.done) yield first.value
+    yield* pieces
+  })()
 }

@@ -61,6 +61,7 @@ test('picture and sound of everything that providers send', async () => {
     { what: 'AC-3', address: channel(2), codecs: ['h264', 'ac3'], through: 'ffmpeg, Chromium' },
     { what: 'HEVC', address: channel(4), codecs: ['hevc', 'aac'], through: 'ffmpeg, Chromium' },
     { what: 'MPEG-2', address: channel(8), codecs: ['mpeg2', 'mp2'], width: 1024, through: 'ffmpeg, Chromium' },
+    { what: 'FLV', address: channel(1).replace('.ts', '.flv'), codecs: ['h264', 'aac'] },
     { what: 'HLS', address: channel(1).replace('.ts', '.m3u8'), codecs: ['h264', 'aac'] },
     {
       what: 'HLS, AC-3',
@@ -153,7 +154,7 @@ test('what goes wrong at a provider has its own kind', async () => {
   for (const { address, kind } of [
     { address: 'http://127.0.0.1:9/live.ts', kind: 'connectionFailure' },
     { address: `${program.provider.address}/guide.xml`, kind: 'refused' },
-    { address: 'rtsp://127.0.0.1/live', kind: 'codecUnsupported' },
+    { address: 'rtsp://127.0.0.1:9/live', kind: 'connectionFailure' },
     { address: 'file:///etc/hostname', kind: 'connectionFailure' },
   ]) {
     await open(address)
