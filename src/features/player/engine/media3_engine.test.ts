@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { EngineOptions } from './create_engine.ts'
@@ -12,6 +14,12 @@ import type { FaultName } from '../../../../tools/provider/faults.ts'
 
 declare const watchedEngine: (profile?: EngineProfile, options?: EngineOptions) => Promise<WatchedEngine>
 declare const main: WatchedEngine
+declare const recorded: {
+  /** Raw sound as the browser got it, and where it was to go. */
+  heard: { at: number; frames: number[] }[]
+  /** Times of white pictures. */
+  white: number[]
+}
 declare const bare: WatchedEngine
 
 let program: Awaited<ReturnType<typeof openPlayerPage>>
@@ -51,6 +59,24 @@ const untilItPlays = () =>
       return playing && frames > 10 && sound > 3000
     })
     .toBe(true)
+
+/** A provider of these files alone, none of which comes at once. */
+async function serve(files: Readonly<Record<string, Buffer | string>>) {
+  async function* slowly(file: Buffer) {
+    for (let at = 0; at < file.length; at += 20_000) {
+      yield file.subarray(at, at + 20_000)
+      await wait(50)
+    }
+  }
+  const server = createServer(({ url = '' }, response) => {
+    Readable.from(slowly(Buffer.from(files[url.slice(1)]!))).pipe(response)
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    close: () => server.close(),
+  }
+}
 
 const errors = () =>
   page.evaluate(() => main.events.filter(({ name }) => name === 'error').map(({ value }) => value as EngineError))
@@ -136,6 +162,67 @@ test('a film with another sound and subtitles plays from any place', async () =>
   })
   expect(subtitle.text).toBe('الترجمة 12')
   expect(subtitle.filmSeconds).toBeCloseTo(33, 0)
+})
+
+test('MP2 sound comes with its picture, also after half a second of it was lost', async () => {
+  const stream = execFileSync(
+    'ffmpeg',
+    [
+      ...'-v error -f lavfi -i'.split(' '),
+      "color=black:s=160x90:r=25,drawbox=color=white:t=fill:enable='lt(mod(t+0.01,1),0.08)'",
+      ...'-f lavfi -i'.split(' '),
+      "aevalsrc='sin(6000*t)*lt(mod(t,1),0.08)':s=48000",
+      ...'-t 6 -c:v libx264 -preset ultrafast -bf 2 -g 25 -c:a mp2 -ac 2 -f mpegts -'.split(' '),
+    ],
+    { maxBuffer: Infinity },
+  )
+  const packets = Array.from({ length: stream.length / 188 }, (_, i) => stream.subarray(i * 188, (i + 1) * 188))
+  const isLost = (packet: Buffer, at: number) =>
+    (packet.readUInt16BE(1) & 0x1fff) === 0x101 && at > packets.length * 0.2 && at < packets.length * 0.26
+  const received = Buffer.concat(packets.filter((packet, at) => !isLost(packet, at)))
+  const playlist = '#EXTM3U\n#EXT-X-TARGETDURATION:6\n#EXTINF:6,\nlive.ts\n#EXT-X-ENDLIST\n'
+  const { address, close } = await serve({ 'live.ts': received, 'list.m3u8': playlist })
+  await page.evaluate(() => {
+    const heard: typeof recorded.heard = []
+    const white: number[] = []
+    Object.assign(globalThis, { recorded: { heard, white } })
+    const append = SourceBuffer.prototype.appendBuffer
+    SourceBuffer.prototype.appendBuffer = function (data) {
+      const isRaw = this.mode === 'sequence'
+      if (isRaw) heard.push({ at: this.timestampOffset, frames: [...new Uint8Array(data as ArrayBuffer)] })
+      append.call(this, data)
+    }
+    const video = document.querySelector('video')!
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
+    const look: VideoFrameRequestCallback = (_, { mediaTime }) => {
+      canvas.drawImage(video, 0, 0, 1, 1)
+      if (canvas.getImageData(0, 0, 1, 1).data[0]! > 128) white.push(mediaTime)
+      if (white.length < 3) video.requestVideoFrameCallback(look)
+    }
+    video.requestVideoFrameCallback(look)
+  })
+  for (const { file, lastSecond } of [
+    { file: 'list.m3u8', lastSecond: 0 },
+    { file: 'live.ts', lastSecond: 5 },
+  ]) {
+    await page.evaluate(() => void (recorded.heard.length = 0))
+    await open(`${address}/${file}`)
+    const isThere = (second: number) => recorded.white.length > 0 && (recorded.heard.at(-1)?.at ?? -1) >= second
+    await expect.poll(() => page.evaluate(isThere, lastSecond)).toBe(true)
+    const { heard, white } = await page.evaluate(() => recorded)
+    const decoded = execFileSync('ffmpeg', '-v error -f mp3 -i - -f f32le -ac 1 -ar 48000 -'.split(' '), {
+      input: Buffer.concat(heard.map(({ frames }) => Buffer.from(frames))),
+      maxBuffer: Infinity,
+    })
+    const samples = new Float32Array(decoded.buffer.slice(decoded.byteOffset, decoded.byteOffset + decoded.length))
+    const start = heard[0]!.at
+    const flash = Math.min(...white.map((seconds) => seconds % 1))
+    for (const second of [0, lastSecond]) {
+      const beep = samples.findIndex((sample, i) => i > (second - start) * 48_000 && sample > 0.2) / 48_000 + start
+      expect(Math.abs((beep % 1) - flash), `${file}, second ${second}`).toBeLessThan(0.04)
+    }
+  }
+  close()
 })
 
 test('what goes wrong at a provider has its own kind', async () => {

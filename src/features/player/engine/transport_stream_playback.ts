@@ -1,4 +1,5 @@
 import { mediaError } from './media_types.ts'
+import { placeMpegSound } from './mpeg_sound.ts'
 import type { EngineError } from './player_engine.ts'
 
 type Mpegts = (typeof import('mpegts.js', { with: { 'resolution-mode': 'require' } }))['default']
@@ -44,27 +45,51 @@ export function playTransportStream(
   return () => player.destroy()
 }
 
-interface Internals {
-  readonly _transmuxer?: { readonly _worker?: { readonly objectURL?: string } }
-  readonly _mse_controller?: { appendMediaSegment(segment: object): void }
+interface Segment {
+  data: ArrayBuffer
+  /** In milliseconds. None with the head of a track. */
+  info?: { readonly beginDts: number }
+  timestampOffset?: number
 }
 
-/** Two faults of the library. */
+interface Internals {
+  readonly _transmuxer?: { readonly _worker?: { readonly objectURL?: string } }
+  readonly _mse_controller?: {
+    readonly _mimeTypes: { readonly audio: string | null }
+    readonly _sourceBuffers: { readonly audio: SourceBuffer | null }
+    readonly _pendingSegments: { readonly audio: Segment[] }
+    appendMediaSegment(segment: object): void
+    _doAppendSegments(): void
+  }
+}
+
+/** Three faults of the library. */
 function mend(player: object) {
   const { _transmuxer: transmuxer, _mse_controller: buffers } =
     (player as { readonly _player_engine?: Internals })._player_engine ?? {}
   // It makes an address for each worker and never gives it back: a quarter of a megabyte each time.
   const address = transmuxer?._worker?.objectURL
   if (address) URL.revokeObjectURL(address)
+  if (!buffers) return
   // What its worker still sends when the picture has failed would be an error that nobody can catch.
-  const append = buffers?.appendMediaSegment
-  if (append) {
-    buffers.appendMediaSegment = (segment) => {
-      try {
-        append.call(buffers, segment)
-      } catch {
-        // The `<video>` tells what has failed.
-      }
+  const append = buffers.appendMediaSegment
+  buffers.appendMediaSegment = (segment) => {
+    try {
+      append.call(buffers, segment)
+    } catch {
+      // The `<video>` tells what has failed.
     }
+  }
+  // It places MPEG sound once, to a tenth of a second, and forgets what is lost later.
+  const appendNext = buffers._doAppendSegments
+  buffers._doAppendSegments = () => {
+    const buffer = buffers._sourceBuffers.audio
+    const [next] = buffers._pendingSegments.audio
+    if (buffers._mimeTypes.audio === 'audio/mpeg' && buffer && !buffer.updating && next?.info) {
+      next.data = placeMpegSound(buffer, new Uint8Array(next.data), next.info.beginDts / 1000).buffer
+      delete next.timestampOffset
+      delete next.info // a full buffer takes it later, as it is now
+    }
+    appendNext.call(buffers)
   }
 }
