@@ -2,6 +2,7 @@ import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
 import { networkHealth, platform } from '../../../platform/services.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactErrorText } from '../../../core/log/redaction.ts'
+import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { Emitter, type Stream } from '../engine/emitter.ts'
@@ -63,17 +64,12 @@ export class ChannelPreviewController extends PicturePlayer {
   async preview(channelId: number, isMuted: boolean) {
     if (channelId === this.#state.channelId && this.#state.status !== 'error') return
     this.slot.setMuted(isMuted)
-    this.#publish({ status: 'loading', channelId, message: null })
-    await this.retry()
+    await this.#show(channelId)
   }
 
   /** Opens the channel again, now. */
   async retry() {
-    const { channelId } = this.#state
-    if (channelId === null) return
-    this.#retries.startOver()
-    this.#publish({ status: 'loading', channelId, message: null })
-    await this.#open(channelId)
+    if (this.#state.channelId !== null) await this.#show(this.#state.channelId)
   }
 
   /** Ends when the provider's connection is closed. */
@@ -89,10 +85,10 @@ export class ChannelPreviewController extends PicturePlayer {
 
   /** Goes on with the channel that the player shows, over the same connection. */
   takeOver(player: PicturePlayer, isMuted: boolean): boolean {
+    this.slot.setMuted(isMuted)
     const source = player.giveTo(this.slot)
     const { engine } = this.slot
     if (!source || !engine) return false
-    this.slot.setMuted(isMuted)
     this.#retries.startOver()
     this.#listenTo(source, this.#runs.start())
     // It may have been paused there.
@@ -130,6 +126,12 @@ export class ChannelPreviewController extends PicturePlayer {
     await stopping
   }
 
+  async #show(channelId: number) {
+    this.#retries.startOver()
+    this.#publish({ status: 'loading', channelId, message: null })
+    await this.#open(channelId)
+  }
+
   async #open(channelId: number) {
     const isNewest = this.#runs.start()
     if (this.#isAway) return
@@ -140,6 +142,7 @@ export class ChannelPreviewController extends PicturePlayer {
         await this.stop()
         return
       }
+      this.#source = source
       const engine = await this.slot.ensure()
       if (!engine || !isNewest()) return
       const { streamUrl } = source.channel
@@ -171,8 +174,9 @@ export class ChannelPreviewController extends PicturePlayer {
     this.#stopLockWatch()
     const locked = lockedCategoryIds({ kind: 'live', playlistId: playlist.id })
     this.#stopLockWatch = this.container.listen(locked, () => {
-      const ids = this.container.read(locked)
-      if (ids.status === 'data' && channel.categoryId !== null && ids.value.has(channel.categoryId)) this.release()
+      const ids = valueOr(this.container.read(locked), null)
+      const isLocked = channel.categoryId !== null && ids?.has(channel.categoryId)
+      if (isLocked && this.#state.channelId === channel.id) this.release()
     })
   }
 
