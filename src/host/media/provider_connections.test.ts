@@ -81,6 +81,15 @@ test('a refused login is told at once, or after some seconds where a stream of o
   expect(provider.requests).toBeLessThan(10)
 })
 
+test('a refusal for no known reason often passes at once', async () => {
+  const provider = Object.assign(new SlowProvider(), { refusesAll: true, refusal: { status: 429, text: '' } })
+  const { outcome } = provider.open(channel(1))
+  await vi.advanceTimersByTimeAsync(500)
+  provider.refusesAll = false
+  await vi.advanceTimersByTimeAsync(500)
+  expect(await outcome).toBe(200)
+})
+
 test('a login with which a stream plays is not wrong: the next one is too many', async () => {
   const provider = new SlowProvider()
   const first = provider.open(channel(1))

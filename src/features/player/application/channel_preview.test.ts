@@ -54,13 +54,10 @@ test('of two channels focused quickly only the second one opens; one that was le
   expect(preview.state.status).toBe('idle')
 })
 
-test('a refusal is forgiven once; then the preview says so, and tries on ever more seldom until it plays', async () => {
+test('a refused preview says so, and tries on ever more seldom until it plays', async () => {
   await preview.preview(news, true)
-  tv.engine.fail('refused', { kind: 'refused' })
-  await seconds(1)
-  await untilOpened(2)
-  expect(preview.state.status).toBe('loading')
   for (const [waits, opened] of [
+    [4, 2],
     [8, 3],
     [16, 4],
     [32, 5],

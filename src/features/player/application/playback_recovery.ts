@@ -14,7 +14,6 @@ import { remedyFor, SecondChances } from './remedy.ts'
 const openTimeoutMs = 12_000
 const stillMovingMs = 3000
 const recoveryMs = 6000
-const secondChanceMs = 1000
 
 /** How a player gets a source to play. */
 export interface SourceOpening {
@@ -113,10 +112,6 @@ export class PlaybackRecovery {
       }
       case 'openAgain':
         this.#openAgain(source)
-        break
-      case 'openAgainSoon':
-        this.#now.startRun()
-        this.#now.later(secondChanceMs, () => this.#openAgain(source))
         break
       case 'waitForRecovery':
         this.#now.later(recoveryMs, () => {

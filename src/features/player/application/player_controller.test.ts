@@ -182,25 +182,17 @@ test('a frozen picture is opened again once, quietly, then given up', async () =
   expect(tv.troubles).toEqual(['picture_frozen', 'picture_frozen'])
 })
 
-test('a refused opening is tried once more after a second', async () => {
+test('what is tried again by the user gets a new engine', async () => {
   await player.open(tv.sources.news)
   tv.engine.fail('refused', { kind: 'refused' })
-  tv.engine.fail('refused', { kind: 'refused' })
-  await seconds(1)
-  expect(tv.engine.opened).toHaveLength(2)
-  expect(player.state.phase).toBe('opening')
-  tv.engine.fail('refused', { kind: 'refused' })
-  expect(player.state).toMatchObject({ phase: 'failed', error: { kind: 'refused' } })
-  // The user's own try gets a new chance, and a new engine.
   await player.reopen()
-  tv.engine.fail('refused', { kind: 'refused' })
-  await seconds(1)
-  expect(tv.engines.map(({ opened }) => opened.length)).toEqual([2, 2])
+  expect(tv.engines.map(({ opened }) => opened.length)).toEqual([1, 1])
 })
 
 test.each<[string, Parameters<FakeEngine['fail']>, object]>([
   ['login', ['HTTP error 401'], { phase: 'failed', error: { kind: 'authFailure' } }],
   ['connections', ['x', { kind: 'concurrentLimit' }], { phase: 'failed', error: { kind: 'concurrentLimit' } }],
+  ['refusal', ['x', { kind: 'refused' }], { phase: 'failed', error: { kind: 'refused' } }],
   ['codec', ['no', { kind: 'codecUnsupported' }], { phase: 'failed', error: { kind: 'codecUnsupported' } }],
   ['gone', ['HTTP 404', { gone: true }], { phase: 'missing', reason: 'providerGone' }],
 ])('what no retry can mend ends at once: %s', async (_, failure, state) => {

@@ -1,5 +1,3 @@
-import type { EngineError } from '../engine/player_engine.ts'
-
 const secondChanceMs = 1000
 const firstWaitMs = 4000
 const longestWaitMs = 300_000
@@ -21,13 +19,13 @@ export class PreviewRetries {
     this.#playsSince ??= performance.now()
   }
 
-  /** The first try is silent where a stream broke off, or the provider hadn't noticed yet that the one before had ended. */
-  next({ kind }: Pick<EngineError, 'kind'>): { delayMs: number; isSilent: boolean } {
+  /** The first try is silent where a stream broke off. */
+  next(): { delayMs: number; isSilent: boolean } {
     const hasPlayed = this.#playsSince !== null
     if (hasPlayed && performance.now() - this.#playsSince! >= steadyMs) this.#failures = 0
     this.#playsSince = null
     const failures = this.#failures++
-    if (failures === 0 && (hasPlayed || kind === 'refused')) return { delayMs: secondChanceMs, isSilent: true }
+    if (failures === 0 && hasPlayed) return { delayMs: secondChanceMs, isSilent: true }
     return { delayMs: Math.min(firstWaitMs * 2 ** failures, longestWaitMs), isSilent: false }
   }
 }

@@ -1,20 +1,13 @@
 import type { EngineError, ErrorKind } from '../engine/player_engine.ts'
 
 /** What the player does about a failure. */
-export type Remedy =
-  | 'tell'
-  | 'reportMissing'
-  | 'openAgain'
-  | 'openAgainSoon'
-  | 'waitForRecovery'
-  | 'reconnect'
-  | 'giveUp'
+export type Remedy = 'tell' | 'reportMissing' | 'openAgain' | 'waitForRecovery' | 'reconnect' | 'giveUp'
 
 /** Some failures go away when the stream is opened once more. Each sort gets one such try until the user opens anew. */
 export class SecondChances {
   readonly #taken = new Set<string>()
 
-  take(sort: 'transient' | 'refused' | 'frozen'): boolean {
+  take(sort: 'transient' | 'frozen'): boolean {
     const isFirst = !this.#taken.has(sort)
     this.#taken.add(sort)
     return isFirst
@@ -42,7 +35,8 @@ export function remedyFor(
   if (error.gone) return 'reportMissing'
   if (error.transient) return chances.take('transient') ? 'openAgain' : 'giveUp'
   if (error.fromDroppedTrack || hopeless.has(kind)) return 'giveUp'
-  if (kind === 'refused' && !situation.isReconnecting) return chances.take('refused') ? 'openAgainSoon' : 'giveUp'
+  // The host has tried again already.
+  if (kind === 'refused' && !situation.isReconnecting) return 'giveUp'
   return situation.isPlaying && kind !== 'refused' ? 'waitForRecovery' : 'reconnect'
 }
 
