@@ -1,4 +1,4 @@
-import { mapData, type Async } from '../../../core/state/async.ts'
+import { mapData, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Ref } from '../../../core/state/container.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { fromPromise } from '../../../core/state/sources.ts'
@@ -26,7 +26,8 @@ const currentHour = provider('currentHour', (ref) => Math.floor(ref.watch(minute
 const programmesAround = keyed('programmesAround', (ref: Ref<Async<ChannelProgramme[]>>, key: CurrentProgramKey) => {
   const from = ref.watch(currentHour) * hourMs - hourMs
   const { epgProgrammes } = ref.watch(appDatabase)
-  ref.watch(activeGuideRevision(key.playlistId))
+  const revision = ref.watch(activeGuideRevision(key.playlistId))
+  if (revision.status !== 'data') return withLast(revision, ref.current())
   const window = [new Date(from), new Date(from + 8 * hourMs)] as const
   return fromPromise(ref, () => epgProgrammes.listChannelWindow(key.playlistId, key.providerChannelId, ...window))
 })
