@@ -20,4 +20,6 @@ export interface Connection {
   /** Runs the action inside a transaction, or directly when one is already open. */
   transaction<T>(action: () => T): T
   readonly inTransaction: boolean
+  /** How much a large write may hold in memory: when it ends, the disk needs room for it. */
+  readonly largeCacheBytes: number
 }

@@ -245,6 +245,7 @@ function failingAfter(statements: number, db: SqliteConnection): Connection {
     get inTransaction() {
       return db.inTransaction
     },
+    largeCacheBytes: db.largeCacheBytes,
     select: (...args) => (count(), db.select(...args)),
     values: (...args) => (count(), db.values(...args)),
     run: (...args) => (count(), db.run(...args)),

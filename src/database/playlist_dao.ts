@@ -127,14 +127,12 @@ export class PlaylistDao {
 
   /** Deletes some rows of a claimed playlist, and the playlist behind its last ones. False when that is done. */
   purgeStep(id: number): boolean {
-    const files = this.#db.values('SELECT id, file_path FROM recordings WHERE playlist_id = ? LIMIT ?', [
-      id,
-      purgeBatchSize,
-    ])
-    const queued = files.filter(([, path]) => path !== null).map(([, relativePath]) => [relativePath, new Date()])
-    this.#db.runMany('INSERT OR IGNORE INTO recording_file_deletions (relative_path, queued_at) VALUES (?, ?)', queued)
-    this.#db.run('DELETE FROM recordings WHERE id IN (SELECT value FROM json_each(?))', [files.map(([own]) => own)])
-    if (files.length > 0) return true
+    this.#db.run(
+      `INSERT OR IGNORE INTO recording_file_deletions (relative_path, queued_at)
+       SELECT file_path, ? FROM recordings WHERE playlist_id = ? AND file_path IS NOT NULL`,
+      [new Date(), id],
+    )
+    if (this.#db.run('DELETE FROM recordings WHERE playlist_id = ?', [id]).changes > 0) return true
     for (const { name } of purgedTables) {
       const some = `SELECT rowid FROM ${name} WHERE playlist_id = ? LIMIT ?`
       if (this.#db.run(`DELETE FROM ${name} WHERE rowid IN (${some})`, [id, purgeBatchSize]).changes > 0) return true

@@ -51,7 +51,7 @@ export async function replaceRows<T extends Table, Entry>(
  */
 export async function withLargeCache<T>(db: Connection, work: () => Promise<T> | T): Promise<T> {
   const [[cacheSize]] = db.values('PRAGMA cache_size') as [[number]]
-  db.exec('PRAGMA cache_size = -65536')
+  db.exec(`PRAGMA cache_size = -${Math.trunc(db.largeCacheBytes / 1024)}`)
   try {
     return await work()
   } finally {

@@ -93,6 +93,7 @@ export class ImageCache implements ImagesService {
   readonly #http: HttpClient
   readonly #resolve: (host: string) => Promise<string[]>
   readonly #health: HostReporter
+  readonly #hasRoom: () => boolean
   readonly #turns = new Turns()
   readonly #hostChecks = new Map<string, { result: Promise<boolean>; until: number }>()
   /** By the file's path. */
@@ -101,11 +102,18 @@ export class ImageCache implements ImagesService {
   readonly #failures = new Map<string, { error: unknown; until: number }>()
   readonly #written: Record<ImageKind, number> = { logo: 0, art: 0 }
 
-  constructor(folder: string, http: HttpClient, resolve: (host: string) => Promise<string[]>, health: HostReporter) {
+  constructor(
+    folder: string,
+    http: HttpClient,
+    resolve: (host: string) => Promise<string[]>,
+    health: HostReporter,
+    hasRoom = () => true,
+  ) {
     this.#folder = folder
     this.#http = http
     this.#resolve = resolve
     this.#health = health
+    this.#hasRoom = hasRoom
   }
 
   /** None when it isn't here after `patienceMs`; then it's still on its way for who asks again soon. */
@@ -246,6 +254,7 @@ export class ImageCache implements ImagesService {
   /** A picture that can't be kept is still shown. */
   async #write(path: string, kind: ImageKind, picture: Buffer) {
     try {
+      if (!this.#hasRoom()) return
       await mkdir(dirname(path), { recursive: true })
       await writeFile(`${path}.new`, picture)
       await rename(`${path}.new`, path)

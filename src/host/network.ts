@@ -1,19 +1,25 @@
-import { join } from 'node:path'
 import { parseEnv } from 'node:util'
 import { AppLogger } from '../core/log/logger.ts'
 import { createNetworkRecoveryProbe, DohResolver, dohEndpoints } from '../core/network/doh_resolver.ts'
 import { NetworkHealthMonitor } from '../core/network/network_health.ts'
+import { DiskRoom, pictureFolder } from '../platform/node/disk_room.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
 import { ProgramFiles } from './files.ts'
 import { HostLookup } from './host_lookup.ts'
 import { ImageCache } from './images.ts'
 
 /** The services of the network, one of each for page and workers together. */
-export async function networkServices(home: string) {
+export async function networkServices(home: string, room = new DiskRoom(home)) {
   const environment = { ...parseEnv(await readEnvironmentFile(home)), ...process.env }
   const networkHealth = new NetworkHealthMonitor(createNetworkRecoveryProbe(httpTransport, environment))
   const hostLookup = new HostLookup(new DohResolver(httpTransport, dohEndpoints(environment), networkHealth))
-  const images = new ImageCache(join(home, 'cache'), httpTransport, (host) => hostLookup.resolve(host), networkHealth)
+  const images = new ImageCache(
+    pictureFolder(home),
+    httpTransport,
+    (host) => hostLookup.resolve(host),
+    networkHealth,
+    () => room.keepsPictures,
+  )
   return { networkHealth, hostLookup, images }
 }
 

@@ -25,9 +25,9 @@ export class TestProgram {
     this.host = host
   }
 
-  static async start(preferences: Record<string, PreferenceValue> = {}) {
+  static async start(preferences: Record<string, PreferenceValue> = {}, parent = tmpdir()) {
     await ensurePage()
-    const home = await mkdtemp(join(tmpdir(), 'qorvane-program-'))
+    const home = await mkdtemp(join(parent, 'qorvane-program-'))
     await mkdir(join(home, 'documents'))
     const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
     seedChannels(connection, 2000)

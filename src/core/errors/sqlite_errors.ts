@@ -1,5 +1,5 @@
 /** SQLite's result codes that we branch on; the extended ones carry them in their low 8 bits. */
-export const sqliteCode = { busy: 5, locked: 6, readOnly: 8 } as const
+export const sqliteCode = { busy: 5, locked: 6, readOnly: 8, full: 13 } as const
 
 /** The primary result code of an SQLite error, or none for any other error. It survives every border. */
 export function sqliteErrorCode(error: unknown): number | undefined {

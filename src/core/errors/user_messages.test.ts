@@ -22,7 +22,12 @@ test.each([
   [named('EpgFetchException', { status: null }), "Couldn't download the EPG."],
   [new DOMException('raw', 'AbortError'), 'Request was cancelled.'],
   [new TypeError('fetch failed', { cause: named('Error', { code: 'ENOTFOUND' }) }), 'Network unreachable.'],
-  [named('Error', { code: 'ENOSPC' }), 'Storage error.'],
+  [named('Error', { code: 'EROFS' }), 'Storage error.'],
+  [named('Error', { code: 'ENOSPC' }), 'This device is running out of space. Free some up and try again.'],
+  [
+    named('Error', { code: 'ERR_SQLITE_ERROR', errcode: 13 }),
+    'This device is running out of space. Free some up and try again.',
+  ],
   [named('Error', { code: 'ERR_SQLITE_ERROR', errcode: 5 }), 'The database was busy — please try again.'],
   [named('Error', { code: 'ERR_SQLITE_ERROR', errcode: 787 }), 'Storage error.'],
   [named('Error', { code: 'Z_DATA_ERROR' }), "Couldn't read the response."],

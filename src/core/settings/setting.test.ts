@@ -74,6 +74,8 @@ test('without a readable file everything starts afresh, but locked', async () =>
   await writeFile(file, '{"playback.connect_timeout_seconds": 30, "theme')
   const c = await connect()
   expect([c.read(connectTimeoutSetting), c.read(adultLockSetting)]).toEqual([10, true])
+  preferences = new PreferencesFile(file)
+  expect((await connect()).read(adultLockSetting)).toBe(true)
   expect(await writeSettingWithReadBack(c, connectTimeoutSetting, 20)).toBe(true)
   preferences = new PreferencesFile(file)
   expect([(await connect()).read(connectTimeoutSetting), c.read(adultLockSetting)]).toEqual([20, true])

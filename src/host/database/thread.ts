@@ -9,6 +9,7 @@ import { callAccessObject, type DatabaseThreadService } from '../../platform/app
 import type { ListMessage } from '../../database/live_list.ts'
 import { Peer } from '../../platform/calls/peer.ts'
 import type { TableChangesService, WritePlaceService } from '../../platform/contracts.ts'
+import { DiskRoom } from '../../platform/node/disk_room.ts'
 import { openConnection } from '../../platform/node/open_database.ts'
 import { parentWire, portWire } from '../../platform/node/port_wire.ts'
 import { WatchedQueries } from '../../platform/node/watched_query.ts'
@@ -18,7 +19,7 @@ export type DatabaseRole = 'writer' | 'reader' | 'watcher'
 
 configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
 
-const { role, path } = workerData as { role: DatabaseRole; path: string }
+const { role, home, path } = workerData as { role: DatabaseRole; home: string; path: string }
 const host = new Peer(parentWire())
 const place = host.service<WritePlaceService>('writePlace')
 const changes = host.service<TableChangesService>('tableChanges')
@@ -30,7 +31,11 @@ async function open() {
     // Ends only with the host, and this thread with it.
     changes.listen((tables) => watched.tablesChanged(tables), new AbortController().signal).catch(() => {})
   }
-  return { objects: new AccessObjects(connection), watched, writer: new Writer(connection, place, changes) }
+  return {
+    objects: new AccessObjects(connection),
+    watched,
+    writer: new Writer(connection, place, changes, new DiskRoom(home)),
+  }
 }
 
 let opening: ReturnType<typeof open> | null = null

@@ -2,6 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../../../tools/system_packages.mjs'
+import { DiskRoom } from '../../platform/node/disk_room.ts'
 import { programFolder } from '../program_folder.ts'
 import { serveFolder } from './instance.ts'
 import { showWindow } from './window.ts'
@@ -30,6 +31,8 @@ function tellAddress(url: string) {
 }
 
 mkdirSync(home, { recursive: true, mode: 0o700 })
+// Without it not even the lock of the folder can be taken.
+new DiskRoom(home).makeRoom()
 const tasks = [serveFolder({ home, program, port }, tellAddress, stopping.signal)]
 const chromium = findChromium()
 if (chromium && isWindowWanted()) {

@@ -28,6 +28,8 @@ export function openConnection(path: string, use: 'write' | 'read'): Promise<Sql
       connection.exec('PRAGMA busy_timeout = 5000;')
       connection.exec('PRAGMA journal_mode = WAL;')
       connection.exec('PRAGMA synchronous = NORMAL;')
+      // A large import would leave a log behind that is as large.
+      connection.exec(`PRAGMA journal_size_limit = ${16 * 1024 * 1024};`)
       connection.exec('PRAGMA foreign_keys = ON;')
       openSchema(connection)
       if (use === 'read') connection.exec('PRAGMA query_only = ON;')

@@ -22,6 +22,9 @@ export class SqliteConnection implements Connection {
   #tablesWritten = new Set<string>()
   #changesBefore = 0
   inTransaction = false
+  largeCacheBytes = 64 * 1024 * 1024
+  /** Called now and then while many rows are written; it may fail the write. */
+  onManyRows: (() => void) | null = null
   /** Told after each commit that changed rows, with the tables that it wrote. */
   onCommit: ((tables: readonly string[]) => void) | null = null
 
@@ -73,7 +76,11 @@ export class SqliteConnection implements Connection {
 
   runMany(sql: string, rows: Iterable<readonly SqlValue[]>) {
     const { statement } = this.#prepare(sql)
-    for (const row of rows) statement.run(...bound(row))
+    let count = 0
+    for (const row of rows) {
+      if (++count === 50 || count % 500 === 0) this.onManyRows?.()
+      statement.run(...bound(row))
+    }
   }
 
   exec(sql: string) {

@@ -4,6 +4,7 @@ import { SettingsStore } from '../../core/settings/settings_store.ts'
 import { Peer, type Services } from '../calls/peer.ts'
 import type { Platform } from '../contracts.ts'
 import type { WorkerRuntime } from '../worker_runtime.ts'
+import { DiskRoom } from './disk_room.ts'
 import { httpTransport } from './http_transport.ts'
 import { openWorkerDatabase } from './local_database.ts'
 import { parentWire, portWire } from './port_wire.ts'
@@ -12,9 +13,9 @@ import { parentWire, portWire } from './port_wire.ts'
 export async function startRuntime(): Promise<WorkerRuntime> {
   configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
   const platform = new Peer(parentWire()).services<Platform>()
-  const { path } = workerData as { path: string }
+  const { home, path } = workerData as { home: string; path: string }
   const [database, settings] = await Promise.all([
-    openWorkerDatabase(path, platform.writePlace, platform.tableChanges),
+    openWorkerDatabase(path, platform.writePlace, platform.tableChanges, new DiskRoom(home)),
     SettingsStore.load(platform.preferences),
   ])
   return { platform, database, settings, http: httpTransport }

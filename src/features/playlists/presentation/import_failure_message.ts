@@ -1,3 +1,4 @@
+import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { userMessageForError, type MessageContext } from '../../../core/errors/user_messages.ts'
 import {
   M3uNotAPlaylistException,
@@ -21,6 +22,7 @@ export function importFailureMessage(failure: unknown, context: MessageContext):
   if (failure instanceof XtreamFormatException)
     return "We couldn't read the provider's response. Make sure the host URL points to a real Xtream Codes server."
   if (failure instanceof XtreamNetworkException) return networkMessage(failure.kind, context)
+  if (isDiskFull(failure)) return userMessageForError(failure, context)
   return 'Something went wrong validating these credentials.'
 }
 

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { startProvider } from '../../tools/provider/provider.ts'
+import { configureLogger } from '../core/log/logger.ts'
+import { mountSmallDisk } from '../platform/node/fixture_disk.ts'
+import { TestProgram } from './test_program.ts'
+
+test('on a full disk the program starts, shows what it has, adds nothing and deletes', async ({ skip }) => {
+  const disk = mountSmallDisk(128)
+  if (!disk) return skip('nobody may mount a small disk here')
+  configureLogger({ print: () => {} })
+  const provider = await startProvider()
+  const program = await TestProgram.start({}, disk.folder)
+  try {
+    await program.host.close()
+    disk.fill()
+    await program.startHostAgain()
+    let page = await program.open('/live')
+    await page.getByText('FR | Sport 2 HD').waitFor()
+
+    disk.fill()
+    page = await program.open('/playlists')
+    await page.getByRole('button', { name: 'Add playlist' }).click()
+    await page.getByRole('button', { name: 'M3U URL' }).click()
+    await page.locator('input[name=m3u_url_name]').fill('TV')
+    await page.locator('input[name=m3u_url_url]').fill(provider.playlistAddress)
+    await page.getByRole('dialog').getByRole('button', { name: 'Add playlist' }).click()
+    await page.getByText('This device is running out of space.').waitFor()
+    await page.getByRole('button', { name: 'Close' }).click()
+    await page.keyboard.press('Escape')
+
+    await page.getByRole('button', { name: 'Sample' }).click()
+    await page.getByRole('button', { name: 'Delete' }).click()
+    await page.getByRole('dialog', { name: 'Delete playlist?' }).getByRole('button', { name: 'Delete' }).click()
+    await page.getByText('No playlists yet').waitFor()
+    expect(disk.freeBytes()).toBeLessThan(8 * 1024 * 1024)
+  } finally {
+    await program.close()
+    await provider.close()
+    disk.unmount()
+  }
+})
