@@ -12,6 +12,10 @@ import { ImageCache, imageRoute } from './images.ts'
 configureLogger({ print: () => {} })
 
 const png = picture(7, 32, 32)
+// Its file says so.
+const huge = Buffer.from(png)
+huge.writeUInt32BE(12_000, 16)
+huge.writeUInt32BE(12_000, 20)
 const never = new AbortController().signal
 
 let home: string
@@ -34,6 +38,7 @@ test('the page gets pictures, and an error status for all else', async () => {
     const tooLarge = Buffer.concat([png, Buffer.alloc(3 * 1024 * 1024)])
     if (url === '/logo') response.writeHead(200, { 'Content-Type': 'text/plain' }).end(png)
     else if (url === '/script') response.end('<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>')
+    else if (url === '/huge') response.end(huge)
     else if (url === '/torn') response.end(png.subarray(0, -20))
     else if (url === '/declared') response.writeHead(200, { 'Content-Length': tooLarge.length }).write(png)
     else if (url === '/undeclared') response.write(tooLarge)
@@ -57,6 +62,7 @@ test('the page gets pictures, and an error status for all else', async () => {
   const dead = `http://127.0.0.1:${await closedPort()}/a`
   for (const [address, status] of [
     [`${provider.origin}/script`, 415],
+    [`${provider.origin}/huge`, 413],
     [`${provider.origin}/torn`, 415],
     [`${provider.origin}/declared`, 413],
     [`${provider.origin}/undeclared`, 413],

@@ -13,6 +13,7 @@ import { resolveStreamHost } from '../core/network/stream_host.ts'
 import type { ImagesService } from '../platform/contracts.ts'
 import { systemResolvesHost } from './host_lookup.ts'
 import type { RequestHandler } from './page_server.ts'
+import { pixelCount } from './picture_size.ts'
 import { Turns } from './turns.ts'
 
 /** Gives the page its pictures: `/image?kind=logo&url=…`, see `cachedImageAddress`. */
@@ -57,6 +58,8 @@ const stores: Record<ImageKind, { folder: string; maxBytes: number; maxFiles: nu
   logo: { folder: 'logos', maxBytes: 2 * 1024 * 1024, maxFiles: 5000 },
   art: { folder: 'images', maxBytes: 10 * 1024 * 1024, maxFiles: 500 },
 }
+/** A film's largest backdrop has somewhat fewer. A list of logos with twenty times as many stops the page for a minute. */
+const maxPixels = 9_000_000
 const dayMs = 24 * 3600_000
 const unusedMs = 30 * dayMs
 /** An older picture is shown as it is, and fetched anew for the next time. */
@@ -229,7 +232,9 @@ export class ImageCache implements ImagesService {
     }
     try {
       const picture = Buffer.from((await readBytes(response, stores[kind].maxBytes)).buffer)
-      if (imageType(picture) && isWhole(picture)) return picture
+      const type = imageType(picture)
+      if (type && pixelCount(picture, type) > maxPixels) throw new ImageRefused(413, 'too many pixels')
+      if (type && isWhole(picture)) return picture
     } catch (error) {
       if (!(error instanceof SizeLimitExceeded)) throw error
       throw new ImageRefused(413, error.message)

@@ -5,16 +5,14 @@ import { SettingsStore } from '../../core/settings/settings_store.ts'
 import { TableChanges, WritePlace } from '../../host/database/write_place.ts'
 import { PreferencesFile } from '../../host/preferences.ts'
 import type { WorkerRuntime } from '../worker_runtime.ts'
-import { DiskRoom } from './disk_room.ts'
 import { httpTransport } from './http_transport.ts'
 import { openWorkerDatabase } from './local_database.ts'
 
 /** What a worker gets, for tests: a new database, real requests, and the services of a host that isn't there. */
-export async function fixtureRuntime(freeBytes?: (folder: string) => number) {
+export async function fixtureRuntime() {
   const folder = await mkdtemp(join(tmpdir(), 'qorvane-runtime-'))
-  const room = new DiskRoom(folder, freeBytes && (() => freeBytes(folder)))
   const preferences = new PreferencesFile(join(folder, 'preferences.json'))
-  const database = await openWorkerDatabase(join(folder, 'test.sqlite'), new WritePlace(), new TableChanges(), room)
+  const database = await openWorkerDatabase(join(folder, 'test.sqlite'), new WritePlace(), new TableChanges())
   const platform = {
     preferences,
     hostLookup: { resolve: async () => [] },
