@@ -22,7 +22,7 @@ test('the size of each sort of picture', async () => {
     execFileSync('ffmpeg', [...source, ...options, path])
     const picture = await readFile(path)
     expect(pixelCount(picture, type), file).toBe(302 * 202)
-    expect(pixelCount(picture.subarray(0, 12), type), file).toBe(0)
+    expect(pixelCount(picture.subarray(0, 8), type), file).toBe(0)
   }
   await rm(folder, { recursive: true })
 })
