@@ -136,7 +136,7 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   const from =
     'address' in input
       ? [...containersOnly, '-ss', String(input.fromSeconds), '-i', input.address, '-start_at_zero']
-      : words('-protocol_whitelist pipe -f mpegts -analyzeduration 200000 -i pipe:0')
+      : words(`-protocol_whitelist pipe -f mpegts ${untilAllIsKnown} -i pipe:0`)
   const picture =
     video === null
       ? []
@@ -150,6 +150,11 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   return [...words('-v error -nostats'), ...from, ...picture, ...sound, ...form, ...texts]
 }
 
+/**
+ * ffmpeg begins as soon as it has seen all streams that the tables name. By itself it looks on for other programmes, and
+ * counts pictures to learn how many there are in a second.
+ */
+const untilAllIsKnown = '-scan_all_pmts 0 -fpsprobesize 0 -analyzeduration 3000000'
 /** Smooth where it was interlaced, and no larger than any screen needs: encoding more would take a whole processor. */
 const toShow = "yadif=deint=interlaced,scale='min(1920,iw)':-2,format=yuv420p"
 const asH264 = words('-c:v libx264 -preset ultrafast -tune zerolatency -crf 20 -g 50')

@@ -6,11 +6,13 @@ import { StreamFilter } from './transport_stream.ts'
 
 const never = new AbortController().signal
 
-/** The tables of a programme with one sound track. */
-function tablesOf(language: string) {
-  const descriptor = Buffer.from([0x0a, 4, ...Buffer.from(language), 0])
-  const entry = Buffer.concat([Buffer.from([0x0f, 0xe1, 0, 0xf0, descriptor.length]), descriptor])
-  const streams = [{ pid: 0x100, kind: 'audio' as const, mime: 'audio/mp4a-latm', language, entry }]
+/** The tables of a programme with a sound track for each language. */
+function tablesOf(...languages: string[]) {
+  const streams = languages.map((language, i) => {
+    const descriptor = Buffer.from([0x0a, 4, ...Buffer.from(language), 0])
+    const entry = Buffer.concat([Buffer.from([0x0f, 0xe1, i, 0xf0, descriptor.length]), descriptor])
+    return { pid: 0x100 + i, kind: 'audio' as const, mime: 'audio/mp4a-latm', language, entry }
+  })
   return new StreamFilter({ number: 1, clockPid: 0x100, streams }, streams).tables
 }
 
@@ -56,6 +58,18 @@ test('what players get of a looped channel has one even time', async () => {
   expect(Buffer.concat(packets)).toEqual(Buffer.concat([tables, ...[0, 0.5, 1, 1.5, 2].map(soundAt)]))
 })
 
+test('what tables name and nobody sends is left out until it comes', async () => {
+  const late = soundAt(3)
+  late[2] = 1
+  const live = new LiveStream(sent([tablesOf('eng', 'fra'), ...[0, 1, 2].map(soundAt), late]))
+  const found: (string | null)[][] = []
+  for (let programme; (programme = await live.nextProgramme());) {
+    found.push(programme.streams.map(({ language }) => language))
+    for await (const _ of live.read(programme, never));
+  }
+  expect(found).toEqual([['eng'], ['eng', 'fra']])
+})
+
 test('each part of a stream has the tracks of its own, also when the next part is here already', async () => {
   const told: MediaEvent[] = []
   const languages = ['eng', 'fra', 'spa']
@@ -67,7 +81,7 @@ test('each part of a stream has the tracks of its own, also when the next part i
     tell: (event: MediaEvent) => void told.push(event),
     announce: () => {},
   }
-  const content = new LiveContent(context, sent(languages.map(tablesOf)))
+  const content = new LiveContent(context, sent(languages.flatMap((language, i) => [tablesOf(language), soundAt(i)])))
   await new Promise(setImmediate)
   do {
     for await (const _ of content.stream({ audio: null, subtitle: null, atSeconds: 0 }, never));

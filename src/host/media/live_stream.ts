@@ -15,6 +15,8 @@ interface Piece {
 const mostWaitingBytes = 24 * 1024 * 1024
 const mostBytesWithoutTables = 4 * 1024 * 1024
 const mostPieceBytes = 64 * 1024
+/** Longer than any stream of a programme pauses. */
+const mostSilentSeconds = 1.5
 const mostKeptBytes = 32 * 1024 * 1024
 
 /**
@@ -31,6 +33,8 @@ export class LiveStream {
   #next = 1
   /** Stream time at which the present reader began. */
   #readFrom = 0
+  /** The programme of the tables, when they came, and it without what nobody sends. */
+  #announced = { programme: null as Programme | null, atSeconds: 0, sent: null as Programme | null }
   #end: { failure?: unknown } | null = null
   #change = Promise.withResolvers<void>()
 
@@ -92,7 +96,8 @@ export class LiveStream {
     for await (const chunk of body) {
       for (let at = 0; at < chunk.length; at += mostPieceBytes) {
         const packets = this.reader.read(chunk.subarray(at, at + mostPieceBytes))
-        const { programme, seconds } = this.reader
+        const { seconds } = this.reader
+        const programme = this.#programmeSent()
         bytes += packets.length
         if (programme) this.#pieces.push({ packets: Buffer.concat([early, packets]), programme, seconds, bytes })
         early = programme ? Buffer.alloc(0) : Buffer.concat([early, packets])
@@ -101,6 +106,20 @@ export class LiveStream {
       this.#tellChange()
       while (bytes - this.#sent.bytes > mostWaitingBytes) await this.#change.promise
     }
+  }
+
+  /** Players wait for all that tables name. None until it is clear what comes. */
+  #programmeSent(): Programme | null {
+    const { programme, seconds } = this.reader
+    if (!programme) return null
+    const announced = this.#announced
+    if (programme !== announced.programme) this.#announced = { programme, atSeconds: seconds, sent: null }
+    const { atSeconds, sent } = this.#announced
+    const streams = programme.streams.filter((stream) => stream.kind === 'subtitle' || this.reader.hasSent(stream))
+    if (streams.length === sent?.streams.length) return sent
+    const isAll = streams.length === programme.streams.length
+    if (!isAll && !sent && seconds - atSeconds < mostSilentSeconds) return null
+    return (this.#announced.sent = isAll ? programme : { ...programme, streams })
   }
 
   #finish(end: { failure?: unknown }) {

@@ -30,7 +30,13 @@ interface Track {
 export class StreamClock {
   #run: Run = { offset: 0 }
   #foremost: number | null = null
+  #start = 0
   readonly #tracks = new Map<number, Track>()
+
+  /** How much has come. */
+  get seconds(): number {
+    return ((this.#foremost ?? 0) - this.#start) / ticksPerSecond
+  }
 
   /** Evens the times in the head of a picture or piece of sound. Gives the one at which it is decoded, in seconds. */
   evenUnit(pid: number, unit: Buffer, isSparse: boolean): number | null {
@@ -55,7 +61,7 @@ export class StreamClock {
   }
 
   #place(pid: number, ticks: number, isSparse: boolean): Track {
-    this.#foremost ??= ticks
+    if (this.#foremost === null) this.#foremost = this.#start = ticks
     const foremost = this.#foremost
     const track = this.#tracks.get(pid) ?? this.#begin(ticks, foremost, isSparse)
     this.#tracks.set(pid, track)

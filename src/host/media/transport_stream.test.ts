@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { StreamFilter, TransportStreamReader, type ElementaryStream } from './transport_stream.ts'
 
 /** As the table lists it: type, PID, and a language among the descriptors. */
@@ -46,4 +46,29 @@ test('a picture that no browser plays is a track too: left out, its channel woul
   const reader = new TransportStreamReader()
   reader.read(new StreamFilter({ number: 7, clockPid: 0x100, streams }, streams).tables)
   expect(reader.programme?.streams).toEqual(streams)
+})
+
+describe('of several listed programmes', () => {
+  const packet = (pid: number, content: readonly number[]) =>
+    Buffer.concat([Buffer.from([0x47, 0x40 | (pid >> 8), pid & 0xff, 0x10, ...content]), Buffer.alloc(188)], 188)
+  /** Each with its table at the tenfold PID. */
+  const list = packet(0, [0, 0, 0xb0, 17, 0, 1, 0xc1, 0, 0, 0, 1, 0xe0, 10, 0, 2, 0xe0, 20])
+  const tables = [1, 2].map((number) => {
+    const streams = [stream(0x0f, number, 'audio', 'audio/mp4a-latm', 'eng')]
+    const table = new StreamFilter({ number, clockPid: number, streams }, streams).tables.subarray(188)
+    table.writeUInt16BE(0x4000 | (number * 10), 1)
+    return table
+  })
+  const sound = (number: number) => packet(number, [0, 0, 1, 0xc0])
+
+  for (const { when, sent, chosen } of [
+    { when: 'the first plays', sent: [2, 2, 1], chosen: 1 },
+    { when: 'those that are gone are passed over', sent: Array.from({ length: 50 }, () => 2), chosen: 2 },
+  ]) {
+    test(`${when}`, () => {
+      const reader = new TransportStreamReader()
+      reader.read(Buffer.concat([list, ...tables, ...sent.map(sound)]))
+      expect(reader.programme?.number).toBe(chosen)
+    })
+  }
 })

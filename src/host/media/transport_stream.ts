@@ -17,18 +17,21 @@ export interface Programme {
 }
 
 const packetBytes = 188
+/** More than a second of a programme without anything of those that are listed before it: they are gone. */
+const mostUnitsInVain = 50
 
 export class TransportStreamReader {
   /** None until its tables have come. */
   programme: Programme | null = null
   /** The first time stamp. */
   startSeconds: number | null = null
-  /** Stream time since then. */
-  seconds = 0
   readonly #bytes = new Map<number, number>()
   readonly #sections = new Map<number, Buffer>()
   #rest = Buffer.alloc(0)
-  #programmePid = -1
+  /** All listed programmes, by the PID of their table. */
+  #listed = new Map<number, { programme: Programme | null; units: number }>()
+  /** That of our programme. */
+  #tablePid = -1
   readonly #clock = new StreamClock()
   #timedPid = -1
 
@@ -53,10 +56,20 @@ export class TransportStreamReader {
     return runs.length === 1 ? runs[0]! : Buffer.concat(runs)
   }
 
+  /** How much stream time has come. */
+  get seconds(): number {
+    return this.#clock.seconds
+  }
+
+  /** Tables also name streams that nobody sends. */
+  hasSent({ pid }: ElementaryStream): boolean {
+    return (this.#bytes.get(pid) ?? 0) > 0
+  }
+
   /** Bits per second, as far as can be told. */
   bitrateOf(pid: number): number | null {
     const bytes = this.#bytes.get(pid)
-    return bytes === undefined || this.seconds < 1 ? null : Math.round((bytes * 8) / this.seconds)
+    return !bytes || this.seconds < 1 ? null : Math.round((bytes * 8) / this.seconds)
   }
 
   #readPacket(bytes: Buffer, at: number) {
@@ -70,8 +83,9 @@ export class TransportStreamReader {
     }
     if ((flags & 0x10) === 0) return
     const starts = (bytes[at + 1]! & 0x40) !== 0
-    if (pid === 0 || pid === this.#programmePid) this.#readSection(pid, bytes.subarray(payload, end), starts)
+    if (pid === 0 || this.#listed.has(pid)) this.#readSection(pid, bytes.subarray(payload, end), starts)
     else {
+      if (this.#tablePid < 0 && starts) this.#findProgramme(pid)
       const soFar = this.#bytes.get(pid)
       if (soFar === undefined) return
       this.#bytes.set(pid, soFar + end - payload)
@@ -89,26 +103,35 @@ export class TransportStreamReader {
     this.#sections.delete(pid)
     const body = section.subarray(8, length - 4)
     if (pid === 0) {
-      for (let i = 0; i + 4 <= body.length; i += 4) {
-        if (body.readUInt16BE(i) === 0) continue // the network's own table
-        this.#programmePid = body.readUInt16BE(i + 2) & 0x1fff
-        return
-      }
-    } else if (section[0] === 2 && body.length >= 4) this.#readProgramme(section.readUInt16BE(3), Buffer.from(body))
+      const entries = Array.from({ length: body.length >> 2 }, (_, i) => body.subarray(i * 4, i * 4 + 4))
+      const pids = entries
+        .filter((entry) => entry.readUInt16BE(0) !== 0) // the network's own table
+        .map((entry) => entry.readUInt16BE(2) & 0x1fff)
+      this.#listed = new Map(pids.map((pid) => [pid, this.#listed.get(pid) ?? { programme: null, units: 0 }]))
+      if (!this.#listed.has(this.#tablePid)) this.#tablePid = pids.length === 1 ? pids[0]! : -1
+    } else if (section[0] === 2 && body.length >= 4) {
+      const programme = programmeOf(section.readUInt16BE(3), Buffer.from(body))
+      this.#listed.get(pid)!.programme = programme
+      if (pid === this.#tablePid) this.#take(programme)
+    }
   }
 
-  #readProgramme(number: number, table: Buffer) {
-    const streams: ElementaryStream[] = []
-    for (let at = 4 + (table.readUInt16BE(2) & 0xfff); at + 5 <= table.length;) {
-      const end = at + 5 + (table.readUInt16BE(at + 3) & 0xfff)
-      const entry = table.subarray(at, end)
-      const stream = elementaryStream(entry)
-      if (stream) streams.push(stream)
-      at = end
+  /** The first listed that is there, by a stream that has just sent something. */
+  #findProgramme(pid: number) {
+    for (const [place, [tablePid, listed]] of [...this.#listed].entries()) {
+      if (!listed.programme?.streams.some((stream) => stream.pid === pid)) continue
+      listed.units++
+      if (place > 0 && listed.units < mostUnitsInVain) continue
+      this.#tablePid = tablePid
+      this.#take(listed.programme)
+      return
     }
-    const programme = { number, clockPid: table.readUInt16BE(0) & 0x1fff, streams }
+  }
+
+  #take(programme: Programme) {
     // The same objects as long as nothing has changed: others tell by them.
     if (this.programme && sameStreams(this.programme, programme)) return
+    const { streams } = programme
     this.programme = programme
     this.#timedPid = (streams.find(({ kind }) => kind === 'video') ?? streams[0])?.pid ?? -1
     for (const { pid } of streams) this.#bytes.set(pid, this.#bytes.get(pid) ?? 0)
@@ -117,9 +140,7 @@ export class TransportStreamReader {
   #readTime(pid: number, unit: Buffer) {
     const isSubtitle = this.programme!.streams.some((stream) => stream.pid === pid && stream.kind === 'subtitle')
     const seconds = this.#clock.evenUnit(pid, unit, isSubtitle)
-    if (seconds === null || pid !== this.#timedPid) return
-    this.startSeconds ??= seconds
-    this.seconds = seconds - this.startSeconds
+    if (pid === this.#timedPid) this.startSeconds ??= seconds
   }
 }
 
@@ -210,6 +231,17 @@ const registeredTypes: Readonly<Record<string, readonly [kind: ElementaryStream[
   DTS1: ['audio', 'audio/vnd.dts'],
   DTS2: ['audio', 'audio/vnd.dts'],
   DTS3: ['audio', 'audio/vnd.dts'],
+}
+
+function programmeOf(number: number, table: Buffer): Programme {
+  const streams: ElementaryStream[] = []
+  for (let at = 4 + (table.readUInt16BE(2) & 0xfff); at + 5 <= table.length;) {
+    const end = at + 5 + (table.readUInt16BE(at + 3) & 0xfff)
+    const stream = elementaryStream(table.subarray(at, end))
+    if (stream) streams.push(stream)
+    at = end
+  }
+  return { number, clockPid: table.readUInt16BE(0) & 0x1fff, streams }
 }
 
 function elementaryStream(entry: Buffer): ElementaryStream | null {
