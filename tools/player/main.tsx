@@ -15,12 +15,17 @@ const samples: Record<string, string> = {
   'Two sounds, subtitles': '/live/demo/demo/6.ts',
   HLS: '/live/demo/demo/1.m3u8',
   'HLS, AC-3': '/live/demo/demo/2.m3u8',
+  'HLS, expiring token': '/live/expiringToken/demo/5.m3u8',
+  FLV: '/live/demo/demo/1.flv',
   'Film, mp4': '/movie/demo/demo/1.mp4',
+  'Film, index at its end': '/movie/oneConnection/demo/9.mp4',
   'Film, mkv': '/movie/demo/demo/1.mkv',
   'Refused login': '/live/refusedLogin/demo/1.ts',
   Gone: '/live/notFound/demo/1.ts',
   'Breaks off': '/live/droppedStream/demo/1.ts',
+  'Breaks off, then refused': '/live/refusedAfterCut/demo/1.ts',
   'Stands still': '/live/frozenStream/demo/1.ts',
+  'Ends late': '/live/lateEnd/demo/1.ts',
 }
 const engines: Record<PlayerBackend, string> = {
   media3: 'Media engine',

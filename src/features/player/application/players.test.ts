@@ -134,10 +134,10 @@ test('a stream that stands still says so, and comes back by itself', async () =>
   await expect.poll(phase).toBe('playing')
 })
 
-test('a stream that breaks is opened again, and a refused login is not', async () => {
+test('a stream that breaks is opened again, though the provider refuses that first, and a refused login is not', async () => {
   await watch()
   await expect.poll(phase).toBe('playing')
-  program.provider.faults.set('droppedStream', { seconds: 0, times: 1 })
+  program.provider.faults.set('refusedAfterCut', { seconds: 0, times: 1 })
   const lastPhases = () => page.evaluate(() => phases.slice(-3).join())
   await expect.poll(lastPhases).toBe('retrying,opening,playing')
   program.provider.faults.clear()
