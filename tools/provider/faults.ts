@@ -93,6 +93,39 @@ export const faults = {
     touches: ['account', 'list'],
     answer: async (_, usual) => answer('application/json', [await firstHalf(await usual())]),
   },
+  tornList: {
+    does: 'an M3U list that ends inside an entry, in a complete answer',
+    touches: ['playlist'],
+    answer: (_, usual) => rewritten(usual, (list) => list.slice(0, list.indexOf('group-title', list.length / 2))),
+  },
+  newPassword: {
+    does: 'the addresses of an M3U list have another password',
+    touches: ['playlist'],
+    answer: (_, usual) => rewritten(usual, (list) => list.replace(/(\/(?:live|movie|series)\/[^/]+\/)/g, '$1new-')),
+  },
+  renumbered: {
+    does: 'streams, films, series and categories have the number of their neighbour',
+    touches: ['list', 'playlist'],
+    answer: (_, usual) =>
+      rewritten(usual, (list) =>
+        list.replace(
+          /("(?:stream|series|category)_id":"?|\/(?:live|movie|series)\/[^/]+\/[^/]+\/)(\d+)/g,
+          (_all, before: string, number) => before + (Number(number) + 1),
+        ),
+      ),
+  },
+  renamedChannels: {
+    does: 'channels and their groups have other names',
+    touches: ['list', 'playlist'],
+    answer: ({ kind, path }, usual) =>
+      kind === 'list' && !path.includes('get_live')
+        ? usual()
+        : rewritten(usual, (list) =>
+            list
+              .replace(/"(category_)?name":"/g, '$&VIP ')
+              .replace(/(tvg-chno=.* group-title=")(.*",)/g, '$1VIP $2VIP '),
+          ),
+  },
   stalledBody: {
     does: 'half of the answer, then nothing more',
     touches: [...lists, 'segment', 'film'],
@@ -276,6 +309,11 @@ async function interrupted(usual: () => Promise<Answer>, interruption: () => Pro
 async function firstHalf({ body }: Answer) {
   const whole = await wholeOf(body)
   return whole.subarray(0, whole.length / 2)
+}
+
+async function rewritten(usual: () => Promise<Answer>, change: (text: string) => string): Promise<Answer> {
+  const whole = await usual()
+  return { ...whole, body: [change((await wholeOf(whole.body)).toString())] }
 }
 
 async function wholeOf(body: Answer['body']) {

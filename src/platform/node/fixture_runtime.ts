@@ -9,8 +9,8 @@ import { httpTransport } from './http_transport.ts'
 import { openWorkerDatabase } from './local_database.ts'
 
 /** What a worker gets, for tests: a new database, real requests, and the services of a host that isn't there. */
-export async function fixtureRuntime() {
-  const folder = await mkdtemp(join(tmpdir(), 'qorvane-runtime-'))
+export async function fixtureRuntime(parent = tmpdir()) {
+  const folder = await mkdtemp(join(parent, 'qorvane-runtime-'))
   const preferences = new PreferencesFile(join(folder, 'preferences.json'))
   const database = await openWorkerDatabase(join(folder, 'test.sqlite'), new WritePlace(), new TableChanges())
   const platform = {

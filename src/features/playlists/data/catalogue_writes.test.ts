@@ -149,20 +149,20 @@ test('a refresh keeps what the user did, and every row that comes back', async (
   })
 })
 
-/** The same list whatever the provider does to it: with this login, these numbers of streams, ids and groups. */
-const sameList = ({ password = 'old', shift = 0, suffix = '', group = 'All' }) => {
+/** The same list whatever the provider does to it. */
+const sameList = ({ password = 'old', shift = 0, suffix = '', group = 'All', sign = '' }) => {
   const address = (folder: string, number: number) => `http://host/${folder}/me/${password}/${number + shift}`
   const attributes = (id: string) => `tvg-id="${id && id + suffix}" group-title="${group}"`
   return m3u(
-    [attributes('one'), 'One', `${address('live', 1)}.ts`],
-    [attributes('two'), 'Two SD', `${address('live', 2)}.ts`],
-    [attributes('two'), 'Two HD', `${address('live', 3)}.ts`],
-    [attributes(''), 'Event', `${address('live', 4)}.ts`],
-    [attributes(''), 'Event', `${address('live', 5)}.ts`],
-    [attributes('0'), 'Film', `${address('movie', 6)}.mp4`],
-    [attributes('0'), 'Film 2', `${address('movie', 7)}.mp4`],
-    [attributes(''), 'Show S01E01', `${address('series', 8)}.mp4`],
-    [attributes(''), 'Show S01E02', `${address('series', 9)}.mp4`],
+    [attributes('one'), `One${sign}`, `${address('live', 1)}.ts`],
+    [attributes('two'), `Two SD${sign}`, `${address('live', 2)}.ts`],
+    [attributes('two'), `Two HD${sign}`, `${address('live', 3)}.ts`],
+    [attributes(''), `Event${sign}`, `${address('live', 4)}.ts`],
+    [attributes(''), `Event${sign}`, `${address('live', 5)}.ts`],
+    [attributes('0'), `Film${sign}`, `${address('movie', 6)}.mp4`],
+    [attributes('0'), `Film 2${sign}`, `${address('movie', 7)}.mp4`],
+    [attributes(''), `Show S01E01${sign}`, `${address('series', 8)}.mp4`],
+    [attributes(''), `Show S01E02${sign}`, `${address('series', 9)}.mp4`],
   )
 }
 
@@ -171,6 +171,7 @@ test.each([
   ['streams numbered anew, each with the number of its neighbour', { shift: 1 }],
   ['other ids in the guide', { suffix: '.tv' }],
   ['other groups', { group: 'Everything' }],
+  ['other names', { sign: ' ◉' }],
   ['all of it, but for the names', { password: 'new', shift: -1, suffix: '.tv', group: 'Everything' }],
 ])('marks and progress outlive %s', async (_, change) => {
   const playlist = await addPlaylist('m3u_url')
@@ -201,8 +202,8 @@ test.each([
   const list = sameList(change)
   answers.list = list
   expect(await importM3u(runtime, playlist)).toMatchObject({ newChannels: 0 })
-  expect(await inUse()).toEqual(before)
-  expect((await rows('channels', 'name', 'stream_url')).One).toEqual({ stream_url: list.split('\n')[2] })
+  expect(JSON.stringify(await inUse()).replaceAll(' ◉', '')).toEqual(JSON.stringify(before))
+  expect(Object.values(await rows('channels', 'id', 'stream_url'))[0]).toEqual({ stream_url: list.split('\n')[2] })
 })
 
 test('channels that share an address or an id are told apart', async () => {

@@ -157,6 +157,7 @@ export async function replaceEpisodes(
       rowOf: (episode: (typeof list)[number]) => episode,
       idColumn: 'providerEpisodeId',
       nameColumn: 'title',
+      streamOf: ({ streamUrl = '' }) => streamUrl,
     },
     list,
   )
