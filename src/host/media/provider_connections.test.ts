@@ -90,14 +90,18 @@ test('a refusal for no known reason often passes at once', async () => {
   expect(await outcome).toBe(200)
 })
 
-test('a login with which a stream plays is not wrong: the next one is too many', async () => {
+test('a login with which a stream plays is not wrong: the next one is too many, unless the first is about to end', async () => {
   const provider = new SlowProvider()
   const first = provider.open(channel(1))
   await vi.advanceTimersByTimeAsync(20)
   const second = provider.open(channel(2))
-  await vi.advanceTimersByTimeAsync(20)
+  await vi.advanceTimersByTimeAsync(1200)
   expect(await second.outcome).toBe('concurrent')
   expect(provider.connections.countOpen(channel(3))).toBe(1)
+  const third = provider.open(channel(3))
+  await vi.advanceTimersByTimeAsync(300)
   first.leave()
   expect(provider.connections.countOpen(channel(3))).toBe(0)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await third.outcome).toBe(200)
 })

@@ -29,7 +29,7 @@ interface Stream {
 const countedMs = 10_000
 /** A login that is really refused has to be told. */
 const patienceMs = 4000
-/** For refusals without a known reason: many pass. */
+/** For refusals without a known reason, many of which pass, and for another stream of ours that may just be ending. */
 const shortPatienceMs = 1200
 
 /**
@@ -73,7 +73,7 @@ export class ProviderConnections {
 
   /** How many streams the account of this address has open. */
   countOpen(address: string, headers: Headers = {}): number {
-    return [...this.#accountOf(address, headers).streams].filter(({ state }) => state === 'open').length
+    return openStreams(this.#accountOf(address, headers)).length
   }
 
   #accountOf(address: string, headers: Headers): Account {
@@ -86,7 +86,6 @@ export class ProviderConnections {
 
 async function openPatiently<T>(account: Account, stream: Stream, signal: AbortSignal, open: () => Promise<T>) {
   const startedAt = performance.now()
-  const isOurs = stream.state === 'open' || startedAt - account.leftAt < countedMs
   for (let pauseMs = 200; ; pauseMs += 200) {
     if (stream.state === 'closed') stream.state = 'asked'
     try {
@@ -96,21 +95,25 @@ async function openPatiently<T>(account: Account, stream: Stream, signal: AbortS
     } catch (error) {
       if (!(error instanceof StreamRefused)) throw error
       if (stream.state === 'asked') stream.state = 'closed'
-      const mostMs = !mayPass.has(error.kind) ? 0 : isOurs ? patienceMs : error.kind === 'refused' ? shortPatienceMs : 0
-      if (performance.now() + pauseMs - startedAt > mostMs) throw explained(error, account, stream)
+      const playsAnother = openStreams(account).some((other) => other !== stream)
+      const passedMs = performance.now() + pauseMs - startedAt
+      if (passedMs > patienceFor(error, account, stream, playsAnother)) {
+        // A login with which another stream plays is right: then there is one stream too many.
+        if (error.kind !== 'auth' || !playsAnother) throw error
+        throw new StreamRefused('concurrent', error.message, error.httpStatus)
+      }
     }
     await wait(pauseMs, undefined, { signal })
   }
 }
 
-const mayPass: ReadonlySet<string> = new Set(['auth', 'concurrent', 'refused'])
-
-/** A login with which another stream plays is right: then there is one stream too many. */
-function explained(error: StreamRefused, { streams }: Account, stream: Stream) {
-  const playsAnother = [...streams].some((other) => other !== stream && other.state === 'open')
-  if (error.kind !== 'auth' || !playsAnother) return error
-  return new StreamRefused('concurrent', error.message, error.httpStatus)
+function patienceFor({ kind }: StreamRefused, { leftAt }: Account, { state }: Stream, playsAnother: boolean): number {
+  if (kind !== 'auth' && kind !== 'concurrent' && kind !== 'refused') return 0
+  if (state === 'open' || performance.now() - leftAt < countedMs) return patienceMs
+  return playsAnother || kind === 'refused' ? shortPatienceMs : 0
 }
+
+const openStreams = ({ streams }: Account) => [...streams].filter(({ state }) => state === 'open')
 
 /** The provider, and the user name where the address tells it. */
 function accountName(address: string, headers: Headers): string {
