@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatClockTime } from './clock.ts'
+import { formatClockDuration, formatClockTime } from './clock.ts'
 
 test.each([
   ['00:00', '12:00 AM', '12:00am', '12:00 ص'],
@@ -12,4 +12,15 @@ test.each([
   expect(formatClockTime(date, false)).toBe(twelveHours)
   expect(formatClockTime(date, false, undefined, true)).toBe(compact)
   expect(formatClockTime(date, false, ['ص', 'م'], true)).toBe(arabic)
+})
+
+test.each([
+  [59_900, undefined, '0:59'],
+  [61_000, undefined, '1:01'],
+  [3_599_000, undefined, '59:59'],
+  [3_600_000, undefined, '1:00:00'],
+  [307_000, 5_400_000, '0:05:07'],
+  [-5000, undefined, '0:00'],
+])('%i ms beside %s ms: %s', (durationMs, referenceMs, text) => {
+  expect(formatClockDuration(durationMs, referenceMs)).toBe(text)
 })

@@ -15,3 +15,17 @@ export function formatClockTime(
   const clock = `${hours % 12 || 12}:${minutes}`
   return compact && /^[A-Za-z]+$/.test(label) ? clock + label.toLowerCase() : `${clock} ${label}`
 }
+
+const hourSeconds = 3600
+
+/**
+ * How far a film is, or how long: "4:05", "1:30:00". Beside something of an hour or more the hours stand there too:
+ * `reference` is how long that is.
+ */
+export function formatClockDuration(durationMs: number, referenceMs = durationMs): string {
+  const all = Math.max(Math.trunc(durationMs / 1000), 0)
+  const [hours, minutes, seconds] = [Math.floor(all / hourSeconds), Math.floor(all / 60) % 60, all % 60]
+  const twoDigits = (value: number) => String(value).padStart(2, '0')
+  const hasHours = Math.max(durationMs, referenceMs) >= hourSeconds * 1000
+  return hasHours ? `${hours}:${twoDigits(minutes)}:${twoDigits(seconds)}` : `${minutes}:${twoDigits(seconds)}`
+}

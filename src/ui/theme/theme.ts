@@ -24,7 +24,7 @@ const largestTextScale = 1.4
 export function applyTheme(target: HTMLElement, { mode, accent, screen, textScale, isLowTier }: Theme) {
   const television = isTvLayout(screen)
   const { style, dataset } = target
-  for (const [name, colour] of Object.entries(paletteForMode(mode, accent))) style.setProperty(cssName(name), colour)
+  for (const [name, colour] of Object.entries(paletteProperties(mode, accent))) style.setProperty(name, colour)
   const scale = Math.min(textScale, largestTextScale)
   style.setProperty('--text-scale', String(scale))
   for (const [name, text] of Object.entries(buildTypeScale({ mode, television }))) {
@@ -47,6 +47,10 @@ export function applyTheme(target: HTMLElement, { mode, accent, screen, textScal
   setFlag(dataset, 'lowTier', isLowTier)
   setFlag(dataset, 'reducedMotion', motion.reduced)
 }
+
+/** The palette as custom properties, for a part of the page that has its own. */
+export const paletteProperties = (mode: ThemeMode, accent: number): Record<string, string> =>
+  Object.fromEntries(Object.entries(paletteForMode(mode, accent)).map(([name, colour]) => [cssName(name), colour]))
 
 function setFlag(dataset: DOMStringMap, name: string, isSet: boolean) {
   if (isSet) dataset[name] = ''

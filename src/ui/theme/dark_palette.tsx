@@ -1,0 +1,17 @@
+import type { CSSProperties, ReactNode } from 'react'
+import { accentColorSetting, themeModeSetting } from '../../core/settings/app_settings.ts'
+import { useWatch } from '../../core/state/react.tsx'
+import styles from './dark_palette.module.css'
+import { paletteProperties } from './theme.ts'
+
+/** What lies over a picture stays dark under the light theme, too. */
+export function DarkPalette({ children }: { children: ReactNode }) {
+  const accent = useWatch(accentColorSetting)
+  const isLight = useWatch(themeModeSetting) === 'light'
+  const palette = isLight ? (paletteProperties('dark', accent) as CSSProperties) : undefined
+  return (
+    <div className={styles.scope} data-palette="dark" style={palette}>
+      {children}
+    </div>
+  )
+}
