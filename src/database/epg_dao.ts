@@ -184,6 +184,10 @@ export class EpgProgrammeDao {
     return pruneRevisions(this.#db, 'epg_programs', playlistId)
   }
 
+  findProgrammeById(id: number): ChannelProgramme | null {
+    return this.#db.select(channelProgrammeColumns, 'FROM epg_programs WHERE id = ?', [id]).first() ?? null
+  }
+
   /** What a channel shows between the two times, in the guide that readers use. The "+" is explained below. */
   listChannelWindow(playlistId: number, providerChannelId: string, from: Date, until: Date): Rows<ChannelProgramme> {
     return this.#db.select(

@@ -4,6 +4,9 @@ import type { WatchProgress, WatchProgressKind } from './records.ts'
 import { insertRow } from './row_writes.ts'
 import { watchProgress } from './schema.ts'
 
+/** Closing credits count as watched. */
+const isInProgress = 'position_ms > 0 AND position_ms * 100 < duration_ms * 95'
+
 export class WatchProgressDao {
   readonly #db: Connection
 
@@ -21,6 +24,16 @@ export class WatchProgressDao {
     // The item may be known by its row, by the provider's id or by both: REPLACE makes room for either key.
     insertRow(this.#db, watchProgress, { ...progress, lastWatchedAt: new Date() }, 'INSERT OR REPLACE')
   }
+
+  /** Where the user has left a movie or episode; none when it was watched to its end. */
+  findPosition(playlistId: number, kind: WatchProgressKind, contentId: number): number | null {
+    const [row] = this.#db.values(
+      `SELECT position_ms FROM watch_progress WHERE playlist_id = ? AND kind = ? AND content_id = ? AND ${isInProgress}`,
+      [playlistId, kind, contentId],
+    )
+    return row ? (row[0] as number) : null
+  }
+
   /** For after an import: where the provider gives a film or an episode another id, the user's place goes with it. */
   followProviderIds(playlistId: number, kind: WatchProgressKind) {
     const { table, column } = contents[kind]

@@ -7,7 +7,7 @@ import type { OpenOptions, PlaybackPlace } from './playback_place.ts'
 import { askForReachability, reportPlaybackError, warn } from './playback_reports.ts'
 import { channelOf, contentId, reconnectsOnFailure, sourceTraits, type PlaybackSource } from './playback_source.ts'
 import { noError, playerErrorOf, type PlayerError } from './player_error.ts'
-import { withReachability, type PlayerState } from './player_state.ts'
+import { withReachability, type PlayerMissingState, type PlayerState } from './player_state.ts'
 import { ReconnectCascade } from './reconnect_cascade.ts'
 import { remedyFor, SecondChances } from './remedy.ts'
 
@@ -103,13 +103,9 @@ export class PlaybackRecovery {
       case 'tell':
         this.#now.notice(told.kind)
         break
-      case 'reportMissing': {
-        const message = 'Content not found — the item is no longer in the catalog'
-        this.#report(message, 'content_not_found')
-        const reason = source.kind === 'live' ? 'providerGone' : 'missingRow'
-        this.giveUp({ phase: 'missing', contentId: contentId(source), reason })
+      case 'reportMissing':
+        this.reportMissing(contentId(source), source.kind === 'live' ? 'providerGone' : 'missingRow')
         break
-      }
       case 'openAgain':
         this.#openAgain(source)
         break
@@ -129,6 +125,11 @@ export class PlaybackRecovery {
   fail(error: PlayerError) {
     const { source } = this.#now
     this.giveUp({ phase: 'failed', contentId: source ? contentId(source) : 0, error })
+  }
+
+  reportMissing(contentId: number, reason: PlayerMissingState['reason']) {
+    this.#report('Content not found — the item is no longer in the catalog', 'content_not_found')
+    this.giveUp({ phase: 'missing', contentId, reason })
   }
 
   /** Nothing goes on sounding behind the message, and the next source gets a new engine. */

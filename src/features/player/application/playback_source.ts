@@ -1,4 +1,5 @@
-import type { Channel, EpgProgram, Episode, Movie, Playlist, Series, WatchProgress } from '../../../database/records.ts'
+import type { ChannelProgramme } from '../../../database/epg_dao.ts'
+import type { Channel, Episode, Movie, Playlist, Series, WatchProgress } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
 import { channelHttpHeaders } from '../../live/application/channel_playback.ts'
@@ -17,7 +18,7 @@ export interface CatchupSource {
   readonly kind: 'catchup'
   readonly playlist: Playlist
   readonly channel: Channel
-  readonly programme: EpgProgram
+  readonly programme: ChannelProgramme
 }
 export interface MovieSource {
   readonly kind: 'movie'

@@ -74,9 +74,15 @@ export class PlayerController extends PicturePlayer {
     await this.#open(source, options)
   }
 
-  /** Opens the source once more, where it was left. */
-  async reopen() {
-    if (this.source) await this.open(this.source, this.#place.here)
+  /** What the user asked for is no longer in the catalogue. */
+  reportMissing(contentId: number) {
+    this.#leaveSource()
+    this.#recovery.reportMissing(contentId, 'missingRow')
+  }
+
+  /** Opens the source once more, where it was left; its records may have changed since. */
+  async reopen(source = this.source) {
+    if (source) await this.open(source, this.#place.here)
   }
 
   /** From the beginning. */

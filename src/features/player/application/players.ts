@@ -31,6 +31,21 @@ export const paneState = keyed('paneState', (ref: Ref<PlayerState>, pane: number
   return controller.state
 })
 
+/** How far its content is and how long, while it opens again too. */
+export const paneTimes = keyed('paneTimes', (ref: Ref<PaneTimes>, pane: number): PaneTimes => {
+  const state = ref.watch(paneState(pane))
+  const contentId = 'contentId' in state ? state.contentId : 0
+  if ('positionMs' in state) return { contentId, positionMs: state.positionMs, durationMs: state.durationMs ?? 0 }
+  const before = ref.current()
+  return before?.contentId === contentId ? before : { contentId, positionMs: 0, durationMs: 0 }
+})
+interface PaneTimes {
+  readonly contentId: number
+  readonly positionMs: number
+  /** 0 while nobody knows. */
+  readonly durationMs: number
+}
+
 /** The tracks that there are, and the ids of those that play. */
 export const paneTracks = keyed('paneTracks', (ref: Ref<PaneTracks>, pane: number): PaneTracks => {
   const { tracks, trackChanges } = ref.watch(paneController(pane))

@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { playerRouteArgs, type PlayerRouteArgs } from '../../locations.ts'
+import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { fixturePlayer } from './fixture_player.ts'
+import { contentId } from './playback_source.ts'
+import { PlayerSession } from './player_session.ts'
+import { channelPreview, paneController } from './players.ts'
+
+let tv: Awaited<ReturnType<typeof fixturePlayer>>
+/** Where the page has been, with "left" at its end. */
+let page: string[]
+let stop = () => {}
+
+beforeEach(async () => {
+  vi.stubGlobal('reportError', (error: unknown) => {
+    throw error
+  })
+  configureLogger({ print: () => {} })
+  tv = await fixturePlayer()
+  page = []
+  // News and Sport are channels 1 and 2.
+  await tv.db.transaction(({ connection }) =>
+    connection.exec(`
+      INSERT INTO categories (id, playlist_id, provider_category_id, name, kind, is_hidden) VALUES
+        (1, 1, '1', 'Quiz', 'live', 0), (2, 1, '2', 'Hidden', 'live', 1);
+      INSERT INTO channels (id, playlist_id, provider_stream_id, name, name_folded, stream_url, category_id, sort_order,
+        is_hidden, custom_number) VALUES
+        (3, 1, 'quiz', 'Quiz', '', 'http://tv.test/quiz.ts', 1, 3, 0, 123),
+        (4, 1, 'gone', 'Gone', '', 'http://tv.test/gone.ts', NULL, 4, 1, 7),
+        (5, 1, 'lost', 'Lost', '', 'http://tv.test/lost.ts', 2, 5, 0, 8)`),
+  )
+})
+afterEach(async () => {
+  stop()
+  await tv[Symbol.asyncDispose]()
+  vi.unstubAllGlobals()
+})
+
+function open(args: Partial<PlayerRouteArgs>) {
+  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams(), extra: undefined })
+  const session = new PlayerSession(
+    tv.c,
+    { ...none, playlistId: 1, ...args },
+    { setLocation: (location) => page.push(location), leave: () => page.push('left') },
+  )
+  stop = session.start()
+  return session
+}
+
+const player = () => tv.c.read(paneController(0))
+/** What plays, once it is that. */
+const plays = (address: string) => expect.poll(() => tv.engines.at(-1)?.opened.at(-1)).toBe(`http://tv.test/${address}`)
+
+test('zapping goes round the channels that may be seen, at once, and takes the address with it', async () => {
+  const session = open({ itemId: 1 })
+  await plays('news.ts')
+  await Promise.all([session.zap(1), session.zap(1), session.zap(1)])
+  expect(session.state).toMatchObject({ channel: { name: 'news' }, switches: 3 })
+  await session.zap(-1)
+  await plays('quiz.ts')
+  expect(page).toEqual([2, 3, 1, 3].map((id) => `/player/1/${id}`))
+})
+
+test('only a number that the user gave leads to a channel, and not to one that is hidden', async () => {
+  const session = open({ itemId: 1 })
+  await plays('news.ts')
+  expect([await session.goToNumber(1), await session.goToNumber(7), await session.goToNumber(8)]).toEqual(
+    Array(3).fill(false),
+  )
+  expect(await session.goToNumber(123)).toBe(true)
+  await plays('quiz.ts')
+})
+
+test.each([
+  { what: 'a hidden channel', args: { itemId: 4 } },
+  { what: 'a channel of a hidden category', args: { itemId: 5 } },
+  { what: 'a channel that is gone', args: { itemId: 99 } },
+  { what: 'a channel of another playlist', args: { itemId: 1, playlistId: 2 } },
+])('$what doesn’t open by its address, and a channel key leads out of it', async ({ args }) => {
+  const session = open(args)
+  await expect.poll(() => player().state).toMatchObject({ phase: 'missing', reason: 'missingRow' })
+  expect(tv.troubles).toEqual(['content_not_found'])
+  await session.zap(1)
+  await plays('news.ts')
+})
+
+test('a film starts where its address says, and after a reload where it was left', async () => {
+  const film = { itemId: 1, movieId: 1 }
+  open({ ...film, resumeMs: 90_000 })
+  await plays('film.mkv')
+  tv.engine.start(600_000)
+  await expect.poll(() => tv.engine.seeks).toEqual([90_000])
+  expect(page).toEqual(['/player/vod/1/1'])
+  tv.engine.moveTo(91_000)
+  stop()
+  await expect.poll(() => tv.db.watchProgress.findPosition(1, 'movie', 1)).toBe(91_000)
+
+  open(film)
+  await expect.poll(() => player().source).toMatchObject({ kind: 'movie', resumeAtMs: 91_000 })
+})
+
+test('a page that was covered plays on, unless the user has gone on to another playlist meanwhile', async () => {
+  const session = open({ itemId: 1 })
+  await plays('news.ts')
+  await session.zap(1)
+  await plays('sport.ts')
+  stop()
+  await expect.poll(() => player().state.phase).toBe('idle')
+  stop = session.start()
+  await plays('sport.ts')
+  tv.c.set(selectedPlaylistId, 2)
+  expect(page.at(-1)).toBe('left')
+})
+
+test('back in live TV the preview has the last channel, also one that failed', async () => {
+  const session = open({ itemId: 1 })
+  await plays('news.ts')
+  tv.engine.start()
+  const { engine } = tv
+  session.returnToPreview(true)
+  stop()
+  const preview = tv.c.read(channelPreview)
+  expect(preview.state).toEqual({ status: 'playing', channelId: 1, message: null })
+  expect(engine.isDisposed).toBe(false)
+
+  await preview.stop()
+  const second = open({ itemId: 2 })
+  await plays('sport.ts')
+  tv.engine.fail('403 Forbidden')
+  expect(player().state.phase).toBe('failed')
+  second.returnToPreview(true)
+  stop()
+  await expect.poll(() => preview.state.channelId).toBe(contentId(tv.sources.sport))
+})

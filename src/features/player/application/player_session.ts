@@ -1,0 +1,177 @@
+import type { Container } from '../../../core/state/container.ts'
+import { NewestRun } from '../../../core/state/newest_run.ts'
+import { untilData } from '../../../core/state/until_data.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import {
+  channelPlayerLocation,
+  episodePlayerLocation,
+  moviePlayerLocation,
+  type PlayerRouteArgs,
+} from '../../locations.ts'
+import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
+import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { findContent } from './content_lookup.ts'
+import { channelOf, type PlaybackSource } from './playback_source.ts'
+import type { PlayerController } from './player_controller.ts'
+import { channelPreview, paneController } from './players.ts'
+import { neighbourOf, type ZapStep } from './zapping.ts'
+
+export interface PlayerSessionState {
+  /** What the player was asked to play; none while it is looked up, and when it is gone. */
+  readonly source: PlaybackSource | null
+  /** The channel that plays or will in a moment, live or from its archive. */
+  readonly channel: ListedChannel | null
+  /** How often the user has gone on to another channel. */
+  readonly switches: number
+}
+
+/** The page around it. */
+export interface PlayerSessionPage {
+  /** It shows something else now: a reload opens that. */
+  setLocation(location: string): void
+  leave(): void
+}
+
+/** What a player page plays: first what its address names, then the channels that the user goes on to. */
+export class PlayerSession {
+  state: PlayerSessionState = { source: null, channel: null, switches: 0 }
+  readonly #c: Container
+  readonly #player: PlayerController
+  readonly #page: PlayerSessionPage
+  readonly #listeners = new Set<() => void>()
+  readonly #opens = new NewestRun()
+  #wanted: PlayerRouteArgs
+  #visit: AbortController | null = null
+  /** What the picture was last seen of, and the list in which that stood. */
+  #seen: PlaybackSource | null = null
+  #lastStoodIn: readonly ListedChannel[] = []
+
+  constructor(c: Container, args: PlayerRouteArgs, page: PlayerSessionPage) {
+    this.#c = c
+    this.#player = c.read(paneController(0))
+    this.#wanted = args
+    this.#page = page
+  }
+
+  readonly listen = (changed: () => void) => {
+    this.#listeners.add(changed)
+    return () => this.#listeners.delete(changed)
+  }
+
+  /** The page comes into view. Gives the way out, for when it is left or another page covers it. */
+  start(): () => void {
+    const isBack = this.#visit !== null
+    const visit = (this.#visit = new AbortController())
+    const stops = [
+      this.#player.stateChanges.listen(({ phase }) => phase === 'playing' && this.#onPicture()),
+      this.#c.listen(selectedPlaylistId, () => this.#leaveOnPlaylistSwitch()),
+    ]
+    if (!isBack || !this.#leaveOnPlaylistSwitch()) this.#open().catch(reportError)
+    return () => {
+      for (const stop of stops) stop()
+      // Whoever has ended it has told the player what to do.
+      if (!visit.signal.aborted) this.#player.stop().catch(reportError)
+      visit.abort()
+    }
+  }
+
+  /** To a neighbour in the list. */
+  async zap(step: ZapStep) {
+    const channels = await this.#channels()
+    const staysInCategory = this.#c.read(activeLiveCategoryId) !== null
+    const next = neighbourOf(this.state.channel, step, channels, { lastStoodIn: this.#lastStoodIn, staysInCategory })
+    if (next) this.switchTo(next)
+  }
+
+  /** Only numbers that the user gave count. False when no channel has this one. */
+  async goToNumber(number: number): Promise<boolean> {
+    const channel = (await this.#channels()).find(({ customNumber }) => customNumber === number)
+    if (channel) this.switchTo(channel)
+    return channel !== undefined
+  }
+
+  switchTo(channel: ListedChannel) {
+    const isThere = channel.id === this.state.channel?.id && 'positionMs' in this.#player.state
+    this.#publish({ ...this.state, channel, switches: this.state.switches + 1 })
+    if (isThere) return
+    const { playlistId, id } = channel
+    this.#wanted = { ...this.#wanted, playlistId, itemId: id }
+    this.#page.setLocation(channelPlayerLocation(playlistId, id))
+    this.#open().catch(reportError)
+  }
+
+  /** After a failure. What it plays may have another address by now. */
+  async retry() {
+    const source = await this.#find()
+    if (source) await this.#player.reopen(source)
+  }
+
+  /** The preview goes on with the channel, over the same connection if it can. */
+  returnToPreview(isMuted: boolean) {
+    const preview = this.#c.read(channelPreview)
+    const { channel } = this.state
+    this.#visit?.abort()
+    if (preview.takeOver(this.#player, isMuted)) return
+    const previewAnew = async () => {
+      await this.#player.stop()
+      if (channel) await preview.preview(channel.id, isMuted)
+    }
+    previewAnew().catch(reportError)
+  }
+
+  async #open() {
+    const source = await this.#find()
+    if (source) await this.#player.open(source)
+  }
+
+  /** None when it is gone, which the player then tells, and when something else is wanted by now. */
+  async #find(): Promise<PlaybackSource | null> {
+    const { signal } = this.#visit!
+    const isNewest = this.#opens.start()
+    const source = await findContent(this.#c, this.#wanted, signal)
+    if (!isNewest() || signal.aborted) return null
+    if (source) this.#publish({ ...this.state, source, channel: channelOf(source) })
+    else this.#player.reportMissing(this.#wanted.itemId)
+    return source
+  }
+
+  #onPicture() {
+    const { source } = this.state
+    if (source === this.#seen) return
+    this.#seen = source
+    if (source?.kind === 'live') {
+      // The way to the next channel may be long: the picture comes first.
+      this.#channels()
+        .then((channels) => (this.#lastStoodIn = channels))
+        .catch(reportError)
+    }
+    if (source?.kind === 'movie') this.#forgetStart(moviePlayerLocation(source.playlist.id, source.movie.id))
+    if (source?.kind === 'episode') this.#forgetStart(episodePlayerLocation(source.playlist.id, source.episode.id))
+  }
+
+  /** From here on a reload goes on where the film is, not where the address made it start. */
+  #forgetStart(location: string) {
+    this.#wanted = { ...this.#wanted, resumeMs: null }
+    this.#page.setLocation(location)
+  }
+
+  async #channels() {
+    return (await untilData(this.#c, visibleLiveChannels, this.#visit!.signal)) ?? []
+  }
+
+  /** Whoever has gone on to another playlist doesn't want this one's channels any more. */
+  #leaveOnPlaylistSwitch(): boolean {
+    const { playlistId } = this.#wanted
+    const selected = this.#c.read(selectedPlaylistId)
+    if (this.state.source === null || selected === null || selected === playlistId) return false
+    AppLogger.info(`player: playlist switched away from ${playlistId}`)
+    this.#page.leave()
+    return true
+  }
+
+  #publish(state: PlayerSessionState) {
+    this.state = state
+    for (const listener of this.#listeners) listener()
+  }
+}
