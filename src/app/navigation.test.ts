@@ -105,7 +105,7 @@ test('a page that covers the shell gives it back as it was', async () => {
 })
 
 test.each([
-  ['/player/vod/1/2', 'Player'],
+  ['/vod/2', 'Movie'],
   ['/series?x=1', 'Series'],
   ['/nowhere', "This page isn't available"],
 ])('a link to %s opens it, and Back leads home, also the browser’s own', async (location, title) => {
@@ -132,8 +132,10 @@ test('a television starts in the channel watched last, with the channels behind 
   connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 2', [Date.now() / 1000])
   connection.close()
   const page = await program.open('/')
-  await page.getByRole('heading', { name: 'Sport 2 HD' }).waitFor()
-  await press(page, 'Escape')
+  await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
+  // The first one closes the controls, as long as they are there.
+  for (const before = '/player/1/2'; before === (await page.evaluate(() => location.pathname));)
+    await press(page, 'Escape')
   await focus(page, 'News 1 HD')
   expect(path(page)).toBe('/live')
   await page.context().close()

@@ -1,8 +1,8 @@
 import type { Container } from '../../core/state/container.ts'
 import { ChannelsPage } from '../../features/live/presentation/channels_page.tsx'
+import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
 import { HomePage } from '../plain_pages/home_page.tsx'
-import { PlayerPage } from '../plain_pages/player_page.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
 import { HomeShell } from '../shell/home_shell.tsx'
 import { SplashPage, startupStatus } from '../start/splash_screen.tsx'
@@ -43,15 +43,19 @@ export const appRoutes: readonly Route[] = [
   { path: '/recents', transition: 'standard', build: () => <PlainPage name="recents" /> },
   { path: '/recordings', transition: 'standard', build: () => <PlainPage name="recordings" /> },
   { path: '/search', transition: 'standard', build: (match) => <PlainPage name="search" args={searchArgs(match)} /> },
+  {
+    path: '/player/recording/:recordingId(\\d+)',
+    transition: 'player',
+    build: (match) => <PlainPage name="recordings" args={playerRouteArgs(match)} />,
+  },
   ...[
-    '/player/recording/:recordingId(\\d+)',
     '/player/:playlistId(\\d+)/:channelId(\\d+)',
     '/player/vod/:playlistId(\\d+)/:movieId(\\d+)',
     '/player/:playlistId(\\d+)/episode/:episodeId(\\d+)',
   ].map((path): Route => ({
     path,
     transition: 'player',
-    build: (match) => <PlayerPage args={playerRouteArgs(match)} />,
+    build: (match) => <PlayerScreen args={playerRouteArgs(match)} />,
   })),
   {
     path: '/vod/:movieId',

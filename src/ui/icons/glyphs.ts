@@ -17,13 +17,16 @@ import clipboardText from '@phosphor-icons/core/assets/bold/clipboard-text-bold.
 import clockCounterClockwise from '@phosphor-icons/core/assets/bold/clock-counter-clockwise-bold.svg?raw'
 import code from '@phosphor-icons/core/assets/bold/code-bold.svg?raw'
 import copy from '@phosphor-icons/core/assets/bold/copy-bold.svg?raw'
+import cornersOut from '@phosphor-icons/core/assets/bold/corners-out-bold.svg?raw'
 import dotsThree from '@phosphor-icons/core/assets/bold/dots-three-bold.svg?raw'
 import dotsSixVertical from '@phosphor-icons/core/assets/bold/dots-six-vertical-bold.svg?raw'
 import downloadSimple from '@phosphor-icons/core/assets/bold/download-simple-bold.svg?raw'
 import eye from '@phosphor-icons/core/assets/bold/eye-bold.svg?raw'
 import eyeSlash from '@phosphor-icons/core/assets/bold/eye-slash-bold.svg?raw'
+import fastForward from '@phosphor-icons/core/assets/bold/fast-forward-bold.svg?raw'
 import filmSlate from '@phosphor-icons/core/assets/bold/film-slate-bold.svg?raw'
 import gearSix from '@phosphor-icons/core/assets/bold/gear-six-bold.svg?raw'
+import headset from '@phosphor-icons/core/assets/bold/headset-bold.svg?raw'
 import heart from '@phosphor-icons/core/assets/bold/heart-bold.svg?raw'
 import house from '@phosphor-icons/core/assets/bold/house-bold.svg?raw'
 import info from '@phosphor-icons/core/assets/bold/info-bold.svg?raw'
@@ -32,9 +35,11 @@ import lock from '@phosphor-icons/core/assets/bold/lock-bold.svg?raw'
 import magnifyingGlass from '@phosphor-icons/core/assets/bold/magnifying-glass-bold.svg?raw'
 import minus from '@phosphor-icons/core/assets/bold/minus-bold.svg?raw'
 import pencilSimple from '@phosphor-icons/core/assets/bold/pencil-simple-bold.svg?raw'
+import pulse from '@phosphor-icons/core/assets/bold/pulse-bold.svg?raw'
 import queue from '@phosphor-icons/core/assets/bold/queue-bold.svg?raw'
 import plus from '@phosphor-icons/core/assets/bold/plus-bold.svg?raw'
 import record from '@phosphor-icons/core/assets/bold/record-bold.svg?raw'
+import rewind from '@phosphor-icons/core/assets/bold/rewind-bold.svg?raw'
 import rss from '@phosphor-icons/core/assets/bold/rss-bold.svg?raw'
 import shieldCheck from '@phosphor-icons/core/assets/bold/shield-check-bold.svg?raw'
 import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?raw'
@@ -125,6 +130,11 @@ export const glyphs = {
   lock,
   play: playFill,
   pause: pauseFill,
+  skipBack: rewind,
+  skipForward: fastForward,
+  fullScreen: cornersOut,
+  diagnose: pulse,
+  support: headset,
   erase: backspace,
   capitals: arrowFatUp,
   reset: arrowCounterClockwise,

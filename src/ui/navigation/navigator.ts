@@ -83,8 +83,13 @@ export class Navigator {
 
   /** The location of the page in front. */
   get location(): string {
-    const page = this.state.stack.findLast(({ location }) => location !== null)
-    return shownBranch(page)?.at(-1)!.location ?? page?.location ?? '/'
+    return frontLocation(this.state.stack) ?? '/'
+  }
+
+  /** Where Back leads from this page; null when it is the first one. */
+  locationBelow(page: Entry): string | null {
+    const { stack } = this.state
+    return frontLocation(stack.slice(0, stack.indexOf(page)))
   }
 
   get top(): Entry | undefined {
@@ -277,6 +282,11 @@ interface Found {
   route: Route | null
   branch: number | undefined
   match: RouteMatch
+}
+
+function frontLocation(stack: readonly Entry[]): string | null {
+  const page = stack.findLast(({ location }) => location !== null)
+  return shownBranch(page)?.at(-1)!.location ?? page?.location ?? null
 }
 
 const shownBranch = (entry: Entry | undefined) => entry?.shell?.state.branches[entry.shell.state.branch]

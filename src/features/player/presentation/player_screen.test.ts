@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
-import { TestProgram } from '../../host/test_program.ts'
-import { openConnection } from '../../platform/node/open_database.ts'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
 let provider: SampleProvider
@@ -18,27 +18,25 @@ afterAll(async () => {
   await provider.close()
 })
 
-test('OK on a channel plays it, Down the next one, also from one that is gone; Back leaves the provider', async () => {
-  const page = await program.open('/live')
-  await page.getByText('News 1 HD').waitFor()
-  await page.keyboard.press('Enter')
-  await page.getByRole('heading', { name: 'News 1 HD' }).waitFor()
+test('Down plays the next channel, a channel key leads out of one that is gone, and Back leaves the provider', async () => {
+  const page = await program.open('/player/1/1')
+  await page.getByRole('heading', { name: 'News 1' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
 
   provider.faults.set('notFound', { only: '/2.ts' })
   await page.keyboard.press('ArrowDown')
   await page.getByRole('heading', { name: "This channel isn't available right now" }).waitFor()
-  await page.keyboard.press('ArrowDown')
-  await page.getByRole('heading', { name: 'Cinema 3 HD' }).waitFor()
+  await page.keyboard.press('PageDown')
+  await page.getByRole('heading', { name: 'Cinema 3' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
   expect(provider.openStreams).toBe(1)
 
   // The address has followed.
   await page.reload()
-  await page.getByRole('heading', { name: 'Cinema 3 HD' }).waitFor()
-  await page.keyboard.press('Escape')
+  await page.getByRole('heading', { name: 'Cinema 3' }).waitFor()
+  await leave(page)
   await expect.poll(() => provider.openStreams).toBe(0)
-  expect(new URL(page.url()).pathname).toBe('/live')
+  expect(pathOf(page)).toBe('/live')
 })
 
 test('whoever leaves a channel and opens the next one at once sees that', async () => {
@@ -46,8 +44,9 @@ test('whoever leaves a channel and opens the next one at once sees that', async 
   await page.getByText('News 1 HD').waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => isPlaying(page)).toBe(true)
-  for (const key of ['Escape', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
-  await page.getByRole('heading', { name: 'Cinema 3 HD' }).waitFor()
+  await leave(page)
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'Cinema 3' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
 })
 
@@ -65,8 +64,16 @@ test('OK pressed in the moment in which the channels appear is not lost', async 
     watching.observe(document, { subtree: true, childList: true })
   })
   await page.reload()
-  await page.getByRole('heading', { name: 'News 1 HD' }).waitFor()
+  await page.getByRole('heading', { name: 'News 1' }).waitFor()
 })
+
+const pathOf = (page: Page) => new URL(page.url()).pathname
+
+/** The first press closes the controls, as long as they are there. */
+async function leave(page: Page) {
+  do await page.keyboard.press('Escape')
+  while (await page.evaluate(() => location.pathname.startsWith('/player')))
+}
 
 const isPlaying = (page: Page) =>
   page.evaluate(() => [...document.querySelectorAll('video')].some((video) => !video.paused && video.currentTime > 0.5))

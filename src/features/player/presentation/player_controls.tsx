@@ -1,0 +1,155 @@
+import type { ReactNode } from 'react'
+import { valueOr } from '../../../core/state/async.ts'
+import { minuteClock } from '../../../core/state/minute_clock.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { normalisedTitle } from '../../../core/text/title.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { useClockTime } from '../../../ui/clock_time.ts'
+import { LiveBadge } from '../../../ui/controls/marks.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { watchCurrentProgramme } from '../../epg/application/on_air.ts'
+import { sourceTraits, type PlaybackSource } from '../application/playback_source.ts'
+import { paneController, paneState, paneTimes } from '../application/players.ts'
+import type { PlayerSessionState } from '../application/player_session.ts'
+import { SeekBar } from '../shared/seek_bar.tsx'
+import styles from './player_controls.module.css'
+import { PlayerIconButton } from './player_icon_button.tsx'
+
+/** What plays, what is on there, and the time of day. */
+export function PlayerTopBar({
+  playing: { channel, source },
+  backLabel,
+  onBack,
+}: {
+  playing: PlayerSessionState
+  backLabel: string
+  onBack: () => void
+}) {
+  const traits = source && sourceTraits(source)
+  const title = channel ? normalisedTitle(channel).title : (traits?.subtitle ?? traits?.title)
+  const isLive = source?.kind === 'live'
+  return (
+    <header className={styles.top}>
+      <PlayerIconButton icon="back" label={backLabel} mirrored onSelect={onBack} />
+      {channel && <ChannelLogoTile name={title!} address={channel.logoUrl} size={48} />}
+      <div className={styles.titles}>
+        <h1 className={styles.title} dir="auto">
+          {source?.kind === 'catchup' && <Icon name="catchup" size={16} />}
+          {title}
+        </h1>
+        {isLive && channel && <OnAir channel={channel} />}
+        {source?.kind === 'catchup' && <ProgrammeTitle>{source.programme.title}</ProgrammeTitle>}
+      </div>
+      <TimeOfDay />
+      {isLive && <LiveBadge overPicture />}
+    </header>
+  )
+}
+
+function OnAir({ channel: { playlistId, providerStreamId } }: { channel: ListedChannel }) {
+  const onAir = useWatch(watchCurrentProgramme({ playlistId, providerChannelId: providerStreamId }))
+  const programme = valueOr(onAir, null)
+  return programme && <ProgrammeTitle>{programme.title}</ProgrammeTitle>
+}
+
+function ProgrammeTitle({ children }: { children: ReactNode }) {
+  return (
+    <div className={styles.programme} dir="auto">
+      {children}
+    </div>
+  )
+}
+
+function TimeOfDay() {
+  const now = useWatch(minuteClock)
+  return (
+    <span className={styles.clock} dir="ltr">
+      {useClockTime()(now)}
+    </span>
+  )
+}
+
+/** Pause, and for what has an end the way through it. */
+export function PlayerBottomBar({
+  source,
+  playNode,
+  trailing,
+}: {
+  source: PlaybackSource | null
+  playNode: FocusNode
+  trailing?: ReactNode
+}) {
+  const text = texts(useLanguage())
+  const player = useWatch(paneController(0))
+  const isPlaying = useWatch(paneState(0), ({ phase }) => phase === 'playing')
+  const traits = source && sourceTraits(source)
+  const run = (action: () => Promise<void>) => () => {
+    action().catch(reportError)
+  }
+  return (
+    <footer className={styles.bottom}>
+      {/* Where the top bar has another. */}
+      {traits?.subtitle && (
+        <h2 className={styles.large} dir="auto">
+          {traits.title}
+        </h2>
+      )}
+      {traits?.showsTimeline && <Timeline />}
+      <div className={styles.buttons}>
+        {traits?.showsTimeline && (
+          <PlayerIconButton icon="skipBack" label={text.skipBack} onSelect={run(() => player.seekBy(-skipMs))} />
+        )}
+        <PlayerIconButton
+          node={playNode}
+          primary
+          icon={isPlaying ? 'pause' : 'play'}
+          label={isPlaying ? text.pause : text.play}
+          onSelect={run(() => player.togglePlayPause())}
+        />
+        {traits?.showsTimeline && (
+          <PlayerIconButton icon="skipForward" label={text.skipForward} onSelect={run(() => player.seekBy(skipMs))} />
+        )}
+        {trailing}
+      </div>
+    </footer>
+  )
+}
+
+const skipMs = 10_000
+
+function Timeline() {
+  const player = useWatch(paneController(0))
+  const { positionMs, durationMs } = useWatch(paneTimes(0))
+  return (
+    <SeekBar
+      label={texts(useLanguage()).position}
+      positionMs={positionMs}
+      durationMs={durationMs}
+      onSeek={(to) => {
+        player.seekTo(to).catch(reportError)
+      }}
+    />
+  )
+}
+
+const texts = defineTexts({
+  skipBack: {
+    en: 'Skip back 10 seconds',
+    fr: 'Reculer de 10 secondes',
+    es: 'Retroceder 10 segundos',
+    ar: 'الرجوع 10 ثوانٍ',
+  },
+  play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
+  pause: { en: 'Pause', fr: 'Mettre en pause', es: 'Pausar', ar: 'إيقاف مؤقت' },
+  skipForward: {
+    en: 'Skip forward 10 seconds',
+    fr: 'Avancer de 10 secondes',
+    es: 'Avanzar 10 segundos',
+    ar: 'التقدّم 10 ثوانٍ',
+  },
+  position: { en: 'Position', fr: 'Position', es: 'Posición', ar: 'الموضع' },
+})

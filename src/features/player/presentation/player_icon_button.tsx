@@ -1,0 +1,38 @@
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
+import type { IconName } from '../../../ui/icons/glyphs.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import styles from './player_icon_button.module.css'
+
+/** A round button of the player's controls: only its glyph is seen until it is pointed at or has the focus. */
+export function PlayerIconButton({
+  icon,
+  label,
+  onSelect,
+  node,
+  primary = false,
+  mirrored,
+}: {
+  icon: IconName
+  label: string
+  onSelect: () => void
+  node?: FocusNode
+  /** The largest in its row. */
+  primary?: boolean
+  mirrored?: boolean
+}) {
+  return (
+    <span title={label}>
+      <PressableSurface
+        node={node}
+        label={label}
+        radius="var(--pill-radius)"
+        className={styles.button}
+        style={{ inlineSize: primary ? 64 : 48, blockSize: primary ? 64 : 48 }}
+        onSelect={onSelect}
+      >
+        <Icon name={icon} size={primary ? 32 : 26} mirrored={mirrored} />
+      </PressableSurface>
+    </span>
+  )
+}

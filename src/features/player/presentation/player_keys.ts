@@ -1,0 +1,41 @@
+import type { KeyRow } from '../../../ui/focus/keys.ts'
+import type { PlayerController } from '../application/player_controller.ts'
+import type { ZapStep } from '../application/zapping.ts'
+
+/** What keys act on. */
+export interface PlayerKeyTarget {
+  readonly player: PlayerController
+  /** A panel stands in for the picture. */
+  readonly isCovered: boolean
+  /** With the focus on a button, arrows and OK belong to that. */
+  readonly isPictureFocused: () => boolean
+  /** These two do nothing where there are no channels. */
+  zap(step: ZapStep): void
+  typeDigit(digit: string): void
+  /** Ends the typing of a number, or leads to the controls. */
+  confirm(): void
+  leave(): void
+}
+
+const onPicture = (page: PlayerKeyTarget) => page.isPictureFocused()
+const isSeen = (page: PlayerKeyTarget) => !page.isCovered
+
+const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerKeyTarget) => {
+  run(page.player).catch(reportError)
+}
+const togglePlayPause = control((player) => player.togglePlayPause())
+
+/** The first row that fits wins. */
+export const playerKeys: readonly KeyRow<PlayerKeyTarget>[] = [
+  // A dead channel holds nobody: these lead out of it, too.
+  { key: 'channelUp', run: (page) => page.zap(-1) },
+  { key: 'channelDown', run: (page) => page.zap(1) },
+  { key: 'up', when: onPicture, run: (page) => page.zap(-1) },
+  { key: 'down', when: onPicture, run: (page) => page.zap(1) },
+  { key: 'digit', when: isSeen, run: (page, { raw }) => page.typeDigit(raw) },
+  { key: 'ok', when: onPicture, run: (page, { raw }) => (raw === ' ' ? togglePlayPause(page) : page.confirm()) },
+  { key: 'playPause', when: isSeen, run: togglePlayPause },
+  { key: 'play', when: isSeen, run: control((player) => player.resume()) },
+  { key: 'pause', when: isSeen, run: control((player) => player.pause()) },
+  { key: 'stop', when: isSeen, run: (page) => page.leave() },
+]

@@ -1,0 +1,151 @@
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { isNarrowPortrait } from '../../../core/device/layout.ts'
+import { hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { networkHealth } from '../../../platform/services.ts'
+import { classNames } from '../../../ui/controls/class_names.ts'
+import { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { keyHandler } from '../../../ui/focus/keys.ts'
+import { KeyRegion, useFocusRef } from '../../../ui/focus/react.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
+import { DarkPalette } from '../../../ui/theme/dark_palette.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import type { PlayerRouteArgs } from '../../locations.ts'
+import { contentKind } from '../application/content_lookup.ts'
+import { playlistOf } from '../application/playback_source.ts'
+import { paneController, paneState } from '../application/players.ts'
+import { PlayerSession } from '../application/player_session.ts'
+import type { PlayerState } from '../application/player_state.ts'
+import { ChannelNumberCard } from '../shared/channel_number_card.tsx'
+import { ChannelNumberEntry } from '../shared/channel_number_entry.ts'
+import { PlayerPicture } from '../shared/player_picture.tsx'
+import { useControlsVisibility } from './controls_visibility.ts'
+import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
+import { playerKeys } from './player_keys.ts'
+import styles from './player_screen.module.css'
+import { statusContent } from './status_content.ts'
+import { StatusNotice } from './status_notice.tsx'
+import { PlayerStatusPanel } from './status_panel.tsx'
+import { useStatusActions } from './status_actions.ts'
+import { wayBack, wayBackTexts } from './way_back.ts'
+import { ZapCard } from './zap_card.tsx'
+
+const report = (work: Promise<unknown>) => void work.catch(reportError)
+
+/** The picture, as large as it can be, and over it what is asked for: controls, the next channel, a word when it fails. */
+export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const { entry, isCurrent } = usePage()
+  const language = useLanguage()
+  const isUpright = useLayout(isNarrowPortrait)
+  const kind = contentKind(args)
+
+  const [session] = useState(
+    () =>
+      new PlayerSession(c, args, {
+        setLocation: (location) => navigator.setLocation(entry, location),
+        leave: () => goBack(),
+      }),
+  )
+  useEffect(() => session.start(), [session])
+  const playing = useSyncExternalStore(session.listen, () => session.state)
+  const [picture] = useState(() => new FocusNode('player-root'))
+  const [playNode] = useState(() => new FocusNode('player-play-pause'))
+  const [number] = useState(() => new ChannelNumberEntry((typed) => session.goToNumber(typed)))
+
+  const player = useWatch(paneController(0))
+  const trouble = useWatch(paneState(0), withoutPicture)
+  const isOffline = useWatch(networkHealth) === 'offline'
+  const hardwareDecoding = useWatch(hardwareDecodeSetting)
+  const back = wayBack(kind, playing.source)
+  const backLabel = wayBackTexts(language)[back.label]
+  const isManaged = (playing.source && playlistOf(playing.source)?.remoteLocked) ?? false
+  const status =
+    trouble && statusContent(trouble, { kind, backLabel, isOffline, hardwareDecoding, isManaged }, language)
+
+  const controls = useControlsVisibility({ isHeld: !isCurrent, hasKeys: isCurrent })
+  const showsControls = controls.isShown && !status && !isUpright
+
+  function goBack() {
+    if (navigator.canPop) navigator.pop()
+    else navigator.go(back.location)
+  }
+  const leave = () => {
+    if (kind === 'live' && navigator.locationBelow(entry) === '/live') session.returnToPreview(false)
+    goBack()
+    return true
+  }
+  useBackHandler(() => {
+    if (!showsControls) return leave()
+    controls.hide()
+    return true
+  })
+  const isCovered = status !== null
+  useEffect(() => {
+    if (!isCovered) picture.requestFocus()
+  }, [picture, isCovered])
+  useEffect(() => {
+    // Buttons that nobody sees have no focus.
+    if (!showsControls && !isCovered && !isUpright) picture.requestFocus()
+  }, [picture, showsControls, isCovered, isUpright])
+
+  const onKey = keyHandler(playerKeys, {
+    player,
+    isCovered,
+    isPictureFocused: () => picture.hasFocus,
+    zap: (step) => kind === 'live' && report(session.zap(step)),
+    typeDigit: (digit) => kind === 'live' && number.type(digit),
+    confirm: () => (number.isTyping ? number.commit() : void playNode.requestFocus()),
+    leave,
+  })
+  const act = useStatusActions(session, leave)
+  const panel = status && <PlayerStatusPanel content={status} onAction={(id) => act(id, status)} />
+  const bars = {
+    top: <PlayerTopBar playing={playing} backLabel={backLabel} onBack={leave} />,
+    bottom: <PlayerBottomBar source={playing.source} playNode={playNode} />,
+  }
+  return (
+    <KeyRegion onKey={onKey}>
+      <div className={styles.page} data-upright={isUpright || undefined}>
+        <div className={styles.stage}>
+          <DarkPalette>
+            <Picture node={picture} onTap={() => (showsControls ? controls.hide() : controls.wake())}>
+              <PlayerPicture player={player} />
+            </Picture>
+            <StatusNotice />
+            {playing.switches > 0 && playing.channel && <ZapCard key={playing.switches} channel={playing.channel} />}
+            <ChannelNumberCard entry={number} label="CHANNEL" />
+            {!isUpright && panel}
+            {!isUpright && (
+              <div className={styles.controls} data-shown={showsControls || undefined} onPointerDown={controls.wake}>
+                <div className={classNames(styles.bar, styles.top)}>{bars.top}</div>
+                <div className={classNames(styles.bar, styles.bottom)}>{bars.bottom}</div>
+              </div>
+            )}
+          </DarkPalette>
+        </div>
+        {isUpright && (
+          <div className={styles.below}>
+            {bars.top}
+            {panel ?? bars.bottom}
+          </div>
+        )}
+      </div>
+    </KeyRegion>
+  )
+}
+
+/** Has the focus while nothing else is asked for. */
+function Picture({ node, onTap, children }: { node: FocusNode; onTap: () => void; children: ReactNode }) {
+  const ref = useFocusRef<HTMLDivElement>(node)
+  return (
+    <div ref={ref} className={styles.picture} onClick={onTap}>
+      {children}
+    </div>
+  )
+}
+
+/** Null while there is a picture, however far it is: the page doesn't render anew each second. */
+const withoutPicture = (state: PlayerState) => ('positionMs' in state ? null : state)

@@ -1,0 +1,51 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { useContainer } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { settingsLocation } from '../../locations.ts'
+import { openEditConnectionSheet } from '../../playlists/shared/edit_connection.tsx'
+import { playlistOf } from '../application/playback_source.ts'
+import { paneController } from '../application/players.ts'
+import type { PlayerSession } from '../application/player_session.ts'
+import type { StatusActionId, StatusContent } from './status_content.ts'
+
+const noticeMs = 2000
+
+/** What the buttons of a status panel do. */
+export function useStatusActions(session: PlayerSession, leave: () => void) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const tell = (message: string) => void showAppSnackBar(c, message, { durationMs: noticeMs })
+  const copy = async (report: string) => {
+    await window.navigator.clipboard.writeText(report)
+    tell(text.copied)
+  }
+  const actions: Record<StatusActionId, (content: StatusContent) => Promise<unknown> | void> = {
+    retry: () => session.retry(),
+    replay: () => c.read(paneController(0)).replay(),
+    back: leave,
+    goToLive: () => navigator.go('/live'),
+    copyError: ({ report }) =>
+      copy(report!).catch((error: unknown) => AppLogger.warn('the error was not copied', error)),
+    diagnostics: () => navigator.open(settingsLocation('diagnostics')),
+    playbackSettings: () => navigator.open(settingsLocation('playback')),
+    contactProvider: () => tell(text.contact),
+    editCredentials: () => openEditConnectionSheet(navigator, playlistOf(session.state.source!)!),
+  }
+  return (id: StatusActionId, content: StatusContent) => {
+    Promise.resolve(actions[id](content)).catch(reportError)
+  }
+}
+
+const texts = defineTexts({
+  copied: { en: 'Copied', fr: 'Copié', es: 'Copiado', ar: 'تم النسخ' },
+  contact: {
+    en: 'Contact your provider to renew or check your account',
+    fr: 'Contacte ton fournisseur pour renouveler ou vérifier ton compte',
+    es: 'Contacta con tu proveedor para renovar o verificar tu cuenta',
+    ar: 'تواصل مع مزودك لتجديد اشتراكك أو التحقق من حسابك',
+  },
+})

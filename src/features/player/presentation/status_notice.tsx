@@ -1,0 +1,77 @@
+import { useEffect, useState } from 'react'
+import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { SpinningIcon } from '../../../ui/controls/marks.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { paneState } from '../application/players.ts'
+import type { PlayerState } from '../application/player_state.ts'
+import styles from './status_notice.module.css'
+
+/** What the picture is waited for. It passes by itself. */
+export function StatusNotice() {
+  const state = useWatch(paneState(0), waitingState)
+  const text = texts(useLanguage())
+  switch (state?.phase) {
+    case 'opening':
+      return <Notice text={text.connecting} />
+    case 'retrying':
+      return <Countdown dueAt={state.dueAt} attempt={state.attempt} />
+    case 'stalled':
+      return (
+        <div className={styles.buffering} role="status">
+          <SpinningIcon name="working" size={20} />
+          {text.buffering}
+        </div>
+      )
+    default:
+      return null
+  }
+}
+
+/** Of a picture that stands still the position is no news. */
+const stalled = { phase: 'stalled' } as const
+
+function waitingState(state: PlayerState) {
+  if (state.phase === 'stalled') return stalled
+  const isWaiting = (state.phase === 'opening' && !state.slowRetry) || (state.phase === 'retrying' && !state.slow)
+  return isWaiting ? state : null
+}
+
+function Notice({ text }: { text: string }) {
+  return (
+    <div className={styles.notice} role="status">
+      <SpinningIcon name="working" size={24} />
+      {text}
+    </div>
+  )
+}
+
+/** The tries that come fast, before a panel tells what is the matter. */
+const fastTries = 5
+
+function Countdown({ dueAt, attempt }: { dueAt: Date; attempt: number }) {
+  const text = texts(useLanguage())
+  const [now, setNow] = useState(() => Date.now())
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 250)
+    return () => clearInterval(timer)
+  }, [])
+  const seconds = Math.min(Math.max(Math.ceil((dueAt.getTime() - now) / 1000), 0), 60)
+  return <Notice text={text.reconnecting(seconds, attempt, fastTries)} />
+}
+
+const texts = defineTexts({
+  connecting: { en: 'Connecting…', fr: 'Connexion…', es: 'Conectando…', ar: 'جارٍ الاتصال…' },
+  buffering: {
+    en: 'Buffering…',
+    fr: 'Mise en mémoire tampon…',
+    es: 'Almacenando en búfer…',
+    ar: 'جارٍ التخزين المؤقت…',
+  },
+  reconnecting: {
+    en: (seconds: number, attempt: number, of: number) => `Reconnecting in ${seconds}s… (attempt ${attempt} of ${of})`,
+    fr: (seconds, attempt, of) => `Reconnexion dans ${seconds} s… (tentative ${attempt} sur ${of})`,
+    es: (seconds, attempt, of) => `Reconectando en ${seconds} s… (intento ${attempt} de ${of})`,
+    ar: (seconds, attempt, of) => `إعادة الاتصال خلال ${seconds} ثانية… (المحاولة ${attempt} من ${of})`,
+  },
+})
