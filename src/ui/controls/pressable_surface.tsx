@@ -9,7 +9,7 @@ import {
 } from 'react'
 import { focusHapticTick } from '../../core/device/haptics.ts'
 import { FocusNode, focusTree } from '../focus/focus_tree.ts'
-import { FocusParent, useFocusNode, useFocusRef } from '../focus/react.tsx'
+import { FocusParent, useAutofocus, useFocusNode, useFocusRef } from '../focus/react.tsx'
 import type { KeyPress } from '../focus/keys.ts'
 import '../layout/shapes.css'
 import { classNames } from './class_names.ts'
@@ -61,7 +61,7 @@ export function PressableSurface({
   onLongPress,
   onFocusDwell,
   node: given,
-  autofocus = false,
+  autofocus,
   disabled = false,
   focusScale = 1,
   tvFocusScale = 1,
@@ -75,14 +75,12 @@ export function PressableSurface({
   style,
 }: PressableProps) {
   const node = useFocusNode(label ?? 'pressable', given)
-  const press = usePress({ node, disabled, onSelect, onTap, onLongPress, onFocusDwell })
   const ref = useFocusRef<HTMLDivElement>(node)
   useLayoutEffect(() => {
     node.canRequestFocus = !disabled
   }, [node, disabled])
-  useEffect(() => {
-    if (autofocus) node.requestFocus()
-  }, [node, autofocus])
+  const press = usePress({ node, disabled, onSelect, onTap, onLongPress, onFocusDwell })
+  useAutofocus(node, autofocus)
   return (
     <div
       ref={ref}
@@ -116,10 +114,11 @@ type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPre
 export function usePress(actions: Press) {
   const { node } = actions
   const latest = useRef(actions)
-  useEffect(() => {
+  // With the element: a key may come before anything that is done after the frame.
+  useLayoutEffect(() => {
     latest.current = actions
   })
-  useEffect(() => {
+  useLayoutEffect(() => {
     let isDown = false
     let longPressFired = false
     let holding: ReturnType<typeof setTimeout> | undefined

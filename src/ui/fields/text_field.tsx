@@ -1,8 +1,8 @@
-import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { useContainer } from '../../core/state/react.tsx'
 import { focusTree, type FocusNode } from '../focus/focus_tree.ts'
 import type { KeyHandler } from '../focus/keys.ts'
-import { useFocusNode, useFocusRef } from '../focus/react.tsx'
+import { useAutofocus, useFocusNode, useFocusRef } from '../focus/react.tsx'
 import { revealField } from '../keyboard/keep_in_view.ts'
 import type { TextKind } from '../keyboard/key_rows.ts'
 import { closeKeyboard, keyboardTarget, openKeyboard } from '../keyboard/keyboard_state.ts'
@@ -108,12 +108,10 @@ export function TextField(props: TextFieldProps) {
       leave()
     }
   }, [container, node])
-  useEffect(() => {
-    if (!autofocus) return
-    node.requestFocus()
+  useAutofocus(node, autofocus, () => {
     // Whoever got here by finger goes on by finger.
     if (focusTree.highlightMode === 'touch') latest.current.edit()
-  }, [node, autofocus])
+  })
 
   return (
     <div className={props.className}>

@@ -11,8 +11,11 @@ export class FocusMemory {
   readonly #lastKeys = new Map<string, string>()
   readonly #lastOrders = new Map<string, readonly string[]>()
 
-  remember(memoryKey: FocusMemoryKey, itemKey: string) {
-    this.#lastKeys.set(textOf(memoryKey), itemKey)
+  /** `itemKeys` is the list that the item stands in: another one may have been there before. */
+  remember(memoryKey: FocusMemoryKey, itemKey: string, itemKeys?: readonly string[]) {
+    const key = textOf(memoryKey)
+    this.#lastKeys.set(key, itemKey)
+    if (itemKeys) this.#lastOrders.set(key, itemKeys)
   }
 
   /** As long as the remembered item is missing, the order that still had it is kept, to find its neighbours. */

@@ -1,3 +1,4 @@
+import { finishMoves } from '../motion/motion.ts'
 import { keyPressOf, type KeyHandler, type KeyPress } from './keys.ts'
 
 /**
@@ -20,8 +21,10 @@ export class FocusNode {
   /** A page, sheet or dialog: arrows don't leave it, and it remembers which of its nodes had the focus. */
   readonly isScope: boolean
   lastFocused: FocusNode | null = null
-  /** A zone's own choice among its items, asked when the focus comes to it without a target. */
-  enter: (() => unknown) | null = null
+  /** Where a page begins: what has `autofocus`. */
+  start: FocusNode | null = null
+  /** A zone's own choice among its items, asked when the focus comes to it without a target. False: it has none. */
+  enter: (() => boolean) | null = null
   readonly #listeners = new Set<(hasFocus: boolean) => void>()
 
   constructor(label: string, { canRequestFocus = true, skipTraversal = false, isScope = false } = {}) {
@@ -123,13 +126,19 @@ class FocusTree {
     root.tabIndex = -1
     root.style.outline = 'none'
     root.setAttribute('role', 'application')
-    root.focus({ preventScroll: true })
     const onKey = (event: KeyboardEvent) => this.#onKey(event)
-    const onPointer = () => this.#setHighlightMode('touch')
+    const onPointer = () => {
+      this.#setHighlightMode('touch')
+      // The browser looks for what was tapped when the finger leaves.
+      finishMoves()
+    }
     window.addEventListener('keydown', onKey)
     window.addEventListener('keyup', onKey)
     window.addEventListener('pointerdown', onPointer, { capture: true })
     this.#root = root
+    root.focus({ preventScroll: true })
+    // The first page may have begun in a text field.
+    if (this.primary?.element) this.mark(this.primary)
     // A phone that nobody has touched yet has no keys in use either.
     this.#highlightMode = alwaysHighlight ? 'traditional' : 'touch'
     this.#showMode()
@@ -172,6 +181,14 @@ class FocusTree {
     return true
   }
 
+  #blur(node: FocusNode) {
+    node.element?.removeAttribute('data-focused')
+    this.primary = null
+    this.#root?.removeAttribute('aria-activedescendant')
+    if (isTextField(document.activeElement)) this.#root?.focus({ preventScroll: true })
+    for (const one of pathOf(node)) one.tell(false)
+  }
+
   #isCovered(path: Set<FocusNode>): boolean {
     if (!this.#front?.isAttached) return false
     let page = this.#front
@@ -200,17 +217,31 @@ class FocusTree {
     if (this.primary === node) this.settleLater()
   }
 
-  /** The page or popup in front. Its last focused item gets the focus back; a new one chooses for itself. */
+  /** The page or popup in front. Its last focused item gets the focus back; a new one begins at its `start`. */
   enterScope(scope: FocusNode) {
+    // A step of the page has come to the front with it.
+    if (this.#front !== scope && this.#front?.isAttached && pathOf(this.#front).has(scope)) return
     this.#front = scope
     if (scope.hasFocus && !this.#isPrimaryLost) return
-    if (scope.lastFocused?.isFocusable) this.focus(scope.lastFocused)
-    else this.settleLater()
+    if (scope.lastFocused?.isFocusable) return void this.focus(scope.lastFocused)
+    // Keys no longer reach what stands behind, even if nothing here can take them yet.
+    if (this.primary && this.#isCovered(pathOf(this.primary))) this.#blur(this.primary)
+    if (scope.start || scope.lastFocused) this.#focusFirstIn(scope)
+    this.settleLater()
+  }
+
+  /** The page begins here: at once, or when it comes to the front. */
+  startAt(node: FocusNode) {
+    const { scope } = node
+    if (!scope) return
+    scope.start = node
+    scope.lastFocused = null
+    if (scope === this.#front) this.#focusFirstIn(scope)
   }
 
   /**
-   * The focus is never nowhere: when the page in front has items but none of them has it, the first one gets it. Zones
-   * and pages come first with their own choice, so this waits for two frames.
+   * The focus is never nowhere: when the page in front has items but none of them has it, the first one gets it. What
+   * has `autofocus` may come a little later than the page, so this waits for two frames.
    */
   settleLater() {
     if (this.#settling || !this.#isUnsettled) return
@@ -234,6 +265,10 @@ class FocusTree {
   }
 
   #focusFirstIn(scope: FocusNode) {
+    // What was left may be gone, but not its neighbours.
+    const zoneLeft = [...pathOf(scope.lastFocused)].find((node) => node.enter)
+    for (const place of [zoneLeft, scope.start])
+      if (place?.isAttached && (place.enter ? place.enter() : this.focus(place))) return
     const first = firstOf(focusablesIn(scope))
     if (!first) return
     for (const node of pathOf(first)) if (node.enter) return void node.enter()
@@ -275,6 +310,7 @@ class FocusTree {
   #moveByArrow({ key }: KeyPress): boolean {
     if (key !== 'up' && key !== 'down' && key !== 'left' && key !== 'right') return false
     const from = this.primary
+    if (!from && this.#front) return firstOf(focusablesIn(this.#front))?.requestFocus() ?? false
     const scope = from?.scope
     if (!from?.element || !scope) return false
     const start = from.element.getBoundingClientRect()

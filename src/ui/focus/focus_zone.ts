@@ -50,6 +50,8 @@ export interface FocusZoneConfig {
   /** Gets the focus when there is an error or no item: a retry or add button. */
   readonly fallbackNode?: () => FocusNode | null
   readonly noEdgeBump?: boolean
+  /** The page begins here, as soon as there are items. */
+  readonly autofocus?: boolean
 }
 
 const framesToWait = 10
@@ -85,7 +87,12 @@ export class FocusZone {
     this.config = config
     this.regionNode = new FocusNode('FocusRegion', { canRequestFocus: false, skipTraversal: true })
     this.regionNode.onKey = (press) => this.onKey(press)
-    this.regionNode.enter = () => settle(this.requestFocus())
+    this.regionNode.enter = () => {
+      const focused = this.requestFocus()
+      settle(focused)
+      // What is being loaded gets the focus later, and nothing else before: OK would press that.
+      return focused !== false || this.config.status === 'loading'
+    }
   }
 
   mount() {
@@ -151,7 +158,7 @@ export class FocusZone {
       node.listen((hasFocus) => {
         if (!hasFocus) return
         this.currentKey = key
-        focusMemory.remember(this.config.memoryKey, key)
+        focusMemory.remember(this.config.memoryKey, key, this.config.itemKeys)
         this.config.onFocus?.(key)
       })
       this.#nodes.set(key, node)

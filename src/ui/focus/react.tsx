@@ -2,6 +2,7 @@ import {
   createContext,
   use,
   useCallback,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -23,6 +24,8 @@ export const useFocusParent = () => use(FocusParentContext)
 /** Gives the element of a node as a `ref`; the node leaves the tree with the element. */
 export function useFocusRef<E extends HTMLElement>(node: FocusNode): RefCallback<E> {
   const parent = useFocusParent()
+  // Elements come from the inside out, and who asks for the focus with the first of them needs the whole way up.
+  node.parent ??= parent
   return useCallback(
     (element: E | null) => {
       if (!element) return
@@ -31,6 +34,21 @@ export function useFocusRef<E extends HTMLElement>(node: FocusNode): RefCallback
     },
     [node, parent],
   )
+}
+
+/**
+ * The page begins here. It counts once, when the control appears: a page that comes back has the focus where the user
+ * left it. `then` follows when all has been drawn.
+ */
+export function useAutofocus(node: FocusNode, autofocus = false, then?: () => void) {
+  const isDone = useRef(false)
+  useLayoutEffect(() => {
+    if (autofocus && !isDone.current) focusTree.startAt(node)
+  }, [node, autofocus])
+  useEffect(() => {
+    if (autofocus && !isDone.current) then?.()
+    isDone.current ||= autofocus
+  })
 }
 
 /** A node of this control's own, unless it is given one. */
@@ -107,6 +125,7 @@ export function FocusZoneRegion({
     zone.mount()
     return () => zone.unmount()
   }, [zone])
+  useAutofocus(zone.regionNode, config.autofocus)
   return (
     <div ref={ref} className={className} style={style}>
       <FocusParent node={zone.regionNode}>{children(zone)}</FocusParent>

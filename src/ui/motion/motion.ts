@@ -41,6 +41,15 @@ export const reducedMotion = (): boolean => forced ?? query?.matches ?? false
 
 export const motionOf = (): MotionSpec => (reducedMotion() ? calmMotion : standardMotion)
 
+/** The longest that a page, popup or step takes to come or go. */
+const longestMoveMs = 320
+
+/** What comes or goes is in its place at once: else a finger meets what is just passing by, or nothing. */
+export function finishMoves() {
+  for (const animation of document.getAnimations())
+    if (Number(animation.effect?.getComputedTiming().endTime) <= longestMoveMs) animation.finish()
+}
+
 /** A spring's way from 0 to where it is after that time, stretched to end at 1, as a CSS curve. */
 function springCurve({ stiffness, damping, seconds }: { stiffness: number; damping: number; seconds: number }) {
   // An underdamped spring of mass 1 that starts at rest.

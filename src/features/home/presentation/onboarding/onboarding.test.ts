@@ -29,10 +29,11 @@ test('OK alone leads a new user through the onboarding, and is a yes to crash re
 
 test('fingers go the same way, in Arabic too, and may swipe', async () => {
   const page = await gallery.open('onboarding', { device: 'phone', dir: 'rtl' })
+  const place = (await page.getByRole('button', { name: 'ابدأ الآن' }).boundingBox())!
+  /** Where the button will be: it may still be on its way. */
   const tap = async (name: string) => {
-    // While one page pushes the other out, a finger would meet either.
-    await expect.poll(() => page.locator('[inert]').count()).toBe(0)
-    await page.getByRole('button', { name, exact: true }).tap()
+    await page.getByRole('button', { name, exact: true }).waitFor()
+    await page.touchscreen.tap(place.x + place.width / 2, place.y + place.height / 2)
   }
   await tap('ابدأ الآن')
   const privacyNote = page.getByRole('heading', { name: 'ملاحظة بشأن الخصوصية' })
@@ -74,6 +75,11 @@ test('the tour can be skipped, by its button above', async () => {
     await page.keyboard.press('Enter')
   }
   await expect.poll(() => focusedLabel(page)).toBe('Next')
+  // Back and OK at once: the tour hasn't even left.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.locator('[inert]').count()).toBe(0)
+  expect(await focusedLabel(page)).toBe('Next')
   await page.keyboard.press('ArrowUp')
   await expect.poll(() => focusedLabel(page)).toBe('Skip this step')
   await page.keyboard.press('Enter')

@@ -1,0 +1,57 @@
+import { FocusSurfaceButton } from '../ui/controls/focus_surface_button.tsx'
+import { PrimaryActionButton } from '../ui/controls/primary_action_button.tsx'
+import { usePress } from '../ui/controls/pressable_surface.tsx'
+import type { FocusNode } from '../ui/focus/focus_tree.ts'
+import { RowList } from '../ui/lists/row_list.tsx'
+import { useNavigator } from '../ui/navigation/page.ts'
+import { showAppBottomSheet } from '../ui/popups/popups.tsx'
+import styles from './lists_page.module.css'
+
+const episodes = Array.from({ length: 400 }, (_, index) => `Episode ${index + 1}`)
+
+/** How pages and sheets come, go and find their focus again: each begins at "Play". */
+export function PagesPage() {
+  const navigator = useNavigator()
+  return (
+    <div style={{ display: 'grid', gridTemplateRows: 'auto 1fr', height: '100%', padding: 32, gap: 24 }}>
+      <Actions
+        more={{
+          Sheet: () => showAppBottomSheet(navigator, () => <Actions more={{}} />),
+          'More like this': () => navigator.replace('/pages?similar'),
+        }}
+      />
+      <RowList
+        zoneId="gallery.pages"
+        memoryKey={{ scope: 'gallery', section: 'pages' }}
+        rows={episodes}
+        rowKey={(episode) => episode}
+        rowHeight={72}
+      >
+        {(episode, _, node) => <Episode node={node}>{episode}</Episode>}
+      </RowList>
+    </div>
+  )
+}
+
+function Episode({ node, children }: { node: FocusNode; children: string }) {
+  const navigator = useNavigator()
+  return (
+    <div className={styles.row} {...usePress({ node, onSelect: () => navigator.open('/lists') })}>
+      {children}
+    </div>
+  )
+}
+
+function Actions({ more }: { more: Record<string, () => unknown> }) {
+  const navigator = useNavigator()
+  return (
+    <div style={{ display: 'flex', gap: 16, padding: 24 }}>
+      <FocusSurfaceButton label="Trailer" onSelect={() => navigator.open('/lists')} />
+      <PrimaryActionButton label="Play" autofocus onSelect={() => navigator.open('/lists')} />
+      <FocusSurfaceButton label="Cast" onSelect={() => navigator.open('/lists')} />
+      {Object.entries(more).map(([label, onSelect]) => (
+        <FocusSurfaceButton key={label} label={label} onSelect={onSelect} />
+      ))}
+    </div>
+  )
+}

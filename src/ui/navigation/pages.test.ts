@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { focusedText, openGalleryBrowser, type GalleryBrowser } from '../../gallery/browser.ts'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+})
+afterAll(() => gallery.close())
+
+// Machines that run tests are busy.
+vi.setConfig({ testTimeout: 90_000 })
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+/** Opens the page behind the focused item, and waits until that covers this one wholly. */
+async function openAndWait(page: Page) {
+  await press(page, 'Enter')
+  await expect.poll(() => focusedText(page)).toBe('Channel 1')
+  await page.getByText('Trailer').first().waitFor({ state: 'hidden' })
+}
+
+/** What is to be seen in the very next frame. */
+const goBack = (page: Page) =>
+  page.evaluate(async () => {
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+    await new Promise(requestAnimationFrame)
+    const focused = document.querySelector('[data-focused]') as HTMLElement | null
+    return [focused?.innerText, focused?.closest('[role=list]')?.scrollTop]
+  })
+
+test('a page and a sheet begin at their main button, and come back as they were left', async () => {
+  const page = await gallery.open('pages')
+  expect(await focusedText(page)).toBe('PLAY')
+  await press(page, 'ArrowRight')
+  await openAndWait(page)
+  expect(await goBack(page)).toEqual(['Cast', undefined])
+
+  await press(page, 'ArrowRight', 'Enter')
+  await page.getByRole('dialog').waitFor()
+  expect(await focusedText(page)).toBe('PLAY')
+  await press(page, 'ArrowLeft')
+  await openAndWait(page)
+  expect(await goBack(page)).toEqual(['Trailer', undefined])
+  await press(page, 'Escape')
+  expect(await focusedText(page)).toBe('Sheet')
+
+  await press(page, ...Array<string>(40).fill('ArrowDown'))
+  expect(await focusedText(page)).toBe('Episode 40')
+  const scrolledTo = await page.getByRole('list').evaluate((list) => list.scrollTop)
+  await openAndWait(page)
+  expect(await goBack(page)).toEqual(['Episode 40', scrolledTo])
+})
