@@ -9,6 +9,8 @@ export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'
   /** In place of the icon and the label. */
   children?: ReactNode
   icon?: IconName
+  /** The icon points the other way in right-to-left languages. */
+  isIconMirrored?: boolean
   /** `clear` shows its surface only under the focus. */
   tone?: 'surface' | 'accent' | 'clear'
 }
@@ -20,6 +22,7 @@ export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'
 export function FocusSurfaceButton({
   children,
   icon,
+  isIconMirrored,
   tone = 'surface',
   radius = 12,
   className,
@@ -29,7 +32,7 @@ export function FocusSurfaceButton({
     <PressableSurface {...press} radius={radius} className={classNames(styles.button, styles[tone], className)}>
       {children ?? (
         <>
-          {icon && <Icon name={icon} size={20} />}
+          {icon && <Icon name={icon} size={20} mirrored={isIconMirrored} />}
           <span className={styles.label}>{press.label}</span>
         </>
       )}

@@ -22,10 +22,12 @@ import { PlayerIconButton } from './player_icon_button.tsx'
 /** What plays, what is on there, and the time of day. */
 export function PlayerTopBar({
   playing: { channel, source },
+  isOverPicture,
   backLabel,
   onBack,
 }: {
   playing: PlayerSessionState
+  isOverPicture: boolean
   backLabel: string
   onBack: () => void
 }) {
@@ -38,14 +40,14 @@ export function PlayerTopBar({
       {channel && <ChannelLogoTile name={title!} address={channel.logoUrl} size={48} />}
       <div className={styles.titles}>
         <h1 className={styles.title} dir="auto">
-          {source?.kind === 'catchup' && <Icon name="catchup" size={16} />}
+          {source?.kind === 'catchup' && <Icon name="catchup" size={16} className={styles.mark} />}
           {title}
         </h1>
         {isLive && channel && <OnAir channel={channel} />}
         {source?.kind === 'catchup' && <ProgrammeTitle>{source.programme.title}</ProgrammeTitle>}
       </div>
       <TimeOfDay />
-      {isLive && <LiveBadge overPicture />}
+      {isLive && <LiveBadge compact={!isOverPicture} overPicture={isOverPicture} />}
     </header>
   )
 }
@@ -101,7 +103,12 @@ export function PlayerBottomBar({
       {traits?.showsTimeline && <Timeline />}
       <div className={styles.buttons}>
         {traits?.showsTimeline && (
-          <PlayerIconButton icon="skipBack" label={text.skipBack} onSelect={run(() => player.seekBy(-skipMs))} />
+          <PlayerIconButton
+            icon="skipBack"
+            label={text.skipBack}
+            mirrored
+            onSelect={run(() => player.seekBy(-skipMs))}
+          />
         )}
         <PlayerIconButton
           node={playNode}
@@ -111,7 +118,12 @@ export function PlayerBottomBar({
           onSelect={run(() => player.togglePlayPause())}
         />
         {traits?.showsTimeline && (
-          <PlayerIconButton icon="skipForward" label={text.skipForward} onSelect={run(() => player.seekBy(skipMs))} />
+          <PlayerIconButton
+            icon="skipForward"
+            label={text.skipForward}
+            mirrored
+            onSelect={run(() => player.seekBy(skipMs))}
+          />
         )}
         {trailing}
       </div>

@@ -23,7 +23,9 @@ import { PlayerPicture } from '../shared/player_picture.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
 import { playerKeys } from './player_keys.ts'
+import { FullScreenButton, leaveFullScreen } from './full_screen.tsx'
 import styles from './player_screen.module.css'
+import { useSoundNotice } from './sound_notice.ts'
 import { statusContent } from './status_content.ts'
 import { StatusNotice } from './status_notice.tsx'
 import { PlayerStatusPanel } from './status_panel.tsx'
@@ -54,6 +56,9 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const [picture] = useState(() => new FocusNode('player-root'))
   const [playNode] = useState(() => new FocusNode('player-play-pause'))
   const [number] = useState(() => new ChannelNumberEntry((typed) => session.goToNumber(typed)))
+
+  useSoundNotice()
+  useEffect(() => leaveFullScreen, [])
 
   const player = useWatch(paneController(0))
   const trouble = useWatch(paneState(0), withoutPicture)
@@ -103,19 +108,25 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const act = useStatusActions(session, leave)
   const panel = status && <PlayerStatusPanel content={status} onAction={(id) => act(id, status)} />
   const bars = {
-    top: <PlayerTopBar playing={playing} backLabel={backLabel} onBack={leave} />,
-    bottom: <PlayerBottomBar source={playing.source} playNode={playNode} />,
+    top: <PlayerTopBar playing={playing} isOverPicture={!isUpright} backLabel={backLabel} onBack={leave} />,
+    bottom: (
+      <PlayerBottomBar source={playing.source} playNode={playNode} trailing={isUpright && <FullScreenButton />} />
+    ),
   }
   return (
     <KeyRegion onKey={onKey}>
-      <div className={styles.page} data-upright={isUpright || undefined}>
+      <div className={styles.page} data-upright={isUpright || undefined} data-covered={isCovered || undefined}>
         <div className={styles.stage}>
           <DarkPalette>
             <Picture node={picture} onTap={() => (showsControls ? controls.hide() : controls.wake())}>
               <PlayerPicture player={player} />
             </Picture>
             <StatusNotice />
-            {playing.switches > 0 && playing.channel && <ZapCard key={playing.switches} channel={playing.channel} />}
+            {playing.switches > 0 && playing.channel && (
+              <div className={styles.card}>
+                <ZapCard key={playing.switches} channel={playing.channel} />
+              </div>
+            )}
             <ChannelNumberCard entry={number} label="CHANNEL" />
             {!isUpright && panel}
             {!isUpright && (

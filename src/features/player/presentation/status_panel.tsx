@@ -31,6 +31,7 @@ export function PlayerStatusPanel({
               <FocusSurfaceButton
                 key={id}
                 icon={actionIcons[id]}
+                isIconMirrored={id === 'back'}
                 label={label}
                 radius={6}
                 autofocus={i === 0}

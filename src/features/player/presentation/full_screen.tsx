@@ -1,0 +1,29 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { PlayerIconButton } from './player_icon_button.tsx'
+
+/** Gives the window the whole screen, and takes it back. A phone then only has to be turned. */
+export function FullScreenButton() {
+  const toggle = async () => {
+    if (document.fullscreenElement) await document.exitFullscreen()
+    else await document.documentElement.requestFullscreen()
+  }
+  return (
+    <PlayerIconButton
+      icon="fullScreen"
+      label={texts(useLanguage()).fullScreen}
+      onSelect={() => {
+        toggle().catch((error: unknown) => AppLogger.warn('the window did not change to or from full screen', error))
+      }}
+    />
+  )
+}
+
+export function leaveFullScreen() {
+  if (document.fullscreenElement) document.exitFullscreen().catch(() => {}) // somebody was quicker
+}
+
+const texts = defineTexts({
+  fullScreen: { en: 'Full screen', fr: 'Plein écran', es: 'Pantalla completa', ar: 'ملء الشاشة' },
+})
