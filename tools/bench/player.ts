@@ -1,11 +1,27 @@
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
+import { TestProgram } from '../../src/host/test_program.ts'
+import { openConnection } from '../../src/platform/node/open_database.ts'
 import { startPlayerProgram } from '../player/program.ts'
+import { startProvider } from '../provider/provider.ts'
 import { findChromium } from '../system_packages.mjs'
 import type { WatchedEngine } from '../player/engines.ts'
 import type { BenchRow } from './row.ts'
 
 const library = fileURLToPath(import.meta.resolve('mpegts.js/dist/mpegts.js'))
+
+const flags = ['--autoplay-policy=no-user-gesture-required']
+const launch = (args: string[]) => chromium.launch({ executablePath: findChromium(), args })
+
+/** The library alone, which reads straight from the provider: our host would not let it do that. */
+async function emptyPage() {
+  const browser = await launch([...flags, '--disable-web-security'])
+  const page = await browser.newPage()
+  await page.setContent('<video></video>')
+  await page.addScriptTag({ path: library })
+  return page
+}
 
 export const playerRows: BenchRow[] = [
   {
@@ -13,24 +29,46 @@ export const playerRows: BenchRow[] = [
     goal: 1.2,
     async prepare() {
       const program = await startPlayerProgram()
-      const flags = ['--autoplay-policy=no-user-gesture-required']
-      const launch = (args: string[]) => chromium.launch({ executablePath: findChromium(), args })
-      // The empty page reads straight from the provider, which our host would not let it do.
-      const browsers = await Promise.all([launch(flags), launch([...flags, '--disable-web-security'])])
-      const [page, empty] = await Promise.all(browsers.map((browser) => browser.newPage()))
-      await empty!.setContent('<video></video>')
-      await empty!.addScriptTag({ path: library })
-      await page!.goto(program.address)
-      await page!.waitForFunction(() => 'watchedEngine' in globalThis)
+      const [browser, empty] = await Promise.all([launch(flags), emptyPage()])
+      const page = await browser.newPage()
+      await page.goto(program.address)
+      await page.waitForFunction(() => 'watchedEngine' in globalThis)
       const channel = (number: number) => `${program.provider.address}/live/demo/demo/${number}.ts`
       return {
         async run() {
-          const floorMs = await firstPictureOfLibrary(empty!, channel(1))
-          return (await firstPictureOfEngine(page!, channel(3))) / floorMs
+          const floorMs = await firstPictureOfLibrary(empty, channel(1))
+          return (await firstPictureOfEngine(page, channel(3))) / floorMs
         },
         async close() {
-          await Promise.all(browsers.map((browser) => browser.close()))
+          await Promise.all([browser.close(), empty.context().browser()!.close()])
           await program.close()
+        },
+      }
+    },
+  },
+  {
+    name: "zap: key press to the next channel's first picture / the same",
+    goal: 1.2,
+    async prepare() {
+      const [program, provider, empty] = await Promise.all([
+        TestProgram.start({ onboarding_completed_v1: true }),
+        startProvider(),
+        emptyPage(),
+      ])
+      const address = `${provider.address}/live/demo/demo/`
+      const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+      // Odd ones need no conversion.
+      connection.run(`UPDATE channels SET stream_url = ? || (2 * (id % 40) + 1) || '.ts'`, [address])
+      connection.close()
+      const page = await program.open('/player/1/1')
+      await page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 1)
+      return {
+        async run() {
+          const floorMs = await firstPictureOfLibrary(empty, `${address}1.ts`)
+          return (await firstPictureAfterKey(page, 'PageDown')) / floorMs
+        },
+        async close() {
+          await Promise.all([program.close(), provider.close(), empty.context().browser()!.close()])
         },
       }
     },
@@ -73,3 +111,14 @@ const firstPictureOfEngine = (page: Page, url: string) =>
     await engine.dispose()
     return took
   }, url)
+
+const firstPictureAfterKey = (page: Page, key: string) =>
+  page.evaluate(async (key) => {
+    const video = document.querySelector('video')!
+    const emptied = new Promise((resolve) => video.addEventListener('emptied', resolve, { once: true }))
+    const pressedAt = performance.now()
+    window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+    await emptied
+    await new Promise((resolve) => video.requestVideoFrameCallback(resolve))
+    return performance.now() - pressedAt
+  }, key)
