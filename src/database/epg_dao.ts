@@ -80,14 +80,22 @@ export class EpgChannelDao {
     this.#db = db
   }
 
-  selectChannels(playlistId: number, revision: number): Rows<EpgChannelRow> {
-    const where = 'FROM epg_channels WHERE playlist_id = ? AND revision = ?'
-    return this.#db.select(epgChannels.columns, where, [playlistId, revision])
+  /** The guide channels that the playlist has, so that somebody could see their programmes. */
+  selectWantedIds(playlistId: number): string[] {
+    const ids = this.#db.values('SELECT DISTINCT provider_stream_id FROM channels WHERE playlist_id = ?', [playlistId])
+    return ids.flat() as string[]
   }
 
-  hasChannels(playlistId: number, revision: number): boolean {
-    const some = 'SELECT 1 FROM epg_channels WHERE playlist_id = ? AND revision = ? LIMIT 1'
-    return this.#db.values(some, [playlistId, revision]).length > 0
+  /** Those of a revision that the playlist has. */
+  selectWanted(playlistId: number, revision: number, onlyWithCatchup: boolean): Rows<EpgChannelRow> {
+    return this.#db.select(
+      epgChannels.columns,
+      `FROM epg_channels WHERE playlist_id = ? AND revision = ? AND EXISTS (
+         SELECT 1 FROM channels c
+         WHERE c.playlist_id = epg_channels.playlist_id AND c.provider_stream_id = epg_channels.provider_channel_id
+           ${onlyWithCatchup ? 'AND c.tv_archive = 1' : ''})`,
+      [playlistId, revision],
+    )
   }
 
   /** Answers their ids. */
@@ -99,18 +107,6 @@ export class EpgChannelDao {
     updateRow(this.#db, epgChannels, id, changes)
   }
 
-  /** The ids of each channel that is in both revisions, there and here. */
-  pairChannels(playlistId: number, from: number, to: number, onlyWithCatchup: boolean): [from: number, to: number][] {
-    const catchup = `AND EXISTS (SELECT 1 FROM channels c
-      WHERE c.playlist_id = o.playlist_id AND c.provider_stream_id = o.provider_channel_id AND c.tv_archive = 1)`
-    return this.#db.values(
-      `SELECT o.id, n.id FROM epg_channels o JOIN epg_channels n
-         ON n.playlist_id = o.playlist_id AND n.provider_channel_id = o.provider_channel_id AND n.revision = ?
-       WHERE o.playlist_id = ? AND o.revision = ? ${onlyWithCatchup ? catchup : ''}`,
-      [to, playlistId, from],
-    ) as [number, number][]
-  }
-
   /** To be called again while it answers true. */
   pruneOldRevisions(playlistId: number): boolean {
     return pruneRevisions(this.#db, 'epg_channels', playlistId)
@@ -119,6 +115,14 @@ export class EpgChannelDao {
 
 const channelProgrammeColumns = omit(epgPrograms, 'epgChannelId', 'revision')
 export type ChannelProgramme = RecordOf<typeof channelProgrammeColumns>
+
+/** In seconds, as its row has them. */
+export interface ShortenedProgramme {
+  epgChannelId: number
+  providerChannelId: string
+  start: number
+  stop: number
+}
 
 export class EpgProgrammeDao {
   readonly #db: Connection
@@ -160,22 +164,32 @@ export class EpgProgrammeDao {
     this.#db.run('UPDATE epg_programs SET revision = ? WHERE epg_channel_id = ?', [revision, epgChannelId])
   }
 
-  /**
-   * Copies programmes that ended between the two times to the same channels of another revision, except where that has
-   * something else at that time. `channels` are pairs of ids, as `pairChannels` gives them.
-   */
-  carryOver(channels: readonly (readonly [from: number, to: number])[], revision: number, since: Date, until: Date) {
+  shortenProgrammes(playlistId: number, programmes: readonly ShortenedProgramme[]) {
+    this.#db.runMany(
+      `UPDATE epg_programs SET stop = ?
+       WHERE playlist_id = ? AND provider_channel_id = ? AND start = ? AND +epg_channel_id = ?`,
+      programmes.map((row) => [row.stop, playlistId, row.providerChannelId, row.start, row.epgChannelId]),
+    )
+  }
+
+  /** When a channel's programmes run that end between the two times, in their order and in seconds. */
+  selectTimes(epgChannelId: number, since: Date, until: Date): { id: number; start: number; stop: number }[] {
+    const times = this.#db.values(
+      'SELECT id, start, stop FROM epg_programs WHERE epg_channel_id = ? AND stop > ? AND stop <= ? ORDER BY start, id',
+      [epgChannelId, since, until],
+    ) as [number, number, number][]
+    return times.map(([id, start, stop]) => ({ id, start, stop }))
+  }
+
+  /** To a channel of another revision. They may end earlier there. */
+  copyProgrammes(programmes: readonly { id: number; stop: number }[], epgChannelId: number, revision: number) {
     this.#db.run(
       `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title, sub_title,
          description, "cast", rating, categories, revision)
-       SELECT o.playlist_id, pair.value ->> 1, o.provider_channel_id, o.start, o.stop, o.title, o.sub_title,
+       SELECT o.playlist_id, ?, o.provider_channel_id, o.start, copy.value ->> 'stop', o.title, o.sub_title,
          o.description, o."cast", o.rating, o.categories, ?
-       FROM json_each(?) pair JOIN epg_programs o ON o.epg_channel_id = pair.value ->> 0
-       WHERE o.stop > ? AND o.stop <= ? AND NOT EXISTS (
-         SELECT 1 FROM epg_programs n
-         WHERE n.playlist_id = o.playlist_id AND n.provider_channel_id = o.provider_channel_id AND n.revision = ?
-           AND n.start > o.start - 86400 AND n.start < o.stop AND n.stop > o.start)`,
-      [revision, channels, since, until, revision],
+       FROM json_each(?) copy JOIN epg_programs o ON o.id = copy.value ->> 'id'`,
+      [epgChannelId, revision, programmes],
     )
   }
 

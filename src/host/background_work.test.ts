@@ -55,6 +55,8 @@ test('the guide refresh runs in a worker of its own, and lists elsewhere follow 
   const now = new Date()
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
   const id = await database.playlists.insertPlaylist({ ...playlist, epgUrl: provider.guideAddress })
+  const channel = { playlistId: id, providerStreamId: '1.fr', name: 'One', streamUrl: 'http://host/1' }
+  await database.channels.insertChannels([channel])
   const counts: number[] = []
   database.epgProgrammes.countProgrammes.watch(
     [id],

@@ -10,6 +10,8 @@ import { timed, type BenchRow } from './row.ts'
 /** Answers with a packed guide of 100 MB. */
 const startGuideProvider = () => startFileProvider(Readable.from(inChunks(guide())).pipe(createGzip()))
 
+const channelIds = Array.from({ length: 1000 }, (_, id) => `${id}.tv`)
+
 /** 1,000 channels with 230 programmes each. Its texts differ, so that it is packed like a real one. */
 function* guide(): Generator<string> {
   let seed = 1
@@ -22,12 +24,12 @@ function* guide(): Generator<string> {
     `${new Date(Date.UTC(2030, 0, 1, 0, minutes)).toISOString().replace(/\D/g, '').slice(0, 14)} +0100`
 
   yield '<?xml version="1.0" encoding="UTF-8"?>\n<tv>\n'
-  for (let id = 0; id < 1000; id++) {
-    yield `  <channel id="${id}.tv">\n    <display-name>${text(2)}</display-name>\n  </channel>\n`
+  for (const id of channelIds) {
+    yield `  <channel id="${id}">\n    <display-name>${text(2)}</display-name>\n  </channel>\n`
   }
-  for (let id = 0; id < 1000; id++) {
+  for (const id of channelIds) {
     for (let minutes = 0; minutes < 230 * 45; minutes += 45) {
-      yield `  <programme start="${time(minutes)}" stop="${time(minutes + 45)}" channel="${id}.tv">
+      yield `  <programme start="${time(minutes)}" stop="${time(minutes + 45)}" channel="${id}">
     <title lang="en">${text(3)}</title>
     <sub-title lang="en">${text(2)} &amp; ${text(1)}</sub-title>
     <desc lang="en">${text(28)}</desc>
@@ -49,6 +51,7 @@ export const guideRows: BenchRow[] = [
       const { open, close } = await startGuideProvider()
       const unpack = (packed: AsyncIterable<Uint8Array>) =>
         pipeline(Readable.from(packed), createGunzip({ chunkSize: 256 * 1024 }), () => {})
+      const request = { source: 'guide.xml.gz', channelIds: new Set(channelIds) }
       return {
         async run() {
           const decodeMs = await timed(async () => {
@@ -56,7 +59,7 @@ export const guideRows: BenchRow[] = [
             for await (const chunk of unpack(open())) decoder.decode(chunk as Buffer, { stream: true })
           })
           const readMs = await timed(async () => {
-            for await (const _ of readGuideFeed(open(), 'guide.xml.gz', unpack));
+            for await (const _ of readGuideFeed(open(), request, unpack));
           })
           return readMs / decodeMs
         },
@@ -78,6 +81,14 @@ export const guideRows: BenchRow[] = [
             ...playlist,
             epgUrl: 'http://host/guide.xml.gz',
           })
+          await runtime.database.channels.insertChannels(
+            channelIds.map((channelId) => ({
+              playlistId: id,
+              providerStreamId: channelId,
+              name: channelId,
+              streamUrl: `http://host/${channelId}`,
+            })),
+          )
           const refreshMs = await timed(() => service.refreshPlaylist(id))
           const insertMs = await bareInserts('epg_programs')
           await clear()

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { Catalogue } from '../../../../tools/provider/catalogue.ts'
 import { startProvider } from '../../../../tools/provider/provider.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { Playlist } from '../../../database/records.ts'
+import type { ChannelRow } from '../../../database/schema.ts'
 import { readGuide } from '../../../host/workers/read_guide.ts'
 import { serveForTest } from '../../../platform/node/fixture_server.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
@@ -14,6 +16,8 @@ let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
 let service: EpgRefreshService
 /** What is served at each path; a number is a refusal. */
 let feeds: Record<string, string | number | Uint8Array>
+/** The paths that were asked for. */
+let asked: string[]
 let origin: string
 
 beforeEach(async () => {
@@ -21,8 +25,11 @@ beforeEach(async () => {
   runtime = await fixtureRuntime()
   service = new EpgRefreshService(runtime, readGuide)
   feeds = {}
+  asked = []
   const server = await serveForTest((request, response) => {
-    const feed = feeds[request.url!.slice(1)] ?? 404
+    const path = request.url!.slice(1)
+    asked.push(path)
+    const feed = feeds[path] ?? 404
     if (typeof feed === 'number') response.writeHead(feed).end('no')
     else if (typeof feed === 'string' && feed.endsWith('BREAKS')) {
       response.write(feed.slice(0, -6), () => response.destroy())
@@ -33,20 +40,21 @@ beforeEach(async () => {
 afterEach(() => runtime[Symbol.asyncDispose]())
 
 const now = new Date()
-const addPlaylist = (more: Partial<Playlist> = {}) =>
-  runtime.database.playlists.insertPlaylist({
-    name: 'TV',
-    kind: 'm3u_url',
-    userAgent: '',
-    createdAt: now,
-    updatedAt: now,
-    ...more,
-  })
+async function addPlaylist(more: Partial<Playlist> = {}, channelIds = ['a', 'b', 'gone', 'late', 'orphan']) {
+  const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now, ...more }
+  const id = await runtime.database.playlists.insertPlaylist(playlist)
+  await addChannels(id, channelIds)
+  return id
+}
+const addChannels = (playlistId: number, ids: string[], more: Partial<ChannelRow> = {}) =>
+  runtime.database.channels.insertChannels(
+    ids.map((id) => ({ playlistId, providerStreamId: id, name: id, streamUrl: `http://host/${id}`, ...more })),
+  )
 const addSources = async (playlistId: number, ...paths: string[]) => {
   for (const path of paths) await runtime.database.epgSources.addSource(playlistId, `${origin}/${path}`)
 }
 
-/** `20:00 Film`: today at that time, for an hour. */
+/** `20 Film`: today at that time, for an hour. */
 const hour = 3_600_000
 const midnight = Math.floor(Date.now() / (24 * hour)) * 24 * hour
 const xmltvTime = (ms: number) => new Date(ms).toISOString().replace(/\D/g, '').slice(0, 14)
@@ -61,26 +69,29 @@ function programmes(channelId: string, ...list: string[]) {
 const guide = (...parts: (string | string[])[]) => `<tv>${parts.flat().join('')}</tv>`
 
 /** The guide as readers see it. */
-function shownGuide(playlistId: number): Promise<string[]> {
+function shownGuide(playlistId: number, { withStop = false } = {}): Promise<string[]> {
+  const hours = (time: unknown) => ((time as number) * 1000 - midnight) / hour
   return runtime.database.transaction(({ connection }) =>
     connection
       .values(
-        `SELECT p.provider_channel_id, p.start, p.title FROM epg_programs p JOIN epg_channels c ON c.id = p.epg_channel_id
+        `SELECT p.provider_channel_id, p.start, p.title, p.stop FROM epg_programs p JOIN epg_channels c ON c.id = p.epg_channel_id
          WHERE p.playlist_id = ? AND p.revision = (SELECT active_epg_revision FROM playlists WHERE id = ?)
            AND c.revision = p.revision AND c.provider_channel_id = p.provider_channel_id
          ORDER BY 1, 2, 3`,
         [playlistId, playlistId],
       )
-      .map(([id, start, title]) => `${id} ${((start as number) * 1000 - midnight) / hour} ${title}`),
+      .map(([id, start, title, stop]) => `${id} ${hours(start)}${withStop ? `-${hours(stop)}` : ''} ${title}`),
   )
 }
 const storedRows = () =>
   runtime.database.transaction(({ connection }) => connection.values('SELECT count(*) FROM epg_programs')[0]![0])
 
 test("an account's guide arrives packed, and its channels find their programmes", async () => {
-  const provider = await startProvider({ channels: 20 })
+  const size = { channels: 20, movies: 0, series: 0, guideChannels: 20 }
+  const provider = await startProvider(size)
   const { username, password, address } = provider
-  const id = await addPlaylist({ kind: 'xtream', host: address, username, password })
+  const guideIds = Array.from(new Catalogue(size).channels(), ({ guideId }) => guideId ?? '')
+  const id = await addPlaylist({ kind: 'xtream', host: address, username, password }, guideIds)
   const steps = new Set<string>()
   const [report, joined] = await Promise.all([
     service.refreshPlaylist(id, (step) => steps.add(step)),
@@ -128,12 +139,14 @@ test('several sources make one guide', async () => {
   const [, , off] = await runtime.database.epgSources.selectSources(id)
   await runtime.database.epgSources.setSourceEnabled(off!.id, false)
   feeds = {
-    // "late" is only defined by the second source, "unknown" by none.
+    // "late" is only defined by the second source, "orphan" by none, and the playlist has no "foreign".
     first: guide(
       channel('a'),
+      channel('foreign'),
       programmes('a', '20 Film'),
       programmes('late', '21 Talk'),
-      programmes('unknown', '1 Lost'),
+      programmes('orphan', '1 Lost'),
+      programmes('foreign', '20 Other'),
     ),
     second: guide(
       channel('a'),
@@ -146,11 +159,87 @@ test('several sources make one guide', async () => {
   const report = await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toEqual(['a 20 Film', 'a 21 News', 'late 21 Talk', 'late 22 Sport'])
   expect(report).toMatchObject({
-    channelsImported: 2,
+    channelsImported: 3,
     programmesImported: 4,
     errors: ['1 duplicate programmes deduped across sources', '1 programmes referenced unknown channels'],
   })
   expect(await storedRows()).toBe(4)
+})
+
+test('the programmes of a channel never overlap', async () => {
+  const id = await addPlaylist({}, ['late', 'mixed', 'open', 'gaps'])
+  await addSources(id, 'first', 'second')
+  /** `20-21.1 Film` */
+  const programmes = (channelId: string, ...list: string[]) => [
+    channel(channelId),
+    ...list.map((entry) => {
+      const [, start, stop, title] = /^(.+)-(.*) (.+)$/.exec(entry)!
+      const [from, to] = [start, stop].map((time) => xmltvTime(midnight + Number(time) * hour))
+      return `<programme start="${from}" ${stop && `stop="${to}"`} channel="${channelId}"><title>${title}</title></programme>`
+    }),
+  ]
+  feeds = {
+    first: guide(
+      programmes('late', '20-21.1 A', '21-22.1 B', '22-23.1 C'),
+      programmes('mixed', '23-24 D', '20-21.1 A', '22-23.1 C', '21-22.1 B'),
+      programmes('open', '20- A', '21-21 B', '22- C'),
+      programmes('gaps', '20-21 A', '23-24 D'),
+    ),
+    second: guide(programmes('gaps', '19.5-20.5 No', '20.5-22.1 No', '21-22.1 B', '22-23.1 C', '23-24 No', '24-25 E')),
+  }
+  await service.refreshPlaylist(id)
+  expect(await shownGuide(id, { withStop: true })).toEqual([
+    'gaps 20-21 A',
+    'gaps 21-22 B',
+    'gaps 22-23 C',
+    'gaps 23-24 D',
+    'gaps 24-25 E',
+    'late 20-21 A',
+    'late 21-22 B',
+    'late 22-23.1 C',
+    'mixed 20-21 A',
+    'mixed 21-22 B',
+    'mixed 22-23 C',
+    'mixed 23-24 D',
+    // Nobody knows when the last one ends.
+    'open 20-21 A',
+    'open 21-22 B',
+  ])
+})
+
+test("the playlist's own guide fills the gaps of the added ones, unless the user has it among them", async () => {
+  const own = 'own?username=me&password=a%2Bb'
+  const id = await addPlaylist({ epgUrl: `${origin}/${own}` })
+  await addSources(id, 'added')
+  feeds = {
+    added: guide(channel('a'), programmes('a', '20 Film')),
+    [own]: guide(channel('a'), channel('b'), programmes('a', '20 Other', '21 Talk'), programmes('b', '20 News')),
+  }
+  await service.refreshPlaylist(id)
+  const whole = ['a 20 Film', 'a 21 Talk', 'b 20 News']
+  expect(await shownGuide(id)).toEqual(whole)
+  feeds[own] = 503
+  expect(await service.refreshPlaylist(id)).toMatchObject({ errors: [] })
+  expect(await shownGuide(id)).toEqual(whole)
+
+  const { epgSources } = runtime.database
+  await epgSources.setSourceEnabled(await epgSources.addSource(id, `${origin}/own?password=a%2bb&username=me`), false)
+  asked = []
+  await service.refreshPlaylist(id)
+  expect(asked).toEqual(['added'])
+  expect(await shownGuide(id)).toEqual(['a 20 Film'])
+})
+
+test('a channel that the playlist gets during a refresh has its programmes behind it', async () => {
+  const id = await addPlaylist({ epgUrl: `${origin}/guide` }, ['a'])
+  feeds.guide = guide(channel('a'), channel('b'), programmes('a', '20 Film'), programmes('b', '20 News'))
+  const { read, stopped, goOn } = readerThatStops(0)
+  const refresh = new EpgRefreshService(runtime, read).refreshPlaylist(id)
+  await stopped
+  await addChannels(id, ['b'])
+  goOn()
+  await refresh
+  expect(await shownGuide(id)).toEqual(['a 20 Film', 'b 20 News'])
 })
 
 test('what only a failed source had stays, and its row says why it failed', async () => {
@@ -248,12 +337,8 @@ for (const encoding of ['latin1', 'utf8'] as const) {
 }
 
 test('the past of channels that can replay it is kept for seven days', async () => {
-  const id = await addPlaylist({ epgUrl: `${origin}/guide` })
-  const live = { playlistId: id, name: 'A', streamUrl: 'http://host/1' }
-  await runtime.database.channels.insertChannels([
-    { ...live, providerStreamId: 'a', tvArchive: true },
-    { ...live, providerStreamId: 'b', tvArchive: false },
-  ])
+  const id = await addPlaylist({ epgUrl: `${origin}/guide` }, ['b'])
+  await addChannels(id, ['a'], { tvArchive: true })
   const past = ['-180 Gone', '-100 Old film', '-99 Old talk']
   feeds.guide = guide(channel('a'), channel('b'), programmes('a', ...past, '30 Later'), programmes('b', ...past))
   await service.refreshPlaylist(id)

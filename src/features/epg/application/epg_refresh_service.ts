@@ -54,7 +54,13 @@ export class EpgRefreshService {
     }
     let stamp = {}
     try {
-      const report = await new GuideImport(this.#runtime, this.#readGuide, playlistId, claim, onProgress).run()
+      let report: EpgRefreshReport
+      let guide: GuideImport
+      do {
+        guide = new GuideImport(this.#runtime, this.#readGuide, playlistId, claim, onProgress)
+        report = await guide.run()
+        // Whoever has just refreshed the playlist itself has joined us and counts on its new channels.
+      } while (await guide.hasNewChannels())
       const now = new Date()
       stamp = { epgLastRefreshedAt: now, updatedAt: now }
       return report

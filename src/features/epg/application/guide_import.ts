@@ -5,7 +5,7 @@ import { playlistFromRow, type EpgSource } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { EpgException, EpgFetchException } from '../data/epg_exceptions.ts'
 import { fetchGuideFeed, guideUrl } from '../data/guide_feed.ts'
-import type { GuideBatch } from '../data/guide_reader.ts'
+import type { GuideBatch, GuideRequest } from '../data/guide_reader.ts'
 import { GuideWriter } from '../data/guide_writer.ts'
 import { ClaimLost, type RefreshClaim } from '../data/refresh_claim.ts'
 import { storeEpgRefreshTimings } from './epg_refresh_timings.ts'
@@ -24,8 +24,8 @@ export interface EpgRefreshReport {
 /** Tells the running step by its key, and how many programmes are written. */
 export type GuideProgress = (phaseKey: string, done?: number) => void
 
-/** Reads a feed, packed or not. `source` is what messages call it. */
-export type ReadGuide = (feed: AsyncIterable<Uint8Array>, source: string) => AsyncIterable<GuideBatch>
+/** Reads a feed, packed or not. */
+export type ReadGuide = (feed: AsyncIterable<Uint8Array>, request: GuideRequest) => AsyncIterable<GuideBatch>
 
 /** One refresh of a playlist's guide, from its sources to the database. */
 export class GuideImport {
@@ -36,6 +36,8 @@ export class GuideImport {
   readonly #onProgress: GuideProgress
   readonly #writer: GuideWriter
   readonly #errors: string[] = []
+  /** The playlist's: nobody could see the programmes of others. */
+  #channelIds: ReadonlySet<string> = new Set()
   /** The old guide fills the gaps then. */
   #isIncomplete = false
   #parseMs = 0
@@ -58,6 +60,7 @@ export class GuideImport {
   /** Fails with an `EpgException` when no source has given a guide. The old one stays then. */
   async run(): Promise<EpgRefreshReport> {
     const writer = this.#writer
+    const { database } = this.#runtime
     const startedAt = performance.now()
     let downloadMs = 0
     let channelsMatched = 0
@@ -65,18 +68,21 @@ export class GuideImport {
     try {
       this.#onProgress('preparing_guide_database')
       await writer.cleanUp()
+      this.#channelIds = new Set(await database.epgChannels.selectWantedIds(this.#playlistId))
       const downloadStartedAt = performance.now()
       await this.#importSources()
       downloadMs = performance.now() - downloadStartedAt
-      if (writer.counts.channels === 0 && (await writer.hasOldGuide())) {
+      const hasOldGuide = () => database.epgProgrammes.countMatchedChannels(this.#playlistId)
+      if (writer.counts.programmes === 0 && (await hasOldGuide())) {
         throw new EpgFetchException('EPG refresh produced no usable data')
       }
       await this.#carryOver()
       await writer.publish()
-      this.#onProgress('cleaning_up_old_guide')
-      await writer.cleanUp()
       success = true
       channelsMatched = await this.#finish()
+    } catch (error) {
+      if (!(error instanceof ClaimLost)) await this.#discard()
+      throw error
     } finally {
       await storeEpgRefreshTimings(this.#runtime.settings, {
         downloadMs: Math.trunc(downloadMs),
@@ -101,10 +107,18 @@ export class GuideImport {
     }
   }
 
+  /** Whether the playlist has got channels meanwhile whose programmes were left out. */
+  async hasNewChannels(): Promise<boolean> {
+    const ids = await this.#runtime.database.epgChannels.selectWantedIds(this.#playlistId)
+    return ids.some((id) => !this.#channelIds.has(id))
+  }
+
   /** Nothing of this makes a published guide worse, so failures are only logged. */
   async #finish(): Promise<number> {
     const { database } = this.#runtime
     try {
+      this.#onProgress('cleaning_up_old_guide')
+      await this.#writer.cleanUp()
       await database.checkpoint()
       return await database.epgProgrammes.countMatchedChannels(this.#playlistId)
     } catch (error) {
@@ -113,56 +127,72 @@ export class GuideImport {
     }
   }
 
-  /** Fails when all sources do. */
+  /** A guide that always fails would else leave its rows on the disk for good. */
+  async #discard() {
+    try {
+      await this.#writer.cleanUp()
+    } catch (error) {
+      AppLogger.warn(`EPG: what a failed refresh of playlist ${this.#playlistId} wrote stays until the next`, error)
+    }
+  }
+
+  /** The playlist's own guide comes last and fills the gaps. Fails when all of them do. */
   async #importSources() {
     const { database } = this.#runtime
     const row = await database.playlists.findPlaylistRow(this.#playlistId)
     if (!row) throw new Error(`Playlist ${this.#playlistId} was deleted during EPG refresh`)
     const playlist = playlistFromRow(row)
     const http = createSourceHttpClient(this.#runtime, playlist)
-    const importFeed = (url: string) => this.#importFeed(fetchGuideFeed(http, url), redactUrl(url))
-
-    const sources = (await database.epgSources.selectSources(this.#playlistId)).filter(({ isEnabled }) => isEnabled)
-    if (sources.length === 0) {
-      this.#onProgress('downloading_epg')
-      const url = guideUrl(playlist)
-      if (url === null) {
-        throw new EpgFetchException('Playlist has no EPG URL configured and is not an Xtream playlist')
-      }
-      return importFeed(url)
+    const sources = await database.epgSources.selectSources(this.#playlistId)
+    const enabled = sources.filter(({ isEnabled }) => isEnabled)
+    const feeds: { url: string; source: EpgSource | null }[] = enabled.map((source) => ({ url: source.url, source }))
+    const ownUrl = guideUrl(playlist)
+    // Where the user has it among the sources, that one decides.
+    if (ownUrl !== null && !sources.some(({ url }) => isSameAddress(url, ownUrl))) {
+      feeds.push({ url: ownUrl, source: null })
     }
-    let failures = 0
-    for (const [index, source] of sources.entries()) {
-      this.#onProgress(`downloading_epg_source:${index + 1}:${sources.length}`)
+
+    let failure: EpgException = new EpgFetchException(
+      'Playlist has no EPG URL configured and is not an Xtream playlist',
+    )
+    let hasGuide = false
+    for (const [index, { url, source }] of feeds.entries()) {
+      this.#onProgress(source ? `downloading_epg_source:${index + 1}:${enabled.length}` : 'downloading_epg')
       try {
-        await importFeed(source.url)
-        await database.epgSources.markRefreshed(source.id, null)
+        await this.#importFeed(fetchGuideFeed(http, url), redactUrl(url))
+        if (source) await database.epgSources.markRefreshed(source.id, null)
+        hasGuide = true
       } catch (error) {
         if (!(error instanceof EpgException)) throw error
-        await this.#noteFailure(source, error)
-        if (++failures === sources.length) throw error
+        AppLogger.warn(`EPG source ${redactUrl(url)} failed: ${error.message}`)
+        if (source) await this.#noteFailure(source, error)
         this.#isIncomplete = true
+        failure = error
       }
     }
+    if (!hasGuide) throw failure
   }
 
   async #noteFailure({ id, url, displayName }: EpgSource, { message }: EpgException) {
-    AppLogger.warn(`EPG source ${id} (${redactUrl(url)}) failed: ${message}`)
     this.#errors.push(`Source "${displayName ?? redactUrl(url)}": ${message}`)
     await this.#runtime.database.epgSources.markRefreshed(id, message)
   }
 
   async #importFeed(feed: AsyncIterable<Uint8Array>, source: string) {
     let waitingSince = performance.now()
-    for await (const batch of this.#readGuide(this.#keepingClaim(feed), source)) {
-      this.#parseMs += performance.now() - waitingSince
-      await this.#writer.write(batch)
-      if (batch.isCutOff) {
-        this.#isIncomplete = true
-        this.#errors.push(`EPG feed from ${source} ended early`)
+    try {
+      for await (const batch of this.#readGuide(this.#keepingClaim(feed), { source, channelIds: this.#channelIds })) {
+        this.#parseMs += performance.now() - waitingSince
+        await this.#writer.write(batch)
+        if (batch.isCutOff) {
+          this.#isIncomplete = true
+          this.#errors.push(`EPG feed from ${source} ended early`)
+        }
+        this.#onProgress('writing_epg', this.#writer.counts.programmes)
+        waitingSince = performance.now()
       }
-      this.#onProgress('writing_epg', this.#writer.counts.programmes)
-      waitingSince = performance.now()
+    } finally {
+      await this.#writer.endSource()
     }
   }
 
@@ -184,4 +214,13 @@ export class GuideImport {
       AppLogger.warn(`EPG import: playlist ${this.#playlistId} kept no catch-up past — ${String(error)}`)
     }
   }
+}
+
+function isSameAddress(one: string, other: string): boolean {
+  const [first, second] = [one, other].map((address) => {
+    const url = URL.parse(address)
+    url?.searchParams.sort() // this writes them in one way, too
+    return url?.href ?? address
+  })
+  return first === second
 }

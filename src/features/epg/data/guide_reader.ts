@@ -11,6 +11,13 @@ export interface GuideBatch {
   isCutOff?: boolean
 }
 
+export interface GuideRequest {
+  /** What messages call the feed. */
+  source: string
+  /** Programmes of other channels are left out. */
+  channelIds: ReadonlySet<string>
+}
+
 type Bytes = AsyncIterable<Uint8Array>
 
 /** Unpacks a gzip body as it arrives. */
@@ -20,13 +27,18 @@ export type Gunzip = (packed: Bytes) => Bytes
 const batchSize = 5000
 const batchBytes = 8 * 1024 * 1024
 
-/** Reads a feed, packed or not. `source` is what messages call it. */
-export async function* readGuideFeed(feed: Bytes, source: string, gunzip: Gunzip): AsyncGenerator<GuideBatch> {
+/** Reads a feed, packed or not. */
+export async function* readGuideFeed(
+  feed: Bytes,
+  { source, channelIds }: GuideRequest,
+  gunzip: Gunzip,
+): AsyncGenerator<GuideBatch> {
   let batch: GuideBatch = { channels: [], programmes: [] }
   let length = 0
   const parser = new XmltvParser(
     (channel) => batch.channels.push(channel),
     (programme) => batch.programmes.push(programme),
+    (channelId) => channelIds.has(channelId),
   )
   const text = new FeedText()
   try {

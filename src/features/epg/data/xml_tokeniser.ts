@@ -22,6 +22,8 @@ export class XmlTokeniser {
   #tagEnd = 0
   #nextReference = 0
   #text: string | null = null
+  /** While it is set, no text is collected. */
+  skipsText = false
 
   constructor(receiver: XmlReceiver) {
     this.#receiver = receiver
@@ -30,6 +32,7 @@ export class XmlTokeniser {
   /** Collects text from here on, that of inner elements included. */
   startText() {
     this.#text = ''
+    this.skipsText = false
   }
 
   takeText(): string {
@@ -92,7 +95,7 @@ export class XmlTokeniser {
         // A few characters more may make another section of it.
         if (end < 0 || (start === '<!' && xml.length - open < cdata.length)) break
         this.#addText(open)
-        if (start === cdata && this.#text !== null) this.#text += xml.slice(inside, end)
+        if (start === cdata && this.#text !== null && !this.skipsText) this.#text += xml.slice(inside, end)
         end += stop.length - 1
       } else {
         if (open + 1 === xml.length) break
@@ -107,7 +110,7 @@ export class XmlTokeniser {
   }
 
   #addText(to: number) {
-    if (this.#text !== null && this.#at < to) this.#text += this.#decoded(this.#at, to)
+    if (this.#text !== null && !this.skipsText && this.#at < to) this.#text += this.#decoded(this.#at, to)
   }
 
   #decoded(from: number, to: number): string {

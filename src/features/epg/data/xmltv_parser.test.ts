@@ -10,6 +10,7 @@ function parse(...chunks: string[]) {
   const parser = new XmltvParser(
     (channel) => found.push(channel),
     (programme) => found.push(programme),
+    (channelId) => channelId !== 'unwanted',
   )
   for (const chunk of chunks) parser.push(chunk)
   parser.logSkipped()
@@ -50,7 +51,7 @@ const document = `\uFEFF<?xml version="1.0"?><!DOCTYPE tv SYSTEM "xmltv.dtd">
     <title lang="en">Film</title ><title>Second</title>
     <sub-title/><sub-title>Part 1</sub-title>
     <desc><![CDATA[A <b>]]> &#38; B</desc>
-    <credits><director>D</director><actor role="x>y">E</actor><guest>no</guest></credits>
+    <credits><director>D</director><actor role="x>y">E<image>http://e/a.jpg</image><url><![CDATA[http://e]]></url></actor><guest>no</guest></credits>
     <category>Drama</category><category>News</category><value>no</value>
     <rating system="x"><value>12</value><value>16</value></rating>
   </programme>
@@ -96,9 +97,10 @@ test('incomplete entries are skipped and counted', () => {
     '<programme start="soon" stop="20300101210000" channel="1"><title>No start</title></programme>',
     '<programme start="20300101200000" stop="20300101210000"><title>No channel</title></programme>',
     programme('<title></title><title>The first title counts</title>'),
-    programme('<title>Film</title>'),
+    '<programme start="20300101200000" stop="later" channel="1"><title>Film</title></programme>',
+    '<programme start="20300101200000" channel="unwanted"><title>Other</title></programme>',
   ]
-  expect(parse(...feed)).toMatchObject([{ title: 'Film' }])
+  expect(parse(...feed)).toMatchObject([{ title: 'Film', stop: null }])
   expect(lines.join('')).toContain(
     'XMLTV: skipped 3 malformed programme(s) (2 with bad channel/start/stop attrs, 1 with empty titles) and 1 channel(s)',
   )
@@ -111,9 +113,13 @@ for (const [text, utc] of [
   ['20240301120000-0130', '2024-03-01T13:30:00Z'],
   [' 20240301120000 + 05 45 ', '2024-03-01T06:15:00Z'],
   ['20231231250000 +0000', '2024-01-01T01:00:00Z'],
+  ['202403011200 +0100', '2024-03-01T11:00:00Z'],
+  ['202403011200', '2024-03-01T12:00:00Z'],
+  ['20240701120000 BST', '2024-07-01T11:00:00Z'],
+  ['20240301120000 est', '2024-03-01T17:00:00Z'],
   ['20240301120000 +01:00', null],
   ['20240301120000 0100', null],
-  ['20240301120000 CET', null],
+  ['20240301120000 CETA', null],
   ['2024030112', null],
   ['2024xx01120000', null],
   ['', null],

@@ -11,7 +11,8 @@ export interface XmltvProgramme {
   channelId: string
   /** Seconds since 1970, as the database keeps them. */
   start: number
-  stop: number
+  /** Null where the feed doesn't tell. */
+  stop: number | null
   title: string
   subTitle: string | null
   description: string | null
@@ -21,11 +22,15 @@ export interface XmltvProgramme {
   categories: string[]
 }
 
-/** Reads those parts of an XMLTV document that the guide keeps. Incomplete entries are skipped and counted. */
+/**
+ * Reads those parts of an XMLTV document that the guide keeps. Incomplete entries are skipped and counted. The texts of
+ * programmes on channels that nobody wants aren't even looked at: most guides are for many more channels than a playlist.
+ */
 export class XmltvParser implements XmlReceiver {
   readonly #xml = new XmlTokeniser(this)
   readonly #onChannel: (channel: XmltvChannel) => void
   readonly #onProgramme: (programme: XmltvProgramme) => void
+  readonly #isWanted: (channelId: string) => boolean
   #channel: XmltvChannel | null = null
   #programme: ProgrammeDraft | null = null
   #isUsable = false
@@ -40,9 +45,14 @@ export class XmltvParser implements XmlReceiver {
   /** Its end is still to come. */
   isOpen = false
 
-  constructor(onChannel: (channel: XmltvChannel) => void, onProgramme: (programme: XmltvProgramme) => void) {
+  constructor(
+    onChannel: (channel: XmltvChannel) => void,
+    onProgramme: (programme: XmltvProgramme) => void,
+    isWanted: (channelId: string) => boolean,
+  ) {
     this.#onChannel = onChannel
     this.#onProgramme = onProgramme
+    this.#isWanted = isWanted
   }
 
   push(chunk: string) {
@@ -61,6 +71,7 @@ export class XmltvParser implements XmlReceiver {
 
   open(name: string) {
     if (this.#programme) {
+      if (!this.#isUsable) return
       switch (name) {
         case 'title':
         case 'sub-title':
@@ -81,6 +92,11 @@ export class XmltvParser implements XmlReceiver {
         case 'presenter':
         case 'composer':
           if (this.#context === 'credits') this.#capture(name)
+          return
+        // Addresses of a person's picture and page stand inside the name.
+        case 'image':
+        case 'url':
+          this.#xml.skipsText = this.#context === 'credits'
       }
     } else if (this.#channel) {
       if (name === 'display-name') this.#capture(name)
@@ -99,7 +115,8 @@ export class XmltvParser implements XmlReceiver {
       if (this.#programme) keepText(this.#programme, name, text)
       else if (text) this.#channel?.displayNames.push(text)
     } else if (this.#programme) {
-      if (name === 'credits' || name === 'rating') this.#context = null
+      if (name === 'image' || name === 'url') this.#xml.skipsText = false
+      else if (name === 'credits' || name === 'rating') this.#context = null
       else if (name === 'programme') this.#closeProgramme(this.#programme)
     } else if (this.#channel) {
       if (name === 'channel') this.#closeChannel(this.#channel)
@@ -148,12 +165,13 @@ export class XmltvParser implements XmlReceiver {
       else if (name === 'stop') stop = parseXmltvTimeOrNull(value)
       else if (name === 'channel') channelId = value
     })
-    this.#isUsable = channelId !== '' && start !== null && stop !== null
-    if (!this.#isUsable) this.#badAttributes++
+    const isComplete = channelId !== '' && start !== null
+    if (!isComplete) this.#badAttributes++
+    this.#isUsable = isComplete && this.#isWanted(channelId)
     this.#programme = {
       channelId,
       start: start ?? 0,
-      stop: stop ?? 0,
+      stop,
       title: null,
       subTitle: null,
       description: null,
@@ -198,22 +216,59 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
   }
 }
 
-/** `20260301203000 +0100` in seconds since 1970. Without an offset it is UTC; fields out of range carry over. */
+/**
+ * `20260301203000 +0100` in seconds since 1970. The seconds may be missing; without an offset it is UTC; fields out of
+ * range carry over.
+ */
 export function parseXmltvTimeOrNull(text: string | undefined): number | null {
   const time = text?.trim() ?? ''
   const field = (at: number) => digitPair(time, at)
-  const local = Date.UTC(field(0) * 100 + field(2), field(4) - 1, field(6), field(8), field(10), field(12)) / 1000
-  const offset = offsetSeconds(time.slice(14).trim())
+  const hasSeconds = isDigit(time.charCodeAt(12))
+  const seconds = hasSeconds ? field(12) : 0
+  const local = Date.UTC(field(0) * 100 + field(2), field(4) - 1, field(6), field(8), field(10), seconds) / 1000
+  const offset = offsetSeconds(time.slice(hasSeconds ? 14 : 12).trim())
   return Number.isNaN(local - offset) ? null : local - offset
 }
 
 function offsetSeconds(text: string): number {
-  if (text === '' || text === 'Z' || text === 'z') return 0
+  if (text === '') return 0
+  const sign = text[0]
+  if (sign !== '+' && sign !== '-') return (zoneHours[text.toUpperCase()] ?? Number.NaN) * 3600
   const digits = text.slice(1).replaceAll(' ', '')
   if (digits.length !== 4) return Number.NaN
   const seconds = (digitPair(digits, 0) * 60 + digitPair(digits, 2)) * 60
-  return text[0] === '+' ? seconds : text[0] === '-' ? -seconds : Number.NaN
+  return sign === '+' ? seconds : -seconds
 }
+
+/** How many hours a named zone is ahead of UTC. Of several with one name the one with the most viewers counts. */
+const zoneHours: Record<string, number> = Object.fromEntries(
+  Object.entries({
+    '-10': 'HST',
+    '-9': 'AKST',
+    '-8': 'PST AKDT',
+    '-7': 'MST PDT',
+    '-6': 'CST MDT',
+    '-5': 'EST CDT',
+    '-4': 'AST EDT',
+    '-3': 'ADT ART BRT',
+    '0': 'Z UT UTC GMT WET',
+    '1': 'BST CET MET MEZ WEST',
+    '2': 'CEST EET MEST MESZ SAST',
+    '3': 'EEST MSK TRT',
+    '5': 'PKT',
+    '5.5': 'IST',
+    '8': 'AWST HKT SGT',
+    '9': 'JST KST',
+    '9.5': 'ACST',
+    '10': 'AEST',
+    '10.5': 'ACDT',
+    '11': 'AEDT',
+    '12': 'NZST',
+    '13': 'NZDT',
+  }).flatMap(([hours, names]) => names.split(' ').map((name) => [name, Number(hours)])),
+)
+
+const isDigit = (code: number) => code >= 0x30 && code <= 0x39
 
 /** Not a number when anything but digits stands there. */
 function digitPair(text: string, at: number): number {

@@ -1,0 +1,102 @@
+/** In seconds since 1970, as the database keeps them. */
+export interface Slot {
+  start: number
+  /** Null where the source doesn't tell. */
+  stop: number | null
+}
+
+type Placed<S> = S & { stop: number }
+
+/** When programmes run that don't overlap, in order. Two lists of numbers, because a guide has millions of them. */
+export interface Times {
+  starts: number[]
+  stops: number[]
+}
+
+/**
+ * Finds places for the programmes that a source has for one channel, so that none overlap. Each ends where the next
+ * begins, and so has to wait for that one. `taken` is what earlier sources have filled.
+ */
+export class SourceTimetable<S extends Slot> {
+  readonly #taken: Times
+  readonly #onShortened: (start: number, stop: number) => void
+  /** Of all its programmes, those included that got no place: they stop as they start. */
+  readonly #own: Times = { starts: [], stops: [] }
+  #latest: S | null = null
+  /** How many found their time taken. */
+  refused = 0
+
+  /** Programmes needn't come in order: `onShortened` is told when one that had its place ends earlier. */
+  constructor(taken: Times, onShortened: (start: number, stop: number) => void) {
+    this.#taken = taken
+    this.#onShortened = onShortened
+  }
+
+  /** Answers the programme that has its place now, this one or an earlier one, with its own or an earlier end. */
+  add(slot: S): Placed<S> | null {
+    const { starts, stops } = this.#own
+    const { start } = slot
+    const index = firstFrom(starts, start)
+    if (index === starts.length) {
+      starts.push(start)
+      stops.push(start)
+      const latest = this.#latest
+      this.#latest = slot
+      return latest && this.#place(latest, index - 1, start)
+    }
+    const next = starts[index]!
+    if (next === start) {
+      this.refused++
+      return null
+    }
+    starts.splice(index, 0, start)
+    stops.splice(index, 0, start)
+    if (index > 0 && stops[index - 1]! > start) {
+      stops[index - 1] = start
+      this.#onShortened(starts[index - 1]!, start)
+    }
+    return this.#place(slot, index, next)
+  }
+
+  /** For when there are no more: the next source finds all of them in `taken`. Answers like `add`. */
+  end(): Placed<S> | null {
+    const { starts, stops } = this.#own
+    // Nobody knows how long the latest one lasts if it doesn't tell.
+    const placed = this.#latest && this.#place(this.#latest, starts.length - 1, Infinity)
+    for (const [own, start] of starts.entries()) {
+      if (stops[own] === start) continue
+      const index = firstFrom(this.#taken.starts, start)
+      this.#taken.starts.splice(index, 0, start)
+      this.#taken.stops.splice(index, 0, stops[own]!)
+    }
+    return placed
+  }
+
+  #place(slot: S, index: number, nextStart: number): Placed<S> | null {
+    const { start } = slot
+    const stop = slot.stop === null || slot.stop <= start ? nextStart : Math.min(slot.stop, nextStart)
+    if (stop === Infinity) return null
+    const { starts, stops } = this.#taken
+    const following = firstFrom(starts, start)
+    if ((starts[following] ?? Infinity) < stop || (stops[following - 1] ?? 0) > start) {
+      this.refused++
+      return null
+    }
+    this.#own.stops[index] = stop
+    slot.stop = stop
+    return slot as Placed<S>
+  }
+}
+
+/** The index of the first number that isn't lower; the list's length when all are, as is usual. */
+function firstFrom(numbers: readonly number[], lowest: number): number {
+  let low = 0
+  let high = numbers.length
+  if (high > 0 && numbers[high - 1]! < lowest) return high
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (numbers[middle]! < lowest) low = middle + 1
+    else high = middle
+  }
+  return low
+}
