@@ -43,14 +43,16 @@ test('by remote: the side rail leads between the branches, and each is as it was
   const page = await program.open('/')
   await focus(page, 'Live TV')
   await press(page, 'Enter')
+  await focus(page, 'All channels')
+  await press(page, 'ArrowRight')
   await focus(page, 'News 1 HD')
   await press(page, ...Array<string>(30).fill('ArrowDown'))
   await focus(page, 'Cinema 31 HD')
-  const list = page.getByRole('list')
+  const list = page.getByRole('list').nth(1)
   const scrolledTo = await list.evaluate((element) => element.scrollTop)
   expect(scrolledTo).toBeGreaterThan(0)
 
-  await press(page, 'ArrowLeft')
+  await press(page, 'ArrowLeft', 'ArrowLeft')
   await focus(page, 'Live')
   await press(page, 'ArrowUp', 'ArrowUp', 'ArrowDown', 'ArrowDown', 'Enter')
   await focus(page, 'Back')
@@ -58,22 +60,42 @@ test('by remote: the side rail leads between the branches, and each is as it was
   await press(page, 'ArrowLeft')
   await focus(page, 'Movies')
   await press(page, 'ArrowUp', 'Enter')
-  await focus(page, 'Cinema 31 HD')
+  await focus(page, 'All channels')
   expect(await list.evaluate((element) => element.scrollTop)).toBe(scrolledTo)
+  await press(page, 'ArrowRight')
+  await focus(page, 'Cinema 31 HD')
 
   // Back closes the rail first.
-  await press(page, 'ArrowLeft')
+  await press(page, 'ArrowLeft', 'ArrowLeft')
   await focus(page, 'Live')
   await press(page, 'Escape')
-  await focus(page, 'Cinema 31 HD')
+  await focus(page, 'All channels')
   await press(page, 'Escape')
   await focus(page, 'Live TV')
   expect(path(page)).toBe('/')
 })
 
+test('OK pressed in the moment in which a page appears is not lost', async () => {
+  const page = await program.open('/home')
+  await page.addInitScript(() => {
+    const press = () => {
+      if (!document.querySelector('[role=button]')) return
+      watching.disconnect()
+      const key = { key: 'Enter', code: 'Enter', bubbles: true }
+      document.body.dispatchEvent(new KeyboardEvent('keydown', key))
+      document.body.dispatchEvent(new KeyboardEvent('keyup', key))
+    }
+    const watching = new MutationObserver(press)
+    watching.observe(document, { subtree: true, childList: true })
+  })
+  await page.reload()
+  await focus(page, 'All channels')
+  expect(path(page)).toBe('/live')
+})
+
 test('whoever moves on in the side rail before the chosen page is ready stays in it', async () => {
   const page = await program.open('/live')
-  await focus(page, 'News 1 HD')
+  await focus(page, 'All channels')
   await press(page, 'ArrowLeft', 'ArrowDown')
   await focus(page, 'Movies')
   await page.evaluate(async () => {
@@ -93,14 +115,14 @@ test('whoever moves on in the side rail before the chosen page is ready stays in
 
 test('a page that covers the shell gives it back as it was', async () => {
   const page = await program.open('/live')
-  await focus(page, 'News 1 HD')
+  await focus(page, 'All channels')
   await press(page, 'ArrowDown', 'ArrowLeft')
   await focus(page, 'Live')
   await press(page, ...Array<string>(9).fill('ArrowDown'), 'Enter')
   await page.getByRole('heading', { name: 'Settings' }).waitFor()
   expect(path(page)).toBe('/settings')
   await press(page, 'Escape')
-  await focus(page, 'Sport 2 HD')
+  await focus(page, 'News')
   expect(path(page)).toBe('/live')
 })
 
@@ -136,7 +158,7 @@ test('a television starts in the channel watched last, with the channels behind 
   // The first one closes the controls, as long as they are there.
   for (const before = '/player/1/2'; before === (await page.evaluate(() => location.pathname));)
     await press(page, 'Escape')
-  await focus(page, 'News 1 HD')
+  await focus(page, 'Sport 2 HD')
   expect(path(page)).toBe('/live')
   await page.context().close()
   const phone = await program.open('/', finger)
@@ -145,9 +167,9 @@ test('a television starts in the channel watched last, with the channels behind 
 
 test('in Arabic the rail comes from the right', async () => {
   const page = await program.open('/live', { locale: 'ar-EG' })
-  await focus(page, 'News 1 HD')
-  await press(page, 'ArrowLeft')
-  await focus(page, 'News 1 HD')
+  await focus(page, 'Sport 2 HD')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Sport')
   await press(page, 'ArrowRight')
   await focus(page, 'البث المباشر')
   const rail = page.getByRole('navigation')
@@ -155,14 +177,14 @@ test('in Arabic the rail comes from the right', async () => {
     .poll(async () => Math.round((await rail.boundingBox())!.x + (await rail.boundingBox())!.width))
     .toBe(1280)
   await press(page, 'ArrowLeft')
-  await focus(page, 'News 1 HD')
+  await focus(page, 'Sport')
 })
 
 const finger = { device: 'phone', hasTouch: true, isMobile: true } as const
 
 test('on a phone: bar and More menu, and the bar makes way for a list', async () => {
   const page = await program.open('/live', { ...finger, viewport: { width: 412, height: 892 } })
-  await page.getByText('News 1 HD').waitFor()
+  await page.getByText('Sport 2 HD').first().waitFor()
   const bar = page.getByRole('navigation')
   const label = bar.getByText('Movies')
   const labelHeight = async () => (await label.boundingBox())?.height ?? 0
@@ -184,7 +206,7 @@ test('on a phone: bar and More menu, and the bar makes way for a list', async ()
 
 test('on a tablet a finger draws the rail out, and a tap beside it sends it away', async () => {
   const page = await program.open('/live', { ...finger, viewport: { width: 1024, height: 768 } })
-  await page.getByText('News 1 HD').waitFor()
+  await page.getByText('Sport 2 HD').first().waitFor()
   const railEdge = async () => Math.round((await page.getByRole('navigation').boundingBox())!.x)
   expect(await railEdge()).toBe(-280)
   await drag(page, { x: 10, y: 300 }, { x: 250, y: 300 })

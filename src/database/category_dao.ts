@@ -17,4 +17,8 @@ export class CategoryDao {
       [playlistId, kind],
     )
   }
+
+  setHidden(id: number, isHidden: boolean) {
+    this.#db.run('UPDATE categories SET is_hidden = ? WHERE id = ?', [isHidden, id])
+  }
 }

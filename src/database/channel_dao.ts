@@ -78,6 +78,11 @@ export class ChannelDao {
     return this.#db.values('SELECT count(*) FROM channels WHERE playlist_id = ?', [playlistId])[0]![0] as number
   }
 
+  /** Hidden ones too. */
+  countCategoryChannels(categoryId: number): number {
+    return this.#db.values('SELECT count(*) FROM channels WHERE category_id = ?', [categoryId])[0]![0] as number
+  }
+
   listFavoriteProviderIds(playlistId: number): string[] {
     return this.#db
       .values('SELECT provider_stream_id FROM channels WHERE playlist_id = ? AND is_favorite = 1', [playlistId])
@@ -110,6 +115,15 @@ export class ChannelDao {
        ORDER BY last_watched_at DESC, id LIMIT 20`,
       [playlistId, excludedCategoryIds],
     )
+  }
+
+  findLastWatchedId(playlistId: number): number | null {
+    const [row] = this.#db.values(
+      `SELECT id FROM channels WHERE playlist_id = ? AND last_watched_at IS NOT NULL
+       ORDER BY last_watched_at DESC, id LIMIT 1`,
+      [playlistId],
+    )
+    return row ? (row[0] as number) : null
   }
 
   insertChannels(rows: readonly Omit<NewChannel, 'nameFolded'>[]) {

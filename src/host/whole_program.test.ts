@@ -17,7 +17,7 @@ const openPage = (options?: Parameters<TestProgram['open']>[1]) => program.open(
 
 test('a channel renamed by a worker shows in the open list by itself', async () => {
   const page = await openPage()
-  await page.getByText('FR | Sport 2 HD').waitFor()
+  await page.getByText('Sport 2 HD').waitFor()
   const worker = program.host.startWorker(new URL('./rename_channel.fixture.ts', import.meta.url), {
     name: 'Renamed by a worker',
   })
@@ -30,10 +30,10 @@ test('a covered list costs no query; it comes back with its rows, and then shows
   const received: string[] = []
   page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => received.push(String(payload))))
   await page.reload()
-  await page.getByText('News 1 HD').waitFor()
+  await page.getByText('News 1 HD').first().waitFor()
   await page.getByRole('button', { name: 'More' }).click()
   await page.getByRole('button', { name: 'PLAYLISTS' }).click()
-  await page.getByText('News 1 HD').waitFor({ state: 'hidden' })
+  await page.getByText('News 1 HD').first().waitFor({ state: 'hidden' })
   await page.evaluate(() => {
     const { now } = Date
     Date.now = () => now() + 10_000
@@ -52,7 +52,7 @@ test('a covered list costs no query; it comes back with its rows, and then shows
   connection.close()
   expect(received.some((text) => text.includes('under cover'))).toBe(false)
   await page.goBack()
-  await page.getByText('News 1 HD').waitFor()
+  await page.getByText('News 1 HD').first().waitFor()
   await page.getByText('Changed under cover').waitFor()
 })
 

@@ -1,5 +1,5 @@
 import type { Container } from '../../core/state/container.ts'
-import { ChannelsPage } from '../../features/live/presentation/channels_page.tsx'
+import { LiveTvScreen } from '../../features/live/presentation/live_tv_screen.tsx'
 import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
 import { HomePage } from '../plain_pages/home_page.tsx'
@@ -72,7 +72,7 @@ export const appRoutes: readonly Route[] = [
     transition: 'standard',
     build: (match) => <PlainPage name="guide" args={guideChannelId(match)} />,
   },
-  { path: '/live', branch: 0, transition: 'standard', build: () => <ChannelsPage /> },
+  { path: '/live', branch: 0, transition: 'standard', build: () => <LiveTvScreen /> },
   { path: '/vod', branch: 1, transition: 'standard', build: () => <PlainPage name="movies" /> },
   { path: '/series', branch: 2, transition: 'standard', build: () => <PlainPage name="series" /> },
 ]

@@ -141,6 +141,8 @@ export class FocusZone {
       this.#requestEpoch++
       this.currentKey = null
       focusMemory.setOrder(config.memoryKey, config.itemKeys)
+      // Another list came in its place, while the user was in it: the focus stays in the zone.
+      if (this.regionNode.hasFocus) queueMicrotask(() => this.isMounted && settle(this.requestFocus()))
     }
     this.#prune((key) => this.indexOfKey(key) < 0)
   }

@@ -43,6 +43,8 @@ import rewind from '@phosphor-icons/core/assets/bold/rewind-bold.svg?raw'
 import rss from '@phosphor-icons/core/assets/bold/rss-bold.svg?raw'
 import shieldCheck from '@phosphor-icons/core/assets/bold/shield-check-bold.svg?raw'
 import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?raw'
+import speakerHigh from '@phosphor-icons/core/assets/bold/speaker-high-bold.svg?raw'
+import speakerSlash from '@phosphor-icons/core/assets/bold/speaker-slash-bold.svg?raw'
 import televisionSimple from '@phosphor-icons/core/assets/bold/television-simple-bold.svg?raw'
 import trash from '@phosphor-icons/core/assets/bold/trash-bold.svg?raw'
 import userCircle from '@phosphor-icons/core/assets/bold/user-circle-bold.svg?raw'
@@ -135,6 +137,8 @@ export const glyphs = {
   fullScreen: cornersOut,
   diagnose: pulse,
   support: headset,
+  sound: speakerHigh,
+  muted: speakerSlash,
   erase: backspace,
   capitals: arrowFatUp,
   reset: arrowCounterClockwise,

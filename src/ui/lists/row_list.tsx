@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react'
+import { focusMemory } from '../focus/focus_memory.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import type { FocusNeighbours, FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
@@ -58,6 +59,8 @@ export function RowList<T>({
           rowHeight={rowHeight}
           padding={paddingBlock}
           paddingEnd={paddingEnd}
+          list={JSON.stringify(zoneConfig.memoryKey)}
+          leftAt={() => itemKeys.indexOf(focusMemory.recall(zoneConfig.memoryKey, itemKeys) ?? itemKeys[0]!)}
         >
           {({ row, index, node }) => children(row, index, node!)}
         </Viewport>
@@ -132,6 +135,8 @@ function Viewport<T>({
   rowWidth,
   padding = 0,
   paddingEnd = padding,
+  list,
+  leftAt,
   children,
 }: {
   pool: RowPool<T>
@@ -144,14 +149,19 @@ function Viewport<T>({
   rowWidth?: number
   padding?: number
   paddingEnd?: number
+  list?: string
+  leftAt?: () => number
   children: (content: SlotContent<T>) => ReactNode
 }) {
   const parent = useFocusParent()
   const viewport = useRef<HTMLDivElement>(null)
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {
-    pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd })
-  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd])
+    const sizes = { rowHeight, padding, paddingEnd }
+    pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, leftAt })
+    // `leftAt` is only asked for a new list.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, list])
   useLayoutEffect(() => {
     const element = viewport.current!
     const observer = new ResizeObserver(([entry]) => {

@@ -49,6 +49,9 @@ interface PoolConfig<T> {
   readonly rowHeight: number
   readonly padding: number
   readonly paddingEnd: number
+  /** Another text stands for another list, which begins where the user has left it. */
+  readonly list?: string
+  readonly leftAt?: () => number
 }
 
 const rowsBeyond = 3
@@ -76,10 +79,18 @@ export class RowPool<T> {
   }
 
   configure(config: PoolConfig<T>) {
-    const first = this.#config === null
+    const before = this.#config
     this.#config = config
-    if (first) this.#height = config.viewport.clientHeight
-    this.#scrollTop = config.viewport.scrollTop
+    const { viewport, padding, rowHeight } = config
+    if (!before) this.#height = viewport.clientHeight
+    const { scrollTop } = viewport
+    this.#scrollTop = scrollTop
+    if (before?.list !== config.list) this.#scrollTop = this.#placeOf(config.leftAt?.() ?? 0, 0)
+    else if (before && before.rowHeight !== rowHeight) {
+      // A turned phone: the row at the top stays there.
+      this.#scrollTop = padding + ((scrollTop - before.padding) * rowHeight) / before.rowHeight
+    }
+    if (this.#scrollTop !== scrollTop) viewport.scrollTop = this.#scrollTop
     this.#fill()
   }
 
@@ -102,12 +113,8 @@ export class RowPool<T> {
   reveal(index: number) {
     const config = this.#config
     if (!config) return
-    const { rowHeight, padding, paddingEnd, rows, viewport } = config
-    const top = padding + index * rowHeight
-    let target = this.#scrollTop
-    if (top - padding < target) target = top - padding
-    else if (top + rowHeight + paddingEnd > target + this.#height) target = top + rowHeight + paddingEnd - this.#height
-    target = Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
+    const { rowHeight, padding, rows, viewport } = config
+    const target = this.#placeOf(index, this.#scrollTop)
     if (target === this.#scrollTop) return
     this.#scrollTop = target
     viewport.scrollTop = target
@@ -118,6 +125,16 @@ export class RowPool<T> {
     // What is still out of sight needn't hold up the frame that the user waits for.
     if (isDrawn(first) && isDrawn(Math.min(first + shown, rows.length) - 1)) this.#assignLater()
     else this.#assign()
+  }
+
+  /** How far the list is to be scrolled for the row to be in view, at least. */
+  #placeOf(index: number, from: number): number {
+    const { rowHeight, padding, paddingEnd, rows } = this.#config!
+    const top = padding + index * rowHeight
+    let target = from
+    if (top - padding < target) target = top - padding
+    else if (top + rowHeight + paddingEnd > target + this.#height) target = top + rowHeight + paddingEnd - this.#height
+    return Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
   }
 
   #assignLater() {

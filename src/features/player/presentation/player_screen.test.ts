@@ -40,31 +40,13 @@ test('Down plays the next channel, a channel key leads out of one that is gone, 
 })
 
 test('whoever leaves a channel and opens the next one at once sees that', async () => {
-  const page = await program.open('/live')
-  await page.getByText('News 1 HD').waitFor()
-  await page.keyboard.press('Enter')
+  const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
   await leave(page)
-  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
-  await page.getByRole('heading', { name: 'Cinema 3' }).waitFor()
+  await page.locator('[data-focused]').filter({ hasText: 'News 1 HD' }).waitFor()
+  for (const key of ['ArrowDown', 'Enter', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'News 15' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
-})
-
-test('OK pressed in the moment in which the channels appear is not lost', async () => {
-  const page = await program.open('/live')
-  await page.addInitScript(() => {
-    const press = () => {
-      if (!document.querySelector('[role=listitem]')?.textContent) return
-      watching.disconnect()
-      const key = { key: 'Enter', code: 'Enter', bubbles: true }
-      document.body.dispatchEvent(new KeyboardEvent('keydown', key))
-      document.body.dispatchEvent(new KeyboardEvent('keyup', key))
-    }
-    const watching = new MutationObserver(press)
-    watching.observe(document, { subtree: true, childList: true })
-  })
-  await page.reload()
-  await page.getByRole('heading', { name: 'News 1' }).waitFor()
 })
 
 const pathOf = (page: Page) => new URL(page.url()).pathname

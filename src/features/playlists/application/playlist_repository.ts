@@ -39,9 +39,9 @@ export class PlaylistRepository {
     this.#refreshes = refreshes
   }
 
-  /** Ends when the channels are there; films, series and guide follow in the background. */
-  async refreshPlaylist(id: number, onProgress?: ImportProgressCallback): Promise<RefreshReport> {
-    return this.#refreshes.refresh(await getPlaylist(this.#runtime.database, id), true, onProgress)
+  /** Ends when the channels are there; films, series and guide follow in the background, unless only those are wanted. */
+  async refreshPlaylist(id: number, onProgress?: ImportProgressCallback, continues = true): Promise<RefreshReport> {
+    return this.#refreshes.refresh(await getPlaylist(this.#runtime.database, id), continues, onProgress)
   }
 
   /** Ends when nothing of the playlist is being refreshed any more. Doesn't fail with what it waits for. */

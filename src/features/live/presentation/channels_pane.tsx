@@ -1,0 +1,122 @@
+import { useState, type ReactNode } from 'react'
+import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
+import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { usePress } from '../../../ui/controls/pressable_surface.tsx'
+import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
+import { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
+import { RowList } from '../../../ui/lists/row_list.tsx'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { activeLiveCategoryId, categoryChannels, visibleLiveCategories } from '../application/channel_lists.ts'
+import { lastWatchedChannelId } from '../application/last_watched.ts'
+import { focusedChannelId, openChannelPlayer, previewChannel } from '../application/live_preview.ts'
+import {
+  channelRowDensity,
+  LiveChannelRow,
+  useChannelRowHeight,
+  useChannelRowLabel,
+  type ChannelRowDensity,
+} from '../shared/live_channel_row.tsx'
+import { categoryKey } from './category_key.ts'
+import styles from './channels_pane.module.css'
+import { ChannelsEmptyState, LiveErrorPanel } from './status_panels.tsx'
+
+const asItIs = (channels: Async<ListedChannel[]>) => channels
+
+/** The channels of the chosen category, or why there are none. */
+export function ChannelsPane({ playlistId }: { playlistId: number }) {
+  const c = useContainer()
+  // There the list is most of what is to be seen: old rows would look like the new ones.
+  const channels = useWatch(categoryChannels, useLayout(isNarrowPortrait) ? asItIs : latestOf)
+  const category = useWatch(activeLiveCategoryId)
+  const density = useLayout(channelRowDensity)
+  const rowHeight = useChannelRowHeight(density)
+  const bottomInset = useShellBottomInset()
+  const zone = {
+    zoneId: 'liveTv.channels',
+    memoryKey: { scope: 'liveTv', section: 'channels', ownerId: playlistId, subKey: categoryKey(category) },
+    neighbours: { start: 'liveTv.categories', end: 'liveTv.preview' },
+  }
+  if (channels.status === 'loading') return <SkeletonRowList rowHeight={rowHeight} />
+  if (channels.status === 'error') {
+    return (
+      <Placeholder {...zone} status="error">
+        {(node) => <LiveErrorPanel error={channels.error} node={node} autofocus />}
+      </Placeholder>
+    )
+  }
+  if (channels.value.length === 0) {
+    return <Placeholder {...zone}>{(node) => <ChannelsEmptyState playlistId={playlistId} node={node} />}</Placeholder>
+  }
+  return (
+    <RowList
+      {...zone}
+      onFocus={(key) => c.set(focusedChannelId, Number(key))}
+      rows={channels.value}
+      rowKey={keyOf}
+      rowHeight={rowHeight}
+      paddingBlock={8}
+      paddingEnd={8 + bottomInset}
+      className={styles.list}
+    >
+      {(channel, _, node) => (
+        <ChannelRow channel={channel} node={node} density={density} showsCategory={category === null} />
+      )}
+    </RowList>
+  )
+}
+
+const keyOf = ({ id }: ListedChannel) => String(id)
+
+/** Keeps the way to the other columns, and the one button that helps, where rows would be. */
+function Placeholder({
+  children,
+  ...zone
+}: Pick<FocusZoneConfig, 'zoneId' | 'memoryKey' | 'neighbours' | 'status'> & {
+  children: (node: FocusNode) => ReactNode
+}) {
+  const [node] = useState(() => new FocusNode('liveTv.channels:action'))
+  return (
+    <FocusZoneRegion {...zone} itemKeys={noKeys} fallbackNode={() => node} className={styles.list}>
+      {() => children(node)}
+    </FocusZoneRegion>
+  )
+}
+
+const noKeys: readonly string[] = []
+
+function ChannelRow({
+  channel,
+  node,
+  density,
+  showsCategory,
+}: {
+  channel: ListedChannel
+  node: FocusNode
+  density: ChannelRowDensity
+  showsCategory: boolean
+}) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const labelOf = useChannelRowLabel()
+  const tapPreviews = useLayout((screen) => isTvLayout(screen) || isNarrowPortrait(screen))
+  const isLastWatched = useWatch(lastWatchedChannelId, (last) => valueOr(last, null) === channel.id)
+  const category = useWatch(visibleLiveCategories, (categories) =>
+    showsCategory ? valueOr(latestOf(categories), []).find(({ id }) => id === channel.categoryId)?.name : undefined,
+  )
+  const press = usePress({
+    node,
+    onSelect: () => previewChannel(c, channel.id),
+    onTap: tapPreviews ? undefined : () => openChannelPlayer(c, navigator, channel),
+  })
+  return (
+    <div className={styles.row} role="button" aria-label={labelOf(channel, isLastWatched)} {...press}>
+      <LiveChannelRow channel={channel} density={density} category={category} isLastWatched={isLastWatched} />
+    </div>
+  )
+}

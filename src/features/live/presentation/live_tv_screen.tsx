@@ -1,0 +1,70 @@
+import { useEffect } from 'react'
+import { isNarrowPortrait, isTvLayout, isWideLayout, type LayoutScreen } from '../../../core/device/layout.ts'
+import { latestOf } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { GlassPanel } from '../../../ui/backdrop/glass_panel.tsx'
+import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
+import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
+import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
+import { usePage } from '../../../ui/navigation/page.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { CategoriesColumn } from './categories_column.tsx'
+import { ChannelsPane } from './channels_pane.tsx'
+import styles from './live_tv_screen.module.css'
+import { visitLiveTv } from './live_tv_visit.ts'
+import { PreviewPane } from './preview_pane.tsx'
+import { LiveErrorPanel, NoPlaylist } from './status_panels.tsx'
+
+/** Categories, channels and a picture, side by side. */
+export function LiveTvScreen() {
+  return (
+    <div className={styles.screen}>
+      <SectionAmbientBackdrop accent={sectionAccents.live} frost="liveTv" />
+      <div className={styles.body}>
+        <LiveTvBody />
+      </div>
+    </div>
+  )
+}
+
+function LiveTvBody() {
+  const playlist = useWatch(effectivePlaylistId, latestOf)
+  if (playlist.status === 'loading') return <SkeletonRowList rowHeight={72} />
+  if (playlist.status === 'error') return <LiveErrorPanel error={playlist.error} autofocus />
+  return playlist.value === null ? <NoPlaylist /> : <LiveTvLayout playlistId={playlist.value} />
+}
+
+function LiveTvLayout({ playlistId }: { playlistId: number }) {
+  const c = useContainer()
+  const { tickersEnabled } = usePage()
+  const arrangement = useLayout(arrangementOf)
+  const movesFocus = arrangement !== 'upright'
+  useEffect(
+    () => (tickersEnabled ? visitLiveTv(c, { movesFocus }) : undefined),
+    // Turning a phone is no new visit.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+    [c, tickersEnabled],
+  )
+  return (
+    <div className={styles.panes} data-arrangement={arrangement}>
+      <GlassPanel section="sidebar">
+        <CategoriesColumn playlistId={playlistId} />
+      </GlassPanel>
+      <GlassPanel section="list">
+        <ChannelsPane playlistId={playlistId} />
+      </GlassPanel>
+      <GlassPanel section="preview" radius={20}>
+        <PreviewPane playlistId={playlistId} />
+      </GlassPanel>
+    </div>
+  )
+}
+
+/** `wide`: the preview has room enough beside a broad list. */
+function arrangementOf(screen: LayoutScreen) {
+  if (isNarrowPortrait(screen)) return 'upright'
+  if (isTvLayout(screen)) return 'wide'
+  if (!isWideLayout(screen)) return 'low'
+  return (screen.width - 2 * 24 - 2 * 16) * 0.3 >= 350 ? 'wide' : 'narrow'
+}

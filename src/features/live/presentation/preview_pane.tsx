@@ -1,0 +1,136 @@
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { TypingDots } from '../../../ui/controls/marks.tsx'
+import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { channelPreview, channelPreviewState } from '../../player/application/players.ts'
+import { PlayerPicture } from '../../player/shared/player_picture.tsx'
+import { openChannelPlayer, previewMuted, setPreviewMuted, shownChannel } from '../application/live_preview.ts'
+import { ChannelNowNextPreview } from '../shared/channel_now_next_preview.tsx'
+import styles from './preview_pane.module.css'
+
+const itemKeys = ['mute', 'preview']
+
+/** One channel beside the list: its picture, and what it shows now and next. */
+export function PreviewPane({ playlistId }: { playlistId: number }) {
+  const channel = useWatch(shownChannel)
+  const upright = useLayout(isNarrowPortrait)
+  if (!channel) return upright ? null : <FocusChannelPlaceholder />
+  return (
+    <FocusZoneRegion
+      zoneId="liveTv.preview"
+      itemKeys={itemKeys}
+      preferredKey="preview"
+      policy="selectedFirst"
+      memoryKey={{ scope: 'liveTv', section: 'preview', ownerId: playlistId }}
+      neighbours={{ start: 'liveTv.channels' }}
+      className={styles.pane}
+    >
+      {(zone) => (
+        <ChannelNowNextPreview channel={channel} compact={upright}>
+          <PreviewCard channel={channel} zone={zone} />
+        </ChannelNowNextPreview>
+      )}
+    </FocusZoneRegion>
+  )
+}
+
+function PreviewCard({ channel, zone }: { channel: ListedChannel; zone: FocusZone }) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const isTouch = !useLayout(isTvLayout)
+  const player = useWatch(channelPreview)
+  const status = useWatch(channelPreviewState, ({ status }) => status)
+  const isMuted = useWatch(previewMuted)
+  return (
+    <div className={styles.card}>
+      <FocusSurfaceButton
+        node={zone.nodeFor('preview')}
+        label={text.watchFullScreen}
+        radius={16}
+        className={styles.surface}
+        onSelect={() => openChannelPlayer(c, navigator, channel)}
+      >
+        <div className={styles.picture}>
+          <PlayerPicture player={player} />
+        </div>
+        {status === 'loading' && <TypingDots size={6} />}
+        {status === 'playing' && isTouch && <Icon name="play" size={44} className={styles.play} />}
+        {status === 'error' && (
+          <div className={styles.notice}>
+            <Icon name="offline" size={24} />
+            <div className={styles.unavailable}>{text.unavailable}</div>
+            <div className={styles.hint}>{text.unavailableHint}</div>
+          </div>
+        )}
+      </FocusSurfaceButton>
+      <div className={styles.mute}>
+        <CircleIconButton
+          node={zone.nodeFor('mute')}
+          icon={isMuted ? 'muted' : 'sound'}
+          label={isMuted ? text.unmute : text.mute}
+          onSelect={() => setPreviewMuted(c, !isMuted)}
+        />
+      </div>
+    </div>
+  )
+}
+
+function FocusChannelPlaceholder() {
+  const text = texts(useLanguage())
+  return (
+    <div className={styles.placeholder}>
+      <Icon name="guide" size={32} />
+      <div className={styles.unavailable}>{text.focusChannel}</div>
+      <div className={styles.hint}>{text.focusChannelHint}</div>
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  watchFullScreen: {
+    en: 'Watch full screen',
+    fr: 'Regarder en plein écran',
+    es: 'Ver en pantalla completa',
+    ar: 'مشاهدة بملء الشاشة',
+  },
+  unavailable: {
+    en: 'Preview unavailable',
+    fr: 'Aperçu indisponible',
+    es: 'Vista previa no disponible',
+    ar: 'المعاينة غير متاحة',
+  },
+  unavailableHint: {
+    en: 'Open the channel menu to test this stream.',
+    fr: 'Ouvrez le menu de la chaîne pour tester ce flux.',
+    es: 'Abre el menú del canal para probar esta transmisión.',
+    ar: 'افتح قائمة القناة لاختبار هذا البث.',
+  },
+  mute: {
+    en: 'Mute preview',
+    fr: "Couper le son de l'aperçu",
+    es: 'Silenciar vista previa',
+    ar: 'كتم المعاينة',
+  },
+  unmute: {
+    en: 'Unmute preview',
+    fr: "Rétablir le son de l'aperçu",
+    es: 'Activar sonido de la vista previa',
+    ar: 'إلغاء كتم المعاينة',
+  },
+  focusChannel: { en: 'Focus a channel', fr: 'Choisis une chaîne', es: 'Elige un canal', ar: 'اختر قناة' },
+  focusChannelHint: {
+    en: 'Highlight a row to see what is on now and next.',
+    fr: 'Sélectionne une ligne pour voir ce qui passe maintenant et ensuite.',
+    es: 'Resalta una fila para ver qué hay ahora y a continuación.',
+    ar: 'حدّد صفاً لترى ما يُعرض الآن وما يليه.',
+  },
+})

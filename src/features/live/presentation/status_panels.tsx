@@ -1,0 +1,108 @@
+import { useEffect, useRef } from 'react'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { playlistWork } from '../../playlists/application/playlist_work.ts'
+import { readLiveListsAgain } from '../application/channel_lists.ts'
+
+export function LiveErrorPanel({ error, ...action }: { error: unknown; node?: FocusNode; autofocus?: boolean }) {
+  const c = useContainer()
+  const context = useWatch(messageContext)
+  const text = texts(context.language)
+  return (
+    <StatusPanel
+      icon="warning"
+      title={text.failed}
+      message={userMessageForError(error, context)}
+      action={{ label: text.retry, onSelect: () => readLiveListsAgain(c), ...action }}
+    />
+  )
+}
+
+/** The provider sent none, or all are hidden. */
+export function ChannelsEmptyState({ playlistId, node }: { playlistId: number; node?: FocusNode }) {
+  const c = useContainer()
+  const text = texts(useLanguage())
+  const isShown = useRef(false)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
+  const refresh = () => {
+    c.read(playlistWork)
+      .refreshPlaylist(playlistId, undefined, false)
+      .catch(() => isShown.current && showAppSnackBar(c, text.refreshFailed))
+  }
+  return (
+    <StatusPanel
+      icon="noChannels"
+      title={text.noChannels}
+      message={text.noChannelsHint}
+      action={{ label: text.refreshNow, node, onSelect: refresh }}
+    />
+  )
+}
+
+export function NoPlaylist() {
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  return (
+    <VodStatusPanel
+      icon="noPlaylists"
+      title={text.noPlaylist}
+      message={text.noPlaylistMessage}
+      action={{ label: text.addPlaylist, autofocus: true, onSelect: () => navigator.open('/playlists') }}
+    />
+  )
+}
+
+const texts = defineTexts({
+  ...buttonTexts,
+  failed: { en: 'Something went wrong', fr: 'Un problème est survenu', es: 'Algo ha salido mal', ar: 'حدث خطأ ما' },
+  noChannels: {
+    en: 'No channels in this playlist',
+    fr: 'Aucune chaîne dans cette playlist',
+    es: 'No hay canales en esta playlist',
+    ar: 'لا توجد قنوات في قائمة التشغيل هذه',
+  },
+  noChannelsHint: {
+    en: 'Refresh to pull the latest from your provider, or check the playlist credentials in Settings.',
+    fr: 'Actualise pour récupérer les dernières données de ton fournisseur, ou vérifie les identifiants de la playlist dans les Réglages.',
+    es: 'Actualiza para traer lo último de tu proveedor o revisa las credenciales de la playlist en Ajustes.',
+    ar: 'حدّث لجلب أحدث البيانات من مزوّدك، أو تحقّق من بيانات اعتماد قائمة التشغيل في الإعدادات.',
+  },
+  refreshNow: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'تحديث الآن' },
+  refreshFailed: {
+    en: 'Refresh failed.',
+    fr: "Échec de l'actualisation.",
+    es: 'Error al actualizar.',
+    ar: 'فشل التحديث.',
+  },
+  noPlaylist: {
+    en: 'Your channels live here',
+    fr: "C'est ici que vivront tes chaînes",
+    es: 'Aquí vivirán tus canales',
+    ar: 'هنا مكان قنواتك',
+  },
+  noPlaylistMessage: {
+    en: 'Add a playlist to start watching. We support Xtream Codes and M3U URLs.',
+    fr: 'Ajoute une playlist pour commencer à regarder. Nous prenons en charge Xtream Codes et les URL M3U.',
+    es: 'Añade una playlist para empezar a ver. Admitimos Xtream Codes y URL M3U.',
+    ar: 'أضف قائمة تشغيل لتبدأ المشاهدة. ندعم Xtream Codes وروابط M3U.',
+  },
+  addPlaylist: {
+    en: 'Add a playlist',
+    fr: 'Ajouter une playlist',
+    es: 'Añadir una playlist',
+    ar: 'إضافة قائمة تشغيل',
+  },
+})

@@ -1,0 +1,115 @@
+import type { ReactNode } from 'react'
+import { isNarrowLayout } from '../../../core/device/layout.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { normalisedTitle } from '../../../core/text/title.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import type { ChannelProgramme } from '../../../database/epg_dao.ts'
+import { LiveBadge } from '../../../ui/controls/marks.tsx'
+import { useClockTime } from '../../../ui/clock_time.ts'
+import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
+import styles from './channel_now_next_preview.module.css'
+import { ChannelTitle } from './channel_title.tsx'
+import { NowProgressBar } from './now_progress_bar.tsx'
+
+/** A channel's name, its picture if there is one, and what is on now and next. */
+export function ChannelNowNextPreview({
+  channel,
+  compact = false,
+  children,
+}: {
+  channel: ListedChannel
+  /** For an upright phone, which has a list below. */
+  compact?: boolean
+  /** The picture. */
+  children?: ReactNode
+}) {
+  return (
+    <div className={styles.preview} data-compact={compact || undefined}>
+      <GuideChannelHeader channel={channel} />
+      {children}
+      <NowNextPanel channel={channel} />
+    </div>
+  )
+}
+
+function GuideChannelHeader({ channel }: { channel: ListedChannel }) {
+  const narrow = useLayout(isNarrowLayout)
+  return (
+    <header className={styles.header}>
+      <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={narrow ? 40 : 56} />
+      <div className={styles.names}>
+        <div className={styles.name}>
+          <ChannelTitle
+            channel={{ ...channel, customNumber: null }}
+            className={narrow ? 'typeSubtitle' : 'typeTitle'}
+          />
+        </div>
+        <LiveBadge pulse />
+      </div>
+    </header>
+  )
+}
+
+/** Nothing while nothing is known to be on. */
+function NowNextPanel({ channel: { playlistId, providerStreamId } }: { channel: ListedChannel }) {
+  const key = { playlistId, providerChannelId: providerStreamId }
+  const now = valueOr(useWatch(watchCurrentProgramme(key)), null)
+  const [next] = valueOr(useWatch(watchUpcomingProgrammes(key)), [])
+  const text = texts(useLanguage())
+  if (!now) return null
+  return (
+    <div className={styles.guide}>
+      <NowProgrammeCard programme={now} />
+      {next && (
+        <>
+          <div className={styles.upNext}>{text.upNext}</div>
+          <NextProgrammeRow programme={next} />
+        </>
+      )}
+    </div>
+  )
+}
+
+function NowProgrammeCard({ programme: { title, start, stop, description } }: { programme: ChannelProgramme }) {
+  const clockTime = useClockTime()
+  return (
+    <div className={styles.now}>
+      <h2 className={styles.title} dir="auto">
+        {title}
+      </h2>
+      <div className={styles.range} dir="ltr">
+        {clockTime(start)} → {clockTime(stop)}
+      </div>
+      <div className={styles.progress}>
+        <NowProgressBar start={start} stop={stop} />
+      </div>
+      {description && (
+        <p className={styles.description} dir="auto">
+          {description}
+        </p>
+      )}
+    </div>
+  )
+}
+
+function NextProgrammeRow({ programme: { title, start } }: { programme: ChannelProgramme }) {
+  return (
+    <div className={styles.next}>
+      <span className={styles.nextTime} dir="ltr">
+        {useClockTime()(start)}
+      </span>
+      <span className={styles.nextTitle} dir="auto">
+        {title}
+      </span>
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  upNext: { en: 'Up next', fr: 'À suivre', es: 'A continuación', ar: 'التالي' },
+})

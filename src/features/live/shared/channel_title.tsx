@@ -1,0 +1,33 @@
+import { Fragment } from 'react'
+import { normalisedTitle } from '../../../core/text/title.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { classNames } from '../../../ui/controls/class_names.ts'
+import styles from './channel_title.module.css'
+
+/** A channel's name, behind the number that the user gave it, and its quality. */
+export function ChannelTitle({
+  channel,
+  className,
+}: {
+  channel: Pick<ListedChannel, 'name' | 'customName' | 'customNumber'>
+  className?: string
+}) {
+  const { title, tags } = normalisedTitle(channel)
+  const { customNumber } = channel
+  return (
+    <>
+      <span className={classNames(styles.title, className)} dir="auto">
+        {customNumber === null ? title : `${channelNumberText(customNumber)} · ${title}`}
+      </span>
+      {tags.map((tag) => (
+        <Fragment key={tag}>
+          {' '}
+          <span className={styles.tag}>{tag}</span>
+        </Fragment>
+      ))}
+    </>
+  )
+}
+
+/** At least three digits: 007. */
+export const channelNumberText = (number: number | string) => String(number).padStart(3, '0')

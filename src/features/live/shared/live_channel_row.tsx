@@ -1,0 +1,124 @@
+import { useEffect, useState } from 'react'
+import { isNarrowLandscape, isNarrowPortrait, isTvLayout, isWideLayout } from '../../../core/device/layout.ts'
+import type { LayoutScreen } from '../../../core/device/layout.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { normalisedTitle } from '../../../core/text/title.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { LiveBadge } from '../../../ui/controls/marks.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
+import { whenMotionRests } from '../../../ui/images/resting_pictures.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { shownTextScale } from '../../../ui/theme/theme.ts'
+import { watchCurrentProgramme } from '../../epg/application/on_air.ts'
+import { ChannelTitle } from './channel_title.tsx'
+import styles from './live_channel_row.module.css'
+import { NowProgressBar } from './now_progress_bar.tsx'
+import { useTimeLeft } from './time_left.ts'
+
+export type ChannelRowDensity = 'comfortable' | 'compact'
+
+export const channelRowDensity = (screen: LayoutScreen): ChannelRowDensity =>
+  isTvLayout(screen) || isWideLayout(screen) ? 'comfortable' : 'compact'
+
+/** With the gap below it. Lists must know it before anything is drawn. */
+export function useChannelRowHeight(density: ChannelRowDensity): number {
+  const height = useLayout((screen) => {
+    if (isTvLayout(screen)) return 120
+    if (density === 'comfortable') return 72
+    return isNarrowLandscape(screen) ? 60 : isNarrowPortrait(screen) ? 76 : 56
+  })
+  return height * shownTextScale()
+}
+
+/**
+ * A live channel as every list shows it: what is on now, or else its category. It looks focused when what it stands in
+ * is; that also takes the keys and taps.
+ */
+export function LiveChannelRow({
+  channel,
+  density,
+  category,
+  isLastWatched = false,
+}: {
+  channel: ListedChannel
+  density: ChannelRowDensity
+  /** Its name, where the list doesn't tell it already. */
+  category?: string | undefined
+  isLastWatched?: boolean
+}) {
+  const logoSize = useLayout((screen) => (density === 'comfortable' ? 56 : isNarrowLandscape(screen) ? 36 : 40))
+  return (
+    <div className={styles.row} data-density={density}>
+      <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={logoSize} />
+      <div className={styles.texts}>
+        <div className={styles.line}>
+          {isLastWatched && <LiveBadge compact pulse />}
+          <ChannelTitle channel={channel} className={styles.name} />
+        </div>
+        <OnAirLines key={channel.id} channel={channel} density={density} category={category} />
+      </div>
+      {channel.isFavorite && <Icon name="rating" size={20} className={styles.mark} />}
+    </div>
+  )
+}
+
+/** Asked for once the list rests: most rows only fly past. */
+function OnAirLines(props: Parameters<typeof OnAir>[0]) {
+  const [isWanted, setWanted] = useState(false)
+  useEffect(() => whenMotionRests(() => setWanted(true)), [])
+  return isWanted && <OnAir {...props} />
+}
+
+function OnAir({
+  channel: { playlistId, providerStreamId },
+  density,
+  category,
+}: {
+  channel: ListedChannel
+  density: ChannelRowDensity
+  category?: string
+}) {
+  const onAir = useWatch(watchCurrentProgramme({ playlistId, providerChannelId: providerStreamId }))
+  const timeLeft = useTimeLeft()
+  const programme = onAir.status === 'data' ? onAir.value : onAir.last?.value
+  if (programme === undefined && onAir.status === 'loading') return null
+  if (!programme) return category && <div className={styles.second}>{category}</div>
+  return (
+    <>
+      <div className={styles.second} dir="auto">
+        {programme.title}
+      </div>
+      <div className={styles.line}>
+        <NowProgressBar {...programme} />
+        {density === 'comfortable' && <span className={styles.left}>{timeLeft(programme.stop)}</span>}
+      </div>
+    </>
+  )
+}
+
+/** What a screen reader says of the row. */
+export function useChannelRowLabel() {
+  const text = texts(useLanguage())
+  return (channel: ListedChannel, isLastWatched: boolean) => {
+    const { title } = normalisedTitle(channel)
+    return isLastWatched ? text.playLast(title) : text.play(title)
+  }
+}
+
+const texts = defineTexts({
+  play: {
+    en: (name: string) => `Play ${name}`,
+    fr: (name) => `Lire ${name}`,
+    es: (name) => `Reproducir ${name}`,
+    ar: (name) => `تشغيل ${name}`,
+  },
+  playLast: {
+    en: (name: string) => `Play ${name}, last channel you opened`,
+    fr: (name) => `Lire ${name}, dernière chaîne ouverte`,
+    es: (name) => `Reproducir ${name}, último canal abierto`,
+    ar: (name) => `تشغيل ${name}، آخر قناة فتحتها`,
+  },
+})
