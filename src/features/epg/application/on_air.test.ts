@@ -10,8 +10,8 @@ afterEach(() => vi.useRealTimers())
 test('what is on changes with the minute, with a new guide, and not with one that is still being written', async () => {
   await using runtime = await fixtureRuntime()
   const { database } = runtime
-  const now = new Date('2026-03-07T20:29:30Z')
-  vi.useFakeTimers({ now, toFake: ['Date', 'setInterval', 'clearInterval'] })
+  const now = new Date('2026-03-07T20:29:00Z')
+  vi.useFakeTimers({ now, toFake: ['Date', 'setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
   const playlistId = await database.playlists.insertPlaylist(playlist)
   const store = (revision: number, ...programmes: [title: string, start: string, stop: string][]) =>
