@@ -140,6 +140,8 @@ export interface MediaChange {
   subtitle?: string | null
   /** A place in a film. A live stream goes on where the player is. */
   atSeconds: number
+  /** The browser can't play the playlist as it comes. */
+  isRefused?: boolean
 }
 
 /** Fetches streams from providers for the players, and makes playable what the browser can't decode. */

@@ -7,11 +7,19 @@ import { refusalKind, StreamRefused } from './stream_failure.ts'
 /** What ffmpeg makes a transport stream of. `stream` is ffmpeg's own way to name one, such as `a:0`. */
 export interface Conversion {
   /** A stream that is fed in, or an address of our own server where ffmpeg has to find its way around. */
-  readonly input: AsyncIterable<Uint8Array> | { address: string; fromSeconds: number }
+  readonly input: AsyncIterable<Uint8Array> | FilmInput
   readonly video: { stream: string; copies: boolean } | null
   readonly audio: { stream: string; copies: boolean } | null
   /** Pictures are drawn into the video, texts come as WebVTT. */
   readonly subtitle: { stream: string; isText: boolean } | null
+}
+
+export interface FilmInput {
+  readonly address: string
+  /** Where to begin. */
+  readonly fromSeconds: number
+  /** What the address leaves out of the film's beginning. */
+  readonly leftOutSeconds?: number
 }
 
 /** ffmpeg ends with the signal, and whenever nobody reads on. `onSubtitles` gets pieces of WebVTT. */
@@ -135,7 +143,7 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   const draws = isDrawn ? `[0:${subtitle.stream}]overlay,` : ''
   const from =
     'address' in input
-      ? [...containersOnly, '-ss', String(input.fromSeconds), '-i', input.address, '-start_at_zero']
+      ? [...containersOnly, ...placeOf(input), '-i', input.address, '-start_at_zero']
       : words(`-protocol_whitelist pipe -f mpegts ${untilAllIsKnown} -i pipe:0`)
   const picture =
     video === null
@@ -149,6 +157,9 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   const form = words('-copyts -mpegts_copyts 1 -muxdelay 0 -muxpreload 0 -flush_packets 1 -f mpegts pipe:1')
   return [...words('-v error -nostats'), ...from, ...picture, ...sound, ...form, ...texts]
 }
+
+const placeOf = ({ fromSeconds, leftOutSeconds = 0 }: FilmInput) =>
+  fromSeconds > 0 ? ['-ss', String(fromSeconds)] : ['-itsoffset', String(leftOutSeconds)]
 
 /**
  * ffmpeg begins as soon as it has seen all streams that the tables name. By itself it looks on for other programmes, and

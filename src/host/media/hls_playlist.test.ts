@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { firstRendition, isAllUndecodable, rewritePlaylist } from './hls_playlist.ts'
+import { findSegmentKey, isAllUndecodable, playlistFrom, withOneRendition, rewritePlaylist } from './hls_playlist.ts'
 
 test('all that a playlist names is led through us, and nothing of this machine', () => {
   const playlist = `#EXTM3U
@@ -29,7 +29,7 @@ test('renditions that no browser without extra decoders plays', () => {
   expect(isAllUndecodable(list('hvc1.1.6,mp4a.40.2', 'avc1.64,mp4a.40.2'), [])).toBe(false)
   expect(isAllUndecodable(list('hvc1.1.6,mp4a.40.2'), ['video/hevc'])).toBe(false)
   expect(isAllUndecodable('#EXTM3U\n#EXTINF:4,\none.ts', [])).toBe(false)
-  expect(firstRendition(list('avc1', 'hvc1')).match(/\d\.m3u8/g)).toEqual(['0.m3u8'])
+  expect(withOneRendition(list('avc1', 'hvc1'), 1).match(/\d\.m3u8/g)).toEqual(['1.m3u8'])
 })
 
 test('a list that ends before the address of its rendition is read at once', () => {
@@ -37,4 +37,33 @@ test('a list that ends before the address of its rendition is read at once', () 
     const playlist = `#EXTM3U\n#EXT-X-STREAM-INF:CODECS="hvc1"\n${line.repeat(32)}`
     expect(isAllUndecodable(playlist, [])).toBe(false)
   }
+})
+
+test('a playlist from the middle of a film on, and with what its segments are encrypted', () => {
+  const playlist = `#EXTM3U
+#EXT-X-MEDIA-SEQUENCE:9
+#EXT-X-MAP:URI="init.mp4"
+#EXTINF:4.5,
+one.ts
+#EXT-X-KEY:METHOD=AES-128,URI="key"
+#EXTINF:4,
+#EXT-X-BYTERANGE:5@0
+two.ts
+#EXT-X-KEY:METHOD=AES-128,URI="key",IV=0xABC
+#EXTINF:4,
+three.ts
+`
+  for (const [seconds, leftOutSeconds, segments] of [
+    [0, 0, ['one', 'two', 'three']],
+    [4.5, 4.5, ['two', 'three']],
+    [8.6, 8.5, ['three']],
+  ] as const) {
+    const from = playlistFrom(playlist, seconds)
+    expect(from.leftOutSeconds).toBe(leftOutSeconds)
+    expect(from.text.match(/\w+(?=\.ts)/g)).toEqual(segments)
+    expect(from.text).toContain('init.mp4')
+  }
+  const keyOf = (segment: string) => findSegmentKey(playlist, 'http://tv.test/', `http://tv.test/${segment}.ts`)
+  expect(keyOf('two')).toEqual({ address: 'http://tv.test/key', iv: 'a' })
+  expect(keyOf('three')).toEqual({ address: 'http://tv.test/key', iv: 'ABC' })
 })

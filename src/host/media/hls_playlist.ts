@@ -38,13 +38,45 @@ export function playlistSeconds(playlist: string): number | null {
   return [...playlist.matchAll(/^#EXTINF:([\d.]+)/gm)].reduce((sum, [, seconds]) => sum + Number(seconds), 0)
 }
 
+/** From the segment on that holds this moment. Gives also how much is left out. */
+export function playlistFrom(playlist: string, seconds: number): { text: string; leftOutSeconds: number } {
+  let end = 0
+  let leftOutSeconds = 0
+  const text = playlist.replace(/^#EXTINF:([\d.]+).*\n(?:#.*\n)*.*\n?/gm, (segment, duration: string) => {
+    end += Number(duration)
+    if (end > seconds) return segment
+    leftOutSeconds = end
+    return ''
+  })
+  return { text, leftOutSeconds }
+}
+
 /** A rendition with its address. Each line fits in one way only, or a list without an address would take for ever. */
 const renditions = /^#EXT-X-STREAM-INF:.*\r?\n(?:(?:#.*|[^\S\r\n]*)\r?\n)*.+$/gm
 
+/** In their order; none where the playlist itself lists the segments. */
+export const renditionAddresses = (playlist: string, base: string): string[] =>
+  (playlist.match(renditions) ?? []).map(
+    (rendition) => URL.parse(rendition.slice(rendition.lastIndexOf('\n')).trim(), base)?.href ?? '',
+  )
+
 /** ffmpeg would open all renditions. */
-export function firstRendition(playlist: string): string {
+export function withOneRendition(playlist: string, place: number): string {
   let count = 0
-  return playlist.replace(renditions, (rendition) => (count++ === 0 ? rendition : ''))
+  return playlist.replace(renditions, (rendition) => (count++ === place ? rendition : ''))
+}
+
+/** With what this segment is encrypted. */
+export function findSegmentKey(playlist: string, base: string, segment: string) {
+  let key = { address: '', iv: '' }
+  let found: typeof key | null = null
+  rewritePlaylist(playlist, base, (address, place) => {
+    if (place.includes('#EXT-X-KEY:METHOD=AES-128')) key = { address, iv: /IV=0x([\da-f]+)/i.exec(place)?.[1] ?? '' }
+    // Where nothing else is said, the segment's number is the beginning.
+    else if (address === segment) found = { ...key, iv: key.iv || Number(place).toString(16) }
+    return ''
+  })
+  return found as typeof key | null
 }
 
 const codecNames: readonly [RegExp, mime: string][] = [

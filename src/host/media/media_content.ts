@@ -25,6 +25,8 @@ export interface MediaContent {
 
 export interface Choice extends TrackChoice {
   readonly atSeconds: number
+  /** The browser has refused what `present` said before. */
+  readonly isRefused?: boolean
 }
 
 export interface Presentation extends TrackPlan {

@@ -73,12 +73,13 @@ export class MediaSession {
     this.#opened.resolve()
   }
 
-  change({ audio, subtitle, atSeconds }: MediaChange) {
+  change({ audio, subtitle, atSeconds, isRefused = this.#choice.isRefused }: MediaChange) {
     this.#sending.abort()
     this.#choice = {
       audio: audio ?? this.#choice.audio,
       subtitle: subtitle === undefined ? this.#choice.subtitle : subtitle,
       atSeconds,
+      isRefused,
     }
     this.#content?.goBackTo(this.#playedSeconds)
     if (this.#content) this.#announce()

@@ -1,11 +1,14 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { EngineOptions } from './create_engine.ts'
 import type { EngineError, EngineProfile, ErrorKind, PlaybackStats } from './player_engine.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
@@ -221,6 +224,35 @@ test('MP2 sound comes with its picture, also after half a second of it was lost'
       const beep = samples.findIndex((sample, i) => i > (second - start) * 48_000 && sample > 0.2) / 48_000 + start
       expect(Math.abs((beep % 1) - flash), `${file}, second ${second}`).toBeLessThan(0.04)
     }
+  }
+  close()
+})
+
+test('HLS that the browser can’t play: encrypted AC-3 is heard, an HEVC film has its length and seeks', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-hls-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const make = (encoding: string) => {
+    const sources = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 12 -g 50 -hls_list_size 0'
+    execFileSync('ffmpeg', `${sources} ${encoding}`.split(' '), { cwd: folder })
+  }
+  await writeFile(join(folder, 'key'), 'sixteen letters.')
+  await writeFile(join(folder, 'keys'), 'key\nkey\n')
+  make('-c:v libx264 -preset ultrafast -c:a ac3 -hls_key_info_file keys encrypted.m3u8')
+  make(
+    '-c:v libx265 -preset ultrafast -x265-params log-level=error -tag:v hvc1 -c:a aac -hls_segment_type fmp4 hevc.m3u8',
+  )
+  const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
+  await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
+  const names = await readdir(folder)
+  const files = await Promise.all(names.map(async (name) => [name, await readFile(join(folder, name))] as const))
+  const { address, close } = await serve(Object.fromEntries(files))
+  for (const file of ['encrypted', 'hevc', 'master']) {
+    await open(`${address}/${file}.m3u8`)
+    await untilItPlays()
+    await page.evaluate(() => main.engine.seek(7000))
+    await expect.poll(async () => (await played()).positionMs, { message: file }).toBeGreaterThan(7200)
+    expect(await page.evaluate(() => main.engine.durationMs / 1000)).toBeCloseTo(12, 0)
+    expect(await errors()).toEqual([])
   }
   close()
 })

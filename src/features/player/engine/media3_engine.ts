@@ -39,6 +39,8 @@ interface OpenStream {
   clockSeconds: number | null
   /** The picture waits until it can begin here. */
   aimSeconds: number | null
+  /** Where the player of a film or playlist was told to begin. */
+  startSeconds: number
   isOver: boolean
   /** What came before it plays first. */
   failure: EngineError | null
@@ -99,6 +101,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       zeroSeconds: 0,
       clockSeconds: null,
       aimSeconds: null,
+      startSeconds: 0,
       isOver: false,
       failure: null,
       secondsInVain: 0,
@@ -208,6 +211,10 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #hear(stream: OpenStream, event: MediaEvent) {
     switch (event.type) {
       case 'source':
+        // The host has seen by itself that the playlist needs ffmpeg, which begins where it is told.
+        if (stream.source && stream.isLoaded && event.durationSeconds !== null) {
+          stream.nextChange = { atSeconds: this.#placeIn(stream) }
+        }
         stream.source = event
         stream.isLoaded = false
         if (stream.nextChange) {
@@ -272,6 +279,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const mpegts = form === 'transportStream' ? await this.#mpegts : null
     const hls = form === 'hls' ? await import('./hls_playback.ts') : null
     if (!isNewest()) return
+    stream.startSeconds = stream.aimSeconds ?? 0
     this.#stopPlayback()
     this.#subtitles.clear()
     if (mpegts) {
@@ -281,8 +289,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     } else if (hls) {
       const playback = new hls.HlsPlayback(this.video, url, {
         bufferSeconds: this.#bufferSeconds,
-        startSeconds: stream.aimSeconds ?? 0,
-        failed,
+        startSeconds: stream.startSeconds,
+        failed: (error) => (isRefusal(error) ? this.#refuse(stream) : failed(error)),
         tracksChanged: () => this.trackChanges.emit(this.tracks),
       })
       playback.setLowestRendition(this.#wantsLowestRendition)
@@ -294,7 +302,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     } else {
       this.video.crossOrigin = 'use-credentials'
       this.video.src = url
-      this.video.currentTime = stream.aimSeconds ?? 0
+      this.video.currentTime = stream.startSeconds
       this.#stopPlayback = () => {
         this.video.removeAttribute('src')
         this.video.load()
@@ -328,6 +336,17 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     stream.aimSeconds = null
     this.#startPicture()
   }
+
+  /** The host has it converted. */
+  #refuse(stream: OpenStream) {
+    const change = { atSeconds: this.#placeIn(stream), isRefused: true }
+    this.#stopPlayback()
+    this.#stopPlayback = () => {}
+    this.#change(stream, change).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+  }
+
+  /** Its player may not have begun yet. */
+  #placeIn = (stream: OpenStream) => Math.max(this.video.currentTime, stream.startSeconds)
 
   #startPicture() {
     if (!this.#wantsToPlay || !this.#stream?.source || this.#stream.aimSeconds !== null) return
@@ -475,6 +494,10 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#subtitles.clear()
   }
 }
+
+/** The browser knows a codec of the playlist not at all. */
+const isRefusal = ({ kind, transient, formatSupport }: EngineError) =>
+  kind === 'codecUnsupported' && !transient && formatSupport !== 'drm'
 
 /** By its name: any but ".ts" is something else. */
 const hasNoOtherForm = (address: string) => !/\.(?!ts$)\w+$/i.test(URL.parse(address)?.pathname ?? '')
