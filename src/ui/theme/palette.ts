@@ -1,4 +1,5 @@
 import type { ThemeMode } from '../../core/settings/app_settings.ts'
+import { contrastRatio, mixColours } from './contrast.ts'
 
 /** Every colour that a screen paints, as CSS writes it. In styles they are `var(--text-primary)` and so on. */
 const dark = {
@@ -37,9 +38,14 @@ const dark = {
   backgroundDeepest: '#0a0a0c',
 }
 
-export type AppPalette = Readonly<typeof dark>
+type FixedColours = Readonly<typeof dark>
 
-const palettes: Record<ThemeMode, AppPalette> = {
+export interface AppPalette extends FixedColours {
+  /** For words in the accent colour: readable on every surface, also when the accent tints that. */
+  readonly accentText: string
+}
+
+const palettes: Record<ThemeMode, FixedColours> = {
   dark,
   amoled: { ...dark, background: '#000000', backgroundDeep: '#000000', backgroundDeepest: '#000000' },
   light: {
@@ -100,8 +106,22 @@ export const defaultAccent = 0xffff6a2b
 
 /** The mode's colours in the user's accent. The default accent leaves each mode its own. */
 export function paletteForMode(mode: ThemeMode, accent = defaultAccent): AppPalette {
-  return accent === defaultAccent ? palettes[mode] : { ...palettes[mode], ...deriveAccentColours(accent) }
+  const colours = accent === defaultAccent ? palettes[mode] : { ...palettes[mode], ...deriveAccentColours(accent) }
+  return { ...colours, accentText: readableAccent(colours) }
 }
+
+/** As much of the text's own colour in it as it needs. */
+function readableAccent({ accent, textPrimary, background, surface, surfaceRaised }: FixedColours) {
+  const tinted = [background, surface, surfaceRaised].map((colour) => mixColours(colour, accent, tintShare))
+  for (let share = 0; share < 1; share += 0.02) {
+    const text = mixColours(accent, textPrimary, share)
+    if (tinted.every((colour) => contrastRatio(text, colour) >= 4.5)) return text
+  }
+  return textPrimary
+}
+
+/** Of `accentFaint`. */
+const tintShare = 0x1f / 0xff
 
 function deriveAccentColours(accent: number) {
   const rgb = [(accent >> 16) & 255, (accent >> 8) & 255, accent & 255] as const
