@@ -32,7 +32,7 @@ serveWorker(async (runtime) => {
     playlists: new PlaylistRepository(runtime, refreshes),
     playlistImport: new AddPlaylistController(runtime, refreshes, guides),
     epgRefresh: guides,
-    epgFreshness: new EpgFreshnessSweeper(runtime.database, guides),
+    epgFreshness: new EpgFreshnessSweeper(runtime, guides),
     streamProbes: new StreamProbes(runtime),
   } satisfies CatalogueServices
 })

@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { Catalogue } from '../../../../tools/provider/catalogue.ts'
 import { startProvider } from '../../../../tools/provider/provider.ts'
+import { DiskFull } from '../../../core/errors/disk_full.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { Playlist } from '../../../database/records.ts'
 import type { ChannelRow } from '../../../database/schema.ts'
 import { readGuide } from '../../../host/workers/read_guide.ts'
 import { serveForTest } from '../../../platform/node/fixture_server.ts'
+import { mountSmallDisk } from '../../../platform/node/fixture_disk.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { EpgFetchException, EpgFormatException } from '../data/epg_exceptions.ts'
 import { ClaimLost, dropClaimsOfEarlierRuns, RefreshClaim } from '../data/refresh_claim.ts'
@@ -325,6 +327,25 @@ for (const { what, feed, fails, error } of [
     expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({ epgRefreshStartedAt: null })
   })
 }
+
+test('a disk that gets full leaves the old guide, and nothing of the new one', async ({ skip }) => {
+  const disk = mountSmallDisk(64)
+  if (!disk) return skip('nobody may mount a small disk here')
+  await runtime[Symbol.asyncDispose]()
+  runtime = await fixtureRuntime(disk.folder)
+  onTestFinished(() => disk.unmount())
+  service = new EpgRefreshService(runtime, readGuide)
+  const id = await addPlaylist({ epgUrl: `${origin}/guide` })
+  feeds.guide = guide(channel('a'), programmes('a', '20 Film'))
+  await service.refreshPlaylist(id)
+  disk.fill(40 * 1024 * 1024)
+  const many = Array.from({ length: 20_000 }, (_, hour) => `${hour} ${'New film '.repeat(100)}`)
+  feeds.guide = guide(channel('a'), programmes('a', ...many))
+  await expect(service.refreshPlaylist(id)).rejects.toThrow(DiskFull)
+  expect(await shownGuide(id)).toEqual(['a 20 Film'])
+  expect(await storedRows()).toBe(1)
+  expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({ epgRefreshStartedAt: null })
+})
 
 for (const encoding of ['latin1', 'utf8'] as const) {
   test(`a guide that declares Latin-1 and is ${encoding}`, async () => {

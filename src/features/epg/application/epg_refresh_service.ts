@@ -2,6 +2,7 @@ import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { ClaimLost, RefreshClaim } from '../data/refresh_claim.ts'
+import { forgetEpgFailures, noteEpgFailure } from './epg_retries.ts'
 import { GuideImport, type EpgRefreshReport, type GuideProgress, type ReadGuide } from './guide_import.ts'
 
 /** The one way to refresh a guide. There is one service for each worker that does it. */
@@ -46,12 +47,13 @@ export class EpgRefreshService {
   }
 
   async #refresh(playlistId: number, onProgress: GuideProgress): Promise<EpgRefreshReport> {
-    const { database } = this.#runtime
+    const { database, settings } = this.#runtime
     const claim = await RefreshClaim.take(database, playlistId)
     if (!claim) {
       logDebug(`EPG refresh for playlist ${playlistId} skipped — another import runs (likely in the background worker)`)
       return skippedReport
     }
+    const startedAt = Date.now()
     let stamp = {}
     try {
       let report: EpgRefreshReport
@@ -63,9 +65,13 @@ export class EpgRefreshService {
       } while (await guide.hasNewChannels())
       const now = new Date()
       stamp = { epgLastRefreshedAt: now, updatedAt: now }
+      await forgetEpgFailures(settings, playlistId)
       return report
     } catch (error) {
-      if (!(error instanceof ClaimLost)) throw error
+      if (!(error instanceof ClaimLost)) {
+        await noteEpgFailure(settings, playlistId, startedAt)
+        throw error
+      }
       AppLogger.warn(`EPG refresh for playlist ${playlistId} stopped — another import has taken over`)
       return skippedReport
     } finally {

@@ -12,7 +12,7 @@ export async function epgWorkmanagerCallback(runtime: WorkerRuntime, readGuide: 
     AppLogger.warn(`Workmanager: unknown task "${taskName}" — ignoring`)
     return
   }
-  const sweeper = new EpgFreshnessSweeper(runtime.database, new EpgRefreshService(runtime, readGuide))
+  const sweeper = new EpgFreshnessSweeper(runtime, new EpgRefreshService(runtime, readGuide))
   await sweeper.runForInterval(epgRefreshIntervalSetting.readFrom(runtime.settings))
   logDebug('Workmanager: EPG refresh task completed')
 }

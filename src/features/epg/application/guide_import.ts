@@ -169,6 +169,7 @@ export class GuideImport {
         this.#isIncomplete = true
         failure = error
       }
+      await this.#writer.endSource()
     }
     if (!hasGuide) throw failure
   }
@@ -180,19 +181,15 @@ export class GuideImport {
 
   async #importFeed(feed: AsyncIterable<Uint8Array>, source: string) {
     let waitingSince = performance.now()
-    try {
-      for await (const batch of this.#readGuide(this.#keepingClaim(feed), { source, channelIds: this.#channelIds })) {
-        this.#parseMs += performance.now() - waitingSince
-        await this.#writer.write(batch)
-        if (batch.isCutOff) {
-          this.#isIncomplete = true
-          this.#errors.push(`EPG feed from ${source} ended early`)
-        }
-        this.#onProgress('writing_epg', this.#writer.counts.programmes)
-        waitingSince = performance.now()
+    for await (const batch of this.#readGuide(this.#keepingClaim(feed), { source, channelIds: this.#channelIds })) {
+      this.#parseMs += performance.now() - waitingSince
+      await this.#writer.write(batch)
+      if (batch.isCutOff) {
+        this.#isIncomplete = true
+        this.#errors.push(`EPG feed from ${source} ended early`)
       }
-    } finally {
-      await this.#writer.endSource()
+      this.#onProgress('writing_epg', this.#writer.counts.programmes)
+      waitingSince = performance.now()
     }
   }
 
