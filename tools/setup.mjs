@@ -27,9 +27,9 @@ const isWindows = process.platform === 'win32'
 const node26 = join(root, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node')
 
 /** Installs what the project needs, Node 26 included. Once that is done, it takes milliseconds and no network. */
-export async function setUp() {
-  if (missingSystemPackages().length > 0)
-    await locked(() => installSystemPackages(join(setupFolder, 'system_packages_tried')))
+export async function setUp({ forTests = false } = {}) {
+  if (missingSystemPackages(forTests).length > 0)
+    await locked(() => installSystemPackages(join(setupFolder, 'system_packages_tried'), forTests))
   const wanted = `${hashOf('package-lock.json')} ${process.platform} ${process.arch}`
   await once('packages', wanted, node26, async () => {
     if (!isInstalled()) await installPackages()
@@ -68,7 +68,7 @@ export function runNode(program, args = [], { env: more = {}, stdio = 'inherit' 
 }
 
 /** Does the work unless it was done from the same sources before and `result` is still there. */
-async function once(name, sources, result, work) {
+export async function once(name, sources, result, work) {
   const stamp = join(setupFolder, name)
   const isDone = () => existsSync(result) && existsSync(stamp) && readFileSync(stamp, 'utf8') === sources
   if (isDone()) return
@@ -138,7 +138,7 @@ function isInstalled() {
   )
 }
 
-function hashOf(...paths) {
+export function hashOf(...paths) {
   const hash = createHash('sha256')
   for (const file of paths.flatMap(filesIn)) hash.update(file).update(readFileSync(join(root, file)))
   return hash.digest('hex')

@@ -1,2 +1,4 @@
 /** The browser for our window: `QORVANE_CHROMIUM`, or the first one on the PATH. */
 export function findChromium(): string | undefined
+/** The same engine without a window, where it is installed. */
+export function findTestBrowser(): string | undefined

@@ -5,7 +5,7 @@ import { exitCodeOf } from './child_exit.mjs'
 
 const isLinux = process.platform === 'linux'
 
-/** What the system itself must bring, by the names of Debian's packages. */
+/** What the system itself must bring, by the names of Debian's packages; some only for the tests. */
 const systemPackages = [
   { name: 'chromium', isThere: () => findChromium() !== undefined },
   { name: 'ffmpeg', isThere: () => findProgram('ffmpeg') !== undefined },
@@ -15,6 +15,7 @@ const systemPackages = [
   // The sample provider and some tests make certificates with it.
   { name: 'openssl', isThere: () => findProgram('openssl') !== undefined },
   { name: 'fonts-noto-core', isThere: () => !isLinux || outputOf('fc-list', ':lang=ar') !== '' },
+  { name: 'chromium-headless-shell', forTests: true, isThere: () => findHeadlessShell() !== undefined },
 ]
 
 /** The browser for our window: `QORVANE_CHROMIUM`, or the first one on the PATH. */
@@ -22,23 +23,31 @@ export function findChromium() {
   return process.env.QORVANE_CHROMIUM || findProgram('chromium', 'chromium-browser', 'google-chrome')
 }
 
-export function missingSystemPackages() {
-  return systemPackages.filter(({ isThere }) => !isThere()).map(({ name }) => name)
+/** The same engine without a window, which starts in half the time; else the browser itself. */
+export function findTestBrowser() {
+  return process.env.QORVANE_CHROMIUM || findHeadlessShell() || findChromium()
+}
+
+const findHeadlessShell = () => findProgram('chromium-headless-shell')
+
+export function missingSystemPackages(forTests = false) {
+  const needed = systemPackages.filter((wanted) => forTests || !wanted.forTests)
+  return needed.filter(({ isThere }) => !isThere()).map(({ name }) => name)
 }
 
 /**
  * Installs them where we may, and else says how: most of the program works without them. `triedFile` remembers a vain
  * try, so that a machine without a network doesn't repeat it at each start.
  */
-export async function installSystemPackages(triedFile) {
-  let missing = missingSystemPackages()
+export async function installSystemPackages(triedFile, forTests = false) {
+  let missing = missingSystemPackages(forTests)
   const hasApt = findProgram('apt-get') !== undefined
   const hasTried = existsSync(triedFile) && readFileSync(triedFile, 'utf8') === missing.join(' ')
   if (hasApt && process.getuid() === 0 && missing.length > 0 && !hasTried) {
     console.log(`Installing ${missing.join(', ')} …`)
     await aptGet(['update'])
     await aptGet(['install', '--yes', '--no-install-recommends', ...missing])
-    missing = missingSystemPackages()
+    missing = missingSystemPackages(forTests)
     writeFileSync(triedFile, missing.join(' '))
   }
   if (missing.length === 0) return

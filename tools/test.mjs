@@ -7,7 +7,7 @@ import { ensurePage, runNode, setUp } from './setup.mjs'
 const args = process.argv.slice(2)
 const exitCodes = []
 
-await setUp()
+await setUp({ forTests: true })
 if (args.length === 0) {
   exitCodes.push(await runNode('node_modules/typescript/bin/tsc', ['-p', '.']))
   exitCodes.push(await runNode('node_modules/oxlint/bin/oxlint'))

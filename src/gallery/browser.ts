@@ -1,6 +1,6 @@
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { findChromium } from '../../tools/system_packages.mjs'
-import { startGallery } from './server.ts'
+import { findTestBrowser } from '../../tools/system_packages.mjs'
+import { startBuiltGallery } from './server.ts'
 
 export interface GalleryBrowser {
   /** Opens a gallery page: `open('lists', { device: 'phone', dir: 'rtl' })`. Errors of the page fail the test. */
@@ -16,8 +16,8 @@ const sizes: Record<string, { width: number; height: number }> = {
 
 /** A real Chromium with the gallery, for tests that press keys and for screenshots. Start it once a file. */
 export async function openGalleryBrowser(): Promise<GalleryBrowser> {
-  const gallery = await startGallery()
-  const browser: Browser = await chromium.launch({ executablePath: findChromium() })
+  const gallery = await startBuiltGallery()
+  const browser: Browser = await chromium.launch({ executablePath: findTestBrowser() })
   const errors: Error[] = []
   return {
     async open(name, { device = 'television', ...options } = {}) {

@@ -1,17 +1,18 @@
-import type { Plugin } from 'vite'
+import type { Connect, Plugin } from 'vite'
 
 /** In the host's place: draws a picture for each address of ours, and fails for any other. */
 export const samplePictures: Plugin = {
   name: 'sample-pictures',
-  configureServer({ middlewares }) {
-    middlewares.use('/image', (request, response) => {
-      const address = new URL(request.url ?? '', 'http://gallery').searchParams.get('url') ?? ''
-      const [, kind, number] = /^https:\/\/pictures\.test\/(poster|logo|art)\/(\d+)$/.exec(address) ?? []
-      if (!kind) return void response.writeHead(404).end()
-      response.writeHead(200, { 'Content-Type': 'image/svg+xml', 'Cache-Control': 'max-age=3600' })
-      response.end(draw(kind, Number(number)))
-    })
-  },
+  configureServer: ({ middlewares }) => void middlewares.use('/image', answer),
+  configurePreviewServer: ({ middlewares }) => void middlewares.use('/image', answer),
+}
+
+const answer: Connect.SimpleHandleFunction = (request, response) => {
+  const address = new URL(request.url ?? '', 'http://gallery').searchParams.get('url') ?? ''
+  const [, kind, number] = /^https:\/\/pictures\.test\/(poster|logo|art)\/(\d+)$/.exec(address) ?? []
+  if (!kind) return void response.writeHead(404).end()
+  response.writeHead(200, { 'Content-Type': 'image/svg+xml', 'Cache-Control': 'max-age=3600' })
+  response.end(draw(kind, Number(number)))
 }
 
 function draw(kind: string, number: number): string {

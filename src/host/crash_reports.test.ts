@@ -10,7 +10,7 @@ import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { ensurePage } from '../../tools/setup.mjs'
-import { findChromium } from '../../tools/system_packages.mjs'
+import { findTestBrowser } from '../../tools/system_packages.mjs'
 import { parseCrashReportAddress } from './crash_reports.ts'
 import type { FromLauncher, ToLauncher } from './main.ts'
 
@@ -66,7 +66,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     env: { ...process.env, QORVANE_HOME: home, QORVANE_LOG: 'info', NODE_EXTRA_CA_CERTS: certificate },
     stdio: 'ignore',
   })
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await chromium.launch({ executablePath: findTestBrowser() })
   try {
     host.send({ type: 'start', key: 'k', port: 0 } satisfies FromLauncher)
     const [ready] = (await once(host, 'message')) as [ToLauncher]

@@ -35,10 +35,10 @@ test('rows stay filled while a finger scrolls far away, and the focus waits wher
   }
   await expect.poll(() => page.getByText('Channel 20201', { exact: true }).isVisible()).toBe(true)
   // An arrow that looks for the nearest item would search all that were ever drawn.
-  const focusNodes = await page.evaluate(`import('/src/ui/focus/focus_tree.ts').then(({ focusTree }) => {
+  const focusNodes = await page.evaluate(`(() => {
     const count = ({ children }) => [...children].reduce((sum, child) => sum + count(child), 1)
     return count(focusTree.front)
-  })`)
+  })()`)
   expect(focusNodes).toBeLessThan(100)
   await page.keyboard.press('ArrowDown')
   expect(await focusedText(page)).toBe('Channel 2')

@@ -58,9 +58,7 @@ test('what lies behind a sheet gets the focus when the sheet has gone, not befor
   await open(page, 'Sheet')
   await expect.poll(() => page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
   // Such as a button that appears there when something has loaded.
-  await page.evaluate(
-    "import('/src/ui/focus/focus_registry.ts').then((module) => module.focusRegistry.focusZone('gallery.popups', 'Toast'))",
-  )
+  await page.evaluate("focusRegistry.focusZone('gallery.popups', 'Toast')")
   expect(await page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
   await page.keyboard.press('Escape')
   await expect.poll(() => focusedText(page)).toBe('Toast')
