@@ -27,10 +27,13 @@ declare const bare: WatchedEngine
 
 let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
+/** An error that nobody catches ends the program's interface. */
+const uncaught: Error[] = []
 
 beforeAll(async () => {
   program = await openPlayerPage()
   page = program.page
+  page.on('pageerror', (error) => uncaught.push(error))
   await page.evaluate(async () => {
     const engine = await watchedEngine()
     engine.engine.showIn(document.body)
@@ -38,7 +41,10 @@ beforeAll(async () => {
   })
 })
 afterAll(() => program.close())
-afterEach(() => program.provider.faults.clear())
+afterEach(() => {
+  program.provider.faults.clear()
+  if (uncaught.length > 0) throw uncaught.splice(0)[0]
+})
 
 const channel = (number: number, user = 'demo') => `${program.provider.address}/live/${user}/demo/${number}.ts`
 const film = (file: string) => `${program.provider.address}/movie/demo/demo/${file}`

@@ -81,14 +81,15 @@ function mend(player: object) {
     }
   }
   // It places MPEG sound once, to a tenth of a second, and forgets what is lost later.
+  const placed = new WeakSet<Segment>()
   const appendNext = buffers._doAppendSegments
   buffers._doAppendSegments = () => {
     const buffer = buffers._sourceBuffers.audio
     const [next] = buffers._pendingSegments.audio
-    if (buffers._mimeTypes.audio === 'audio/mpeg' && buffer && !buffer.updating && next?.info) {
+    if (buffers._mimeTypes.audio === 'audio/mpeg' && buffer && !buffer.updating && next?.info && !placed.has(next)) {
       next.data = placeMpegSound(buffer, new Uint8Array(next.data), next.info.beginDts / 1000).buffer
       delete next.timestampOffset
-      delete next.info // a full buffer takes it later, as it is now
+      placed.add(next) // a full buffer takes it later, as it is now
     }
     appendNext.call(buffers)
   }
