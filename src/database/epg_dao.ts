@@ -49,10 +49,15 @@ export class EpgSourceDao {
   }
 
   deleteSource(id: number) {
+    // Or it would be fetched on as the playlist's own guide.
+    this.#db.run(
+      'UPDATE playlists SET epg_url = NULL WHERE (id, trim(epg_url)) IN (SELECT playlist_id, url FROM epg_sources WHERE id = ?)',
+      [id],
+    )
     this.#db.run('DELETE FROM epg_sources WHERE id = ?', [id])
   }
 
-  /** The error is shown to the user; null when all went well. */
+  /** Null when all went well. */
   markRefreshed(id: number, lastError: string | null) {
     updateRow(this.#db, epgSources, id, { lastRefreshedAt: new Date(), lastError })
   }

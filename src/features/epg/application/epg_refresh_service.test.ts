@@ -12,6 +12,7 @@ import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { EpgFetchException, EpgFormatException } from '../data/epg_exceptions.ts'
 import { ClaimLost, dropClaimsOfEarlierRuns, RefreshClaim } from '../data/refresh_claim.ts'
 import { EpgRefreshService } from './epg_refresh_service.ts'
+import { readSourceError } from './source_errors.ts'
 import type { ReadGuide } from './guide_import.ts'
 
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -209,23 +210,28 @@ test('the programmes of a channel never overlap', async () => {
   ])
 })
 
-test("the playlist's own guide fills the gaps of the added ones, unless the user has it among them", async () => {
-  const own = 'own?username=me&password=a%2Bb'
-  const id = await addPlaylist({ epgUrl: `${origin}/${own}` })
+test("an account's own guide fills the gaps of the added ones, unless the user has it among them", async () => {
+  const own = 'xmltv.php?username=me&password=a%2Bb'
+  const typed = `${origin}/typed`
+  const id = await addPlaylist({ kind: 'xtream', host: origin, username: 'me', password: 'a+b', epgUrl: typed })
   await addSources(id, 'added')
+  const { epgSources } = runtime.database
+  const typedSource = await epgSources.addSource(id, typed)
   feeds = {
     added: guide(channel('a'), programmes('a', '20 Film')),
+    typed: guide(channel('a'), programmes('a', '22 Late')),
     [own]: guide(channel('a'), channel('b'), programmes('a', '20 Other', '21 Talk'), programmes('b', '20 News')),
   }
   await service.refreshPlaylist(id)
-  const whole = ['a 20 Film', 'a 21 Talk', 'b 20 News']
+  const whole = ['a 20 Film', 'a 21 Talk', 'a 22 Late', 'b 20 News']
   expect(await shownGuide(id)).toEqual(whole)
   feeds[own] = 503
   expect(await service.refreshPlaylist(id)).toMatchObject({ errors: [] })
   expect(await shownGuide(id)).toEqual(whole)
 
-  const { epgSources } = runtime.database
-  await epgSources.setSourceEnabled(await epgSources.addSource(id, `${origin}/own?password=a%2bb&username=me`), false)
+  await epgSources.deleteSource(typedSource)
+  const off = await epgSources.addSource(id, `${origin}/xmltv.php?password=a%2bb&username=me`)
+  await epgSources.setSourceEnabled(off, false)
   asked = []
   await service.refreshPlaylist(id)
   expect(asked).toEqual(['added'])
@@ -274,7 +280,7 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   ])
   const [good, bad] = await runtime.database.epgSources.selectSources(id)
   expect(good).toMatchObject({ lastError: null, lastRefreshedAt: expect.any(Date) })
-  expect(bad!.lastError).toMatch(/^HTTP 503 fetching EPG/)
+  expect(readSourceError(bad!.lastError!)).toMatchObject({ name: 'EpgFetchException', status: 503 })
   expect(bad!.lastError).not.toMatch(/secret|127\.0\.0\.1/)
 
   // The provider's script dies behind the first programme.

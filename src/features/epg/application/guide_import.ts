@@ -4,11 +4,12 @@ import { createSourceHttpClient } from '../../../core/network/provider_client.ts
 import { playlistFromRow, type EpgSource } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { EpgException, EpgFetchException } from '../data/epg_exceptions.ts'
-import { fetchGuideFeed, guideUrl } from '../data/guide_feed.ts'
+import { fetchGuideFeed, ownGuideUrl } from '../data/guide_feed.ts'
 import type { GuideBatch, GuideRequest } from '../data/guide_reader.ts'
 import { GuideWriter } from '../data/guide_writer.ts'
 import { ClaimLost, type RefreshClaim } from '../data/refresh_claim.ts'
 import { storeEpgRefreshTimings } from './epg_refresh_timings.ts'
+import { writeSourceError } from './source_errors.ts'
 
 export interface EpgRefreshReport {
   channelsImported: number
@@ -146,11 +147,8 @@ export class GuideImport {
     const sources = await database.epgSources.selectSources(this.#playlistId)
     const enabled = sources.filter(({ isEnabled }) => isEnabled)
     const feeds: { url: string; source: EpgSource | null }[] = enabled.map((source) => ({ url: source.url, source }))
-    const ownUrl = guideUrl(playlist)
-    // Where the user has it among the sources, that one decides.
-    if (ownUrl !== null && !sources.some(({ url }) => isSameAddress(url, ownUrl))) {
-      feeds.push({ url: ownUrl, source: null })
-    }
+    const ownUrl = ownGuideUrl(playlist, sources)
+    if (ownUrl !== null) feeds.push({ url: ownUrl, source: null })
 
     let failure: EpgException = new EpgFetchException(
       'Playlist has no EPG URL configured and is not an Xtream playlist',
@@ -174,9 +172,9 @@ export class GuideImport {
     if (!hasGuide) throw failure
   }
 
-  async #noteFailure({ id, url, displayName }: EpgSource, { message }: EpgException) {
-    this.#errors.push(`Source "${displayName ?? redactUrl(url)}": ${message}`)
-    await this.#runtime.database.epgSources.markRefreshed(id, message)
+  async #noteFailure({ id, url, displayName }: EpgSource, error: EpgException) {
+    this.#errors.push(`Source "${displayName ?? redactUrl(url)}": ${error.message}`)
+    await this.#runtime.database.epgSources.markRefreshed(id, writeSourceError(error))
   }
 
   async #importFeed(feed: AsyncIterable<Uint8Array>, source: string) {
@@ -211,13 +209,4 @@ export class GuideImport {
       AppLogger.warn(`EPG import: playlist ${this.#playlistId} kept no catch-up past — ${String(error)}`)
     }
   }
-}
-
-function isSameAddress(one: string, other: string): boolean {
-  const [first, second] = [one, other].map((address) => {
-    const url = URL.parse(address)
-    url?.searchParams.sort() // this writes them in one way, too
-    return url?.href ?? address
-  })
-  return first === second
 }

@@ -1,24 +1,26 @@
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { HttpFailure, type HttpClient } from '../../../core/network/http.ts'
-import type { Playlist } from '../../../database/records.ts'
+import type { EpgSource, Playlist } from '../../../database/records.ts'
 import { EpgFetchException } from './epg_exceptions.ts'
 
 /** A feed longer than this is refused, both as it is sent and unpacked. */
 const maxFeedBytes = 128 * 1024 * 1024
 
-/** Where the provider's own guide is; none when it has none. */
-export function guideUrl({
-  epgUrl,
-  kind,
-  host,
-  username,
-  password,
-}: Pick<Playlist, 'epgUrl' | 'kind' | 'host' | 'username' | 'password'>): string | null {
-  if (epgUrl?.trim()) return epgUrl.trim()
+/** Where the playlist's own guide is: at the first address that the user hasn't put among the sources. */
+export function ownGuideUrl(
+  { epgUrl, kind, host, username, password }: Playlist,
+  sources: readonly EpgSource[],
+): string | null {
   const url = kind === 'xtream' && username && password ? URL.parse('/xmltv.php', host ?? '') : null
-  if (!url) return null
-  url.search = new URLSearchParams({ username, password } as Record<string, string>).toString()
-  return url.href
+  if (url) url.search = new URLSearchParams({ username, password } as Record<string, string>).toString()
+  const isSource = (address: string) => sources.some((source) => comparable(source.url) === comparable(address))
+  return [epgUrl?.trim(), url?.href].find((address) => address && !isSource(address)) ?? null
+}
+
+function comparable(address: string): string {
+  const url = URL.parse(address)
+  url?.searchParams.sort() // the same letters may be written in several ways, too
+  return url?.href ?? address
 }
 
 /** The feed's bytes as they arrive. */

@@ -4,6 +4,8 @@ import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from
 import { AccessObjects } from '../../../database/access_objects.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
+import { writeSourceError } from '../application/source_errors.ts'
+import { EpgFetchException } from '../data/epg_exceptions.ts'
 
 // Machines that run tests are busy.
 vi.setConfig({ testTimeout: 60_000 })
@@ -17,7 +19,8 @@ beforeAll(async () => {
   const id = playlists.insertPlaylist({ name: 'Mine', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now })
   epgSources.addSource(id, 'http://one/guide')
   epgSources.addSource(id, `http://two/${'a-long-path/'.repeat(20)}guide`)
-  epgSources.addSource(id, 'http://three/guide')
+  const failed = epgSources.addSource(id, 'http://three/guide')
+  epgSources.markRefreshed(failed, writeSourceError(new EpgFetchException('refused', { status: 503 })))
   connection.close()
 }, 180_000)
 afterEach(() => program.closePages())
@@ -46,9 +49,15 @@ test('a finger moves a source, however high the others are, and not the sheet', 
   await expect.poll(() => page.getByText(/^(one|two|three)$/).allInnerTexts()).toEqual(['two', 'one', 'three'])
 })
 
-test('a change that the database refuses is told, and the list stays as it was', async () => {
+test('what went wrong is told: with a source, with the same one again, and with a change that the database refuses', async () => {
   const page = await program.open('/playlists')
   await openSheet(page)
+  await page.getByText('EPG download failed (HTTP 503).').waitFor()
+  await page.getByRole('button', { name: 'Add EPG source' }).click()
+  await page.getByLabel('XMLTV URL').fill('http://one/guide ')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByText('This source is already in the list.').waitFor()
+
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.exec(`CREATE TRIGGER refuse BEFORE DELETE ON epg_sources BEGIN SELECT RAISE(ABORT, 'no'); END`)
   onTestFinished(() => {

@@ -25,6 +25,7 @@ import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { playlistEpgSources } from '../application/epg_refresh_state.ts'
+import { readSourceError } from '../application/source_errors.ts'
 import { AddEpgSourceDialog, type NewEpgSource } from './add_epg_source_dialog.tsx'
 import styles from './epg_sources_sheet.module.css'
 
@@ -50,7 +51,9 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
     )
   }
   const addSource = (source: NewEpgSource | undefined) => {
+    const isThere = sources.status === 'data' && sources.value.some(({ url }) => url === source?.url)
     if (source?.url === '') showAppSnackBar(c, text.urlRequired)
+    else if (isThere) showAppSnackBar(c, text.alreadyThere)
     else if (source) change((dao) => dao.addSource(playlist.id, source.url, source.displayName), text.addFailed)
   }
   const add = () => {
@@ -178,6 +181,7 @@ function EpgSourceRow({
   remove: () => void
 }) {
   const text = texts(useLanguage())
+  const context = useWatch(messageContext)
   const isTouch = !useLayout(isTvLayout)
   const row = useRef<HTMLDivElement>(null)
   const address = redactUrlCredentials(url)
@@ -212,9 +216,15 @@ function EpgSourceRow({
         <div className={styles.title} dir="auto">
           {title}
         </div>
-        <div className={styles.detail} data-failed={lastError !== null || undefined} dir="ltr">
-          {lastError ?? address}
-        </div>
+        {lastError === null ? (
+          <div className={styles.detail} dir="ltr">
+            {address}
+          </div>
+        ) : (
+          <div className={styles.detail} data-failed>
+            {userMessageForError(readSourceError(lastError), context)}
+          </div>
+        )}
       </div>
       <FocusSurfaceButton
         node={zone.nodeFor(`source.${id}.up`)}
@@ -292,6 +302,12 @@ const texts = defineTexts({
     fr: 'Une URL est requise.',
     es: 'Se requiere una URL.',
     ar: 'الرابط مطلوب.',
+  },
+  alreadyThere: {
+    en: 'This source is already in the list.',
+    fr: 'Cette source est déjà dans la liste.',
+    es: 'Esta fuente ya está en la lista.',
+    ar: 'هذا المصدر موجود بالفعل في القائمة.',
   },
   addFailed: {
     en: "Couldn't add EPG source: ",
