@@ -14,6 +14,7 @@ import {
   recordings,
   type NewChannel,
 } from './schema.ts'
+import type { ListedTitle } from './title_dao.ts'
 
 /** A database with one playlist, whose id is 1. */
 function testDatabase() {
@@ -260,4 +261,56 @@ test('indexes can make way for a bulk insert', () => {
     createIndexes(db, channels)
   })
   expect(indexes()).toEqual(before)
+})
+
+test('films and series have the same lists, each in its order, without excluded categories', () => {
+  const { db, objects } = testDatabase()
+  db.exec(`INSERT INTO categories (id, playlist_id, provider_category_id, name, kind) VALUES
+    (1, 1, '1', 'Drama', 'vod'), (2, 1, '2', 'Late', 'vod')`)
+  const titles = [
+    { categoryId: 1, rating: '9.5', day: 1, sortOrder: 2 },
+    { categoryId: 1, rating: '10', day: 3, sortOrder: 1 },
+    { categoryId: 2, rating: '8', day: 4, sortOrder: 0 },
+    { categoryId: null, rating: 'good', day: 2, sortOrder: 3 },
+  ].map(({ day, ...title }) => ({ ...title, playlistId: 1, at: new Date(Date.UTC(2024, 0, day)) }))
+  objects.movies.insertMovies(
+    titles.map(({ at, ...film }) => ({ ...film, providerStreamId: '1', title: 'Film', streamUrl: 'x', addedAt: at })),
+  )
+  objects.series.insertSeries(
+    titles.map(({ at, ...show }) => ({ ...show, providerSeriesId: '1', name: 'Show', lastModifiedAt: at })),
+  )
+  for (const dao of [objects.movies, objects.series]) {
+    const ids = (rows: Iterable<ListedTitle>) => [...rows].map(({ id }) => id)
+    expect(ids(dao.listNewestTitles(1, [2], 9))).toEqual([2, 4, 1])
+    expect(ids(dao.listTopRatedTitles(1, [2], 9))).toEqual([2, 1])
+    expect(ids(dao.listTopRatedInCategory(1, 2, 9))).toEqual([3])
+    expect(ids(dao.listCategoryTitles(1, 1, 1))).toEqual([2])
+    expect(dao.countByCategory(1)).toEqual([
+      [null, 1],
+      [1, 2],
+      [2, 1],
+    ])
+  }
+})
+
+test('what was left unfinished: the newest twelve, then parted into films and episodes', () => {
+  const { db, objects } = testDatabase()
+  const film = { playlistId: 1, title: 'Film', streamUrl: 'x' }
+  objects.movies.insertMovies(Array.from({ length: 14 }, (_, i) => ({ ...film, providerStreamId: `${i + 1}` })))
+  objects.series.insertSeries([{ playlistId: 1, providerSeriesId: '1', name: 'Show' }])
+  const episode = { playlistId: 1, seriesId: 1, seasonNumber: 1, title: '', streamUrl: 'x' }
+  objects.episodes.insertEpisodes([{ ...episode, providerEpisodeId: '1', episodeNumber: 2 }])
+  const save = (kind: string, id: number, positionMs: number, at: number) =>
+    db.run('INSERT INTO watch_progress VALUES (1, ?, ?, ?, ?, 10000, ?)', [kind, id, `${id}`, positionMs, at])
+  for (let id = 1; id <= 13; id++) save('movie', id, id === 13 ? 9500 : 9499, id)
+  save('episode', 1, 1, 20)
+  const films = () => [...objects.watchProgress.listMoviesInProgress(1, [])].map(({ contentId }) => contentId)
+  expect(films()).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2])
+  expect([...objects.watchProgress.listEpisodesInProgress(1, [])]).toMatchObject([{ title: 'Show', episodeNumber: 2 }])
+
+  // One list of the provider's lacks two films, the next one has one of them again.
+  db.run('DELETE FROM movies WHERE id IN (11, 12)')
+  objects.movies.insertMovies([{ ...film, providerStreamId: '12' }])
+  objects.watchProgress.followProviderIds(1, 'movie')
+  expect(films()).toEqual([15, 10, 9, 8, 7, 6, 5, 4, 3, 2])
 })

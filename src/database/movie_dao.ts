@@ -3,14 +3,16 @@ import type { Connection } from './connection.ts'
 import { insertRows } from './row_writes.ts'
 import { movies, type MovieRow, type NewMovie } from './schema.ts'
 import { pick, type RecordOf, type Rows } from './table.ts'
+import { TitleDao } from './title_dao.ts'
 
 const artworkColumns = pick(movies, 'id', 'categoryId', 'posterUrl', 'coverBigUrl')
 export type MovieArtwork = RecordOf<typeof artworkColumns>
 
-export class MovieDao {
+export class MovieDao extends TitleDao {
   readonly #db: Connection
 
   constructor(db: Connection) {
+    super(db, 'movies')
     this.#db = db
   }
 

@@ -3,11 +3,13 @@ import type { Connection } from './connection.ts'
 import { insertRows } from './row_writes.ts'
 import { episodes, series, type EpisodeRow, type NewEpisode, type NewSeries, type SeriesRow } from './schema.ts'
 import { pick, type Rows } from './table.ts'
+import { TitleDao } from './title_dao.ts'
 
-export class SeriesDao {
+export class SeriesDao extends TitleDao {
   readonly #db: Connection
 
   constructor(db: Connection) {
+    super(db, 'series')
     this.#db = db
   }
 

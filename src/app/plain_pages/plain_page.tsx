@@ -14,9 +14,7 @@ const pages = {
   recordings: { section: 'recordings', icon: 'noRecordings' },
   search: { section: 'search', icon: 'nothingFound' },
   guide: { section: 'guide', icon: 'noGuide' },
-  movies: { section: 'movies', icon: 'noMovies' },
   movie: { section: 'movies', icon: 'noMovies' },
-  series: { section: 'series', icon: 'noSeries' },
   oneSeries: { section: 'series', icon: 'noSeries' },
 } satisfies Record<string, { section: SectionId; icon: IconName }>
 

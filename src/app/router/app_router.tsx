@@ -2,6 +2,7 @@ import type { Container } from '../../core/state/container.ts'
 import { LiveTvScreen } from '../../features/live/presentation/live_tv_screen.tsx'
 import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
+import { BrowseScreen } from '../../features/vod/presentation/browse_screen.tsx'
 import { HomePage } from '../plain_pages/home_page.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
 import { HomeShell } from '../shell/home_shell.tsx'
@@ -73,8 +74,8 @@ export const appRoutes: readonly Route[] = [
     build: (match) => <PlainPage name="guide" args={guideChannelId(match)} />,
   },
   { path: '/live', branch: 0, transition: 'standard', build: () => <LiveTvScreen /> },
-  { path: '/vod', branch: 1, transition: 'standard', build: () => <PlainPage name="movies" /> },
-  { path: '/series', branch: 2, transition: 'standard', build: () => <PlainPage name="series" /> },
+  { path: '/vod', branch: 1, transition: 'standard', build: () => <BrowseScreen section="movies" /> },
+  { path: '/series', branch: 2, transition: 'standard', build: () => <BrowseScreen section="series" /> },
 ]
 
 /** Locations outside the start wait on the splash until the program has started. */

@@ -49,3 +49,11 @@ export function withLast<T>(state: Loading<unknown> | Failed<unknown>, before?: 
   if (state.status === 'error') return { status: 'error', error: state.error, last }
   return last ? { status: 'loading', last } : loading
 }
+
+/** All values together, once each is there; else what is still missing. */
+export function allData<const T extends readonly Async<unknown>[]>(states: T): Async<ValuesOf<T>> {
+  const missing = states.find((state) => state.status !== 'data')
+  if (missing) return withLast(missing as Loading<unknown> | Failed<unknown>)
+  return data((states as readonly Data<unknown>[]).map(({ value }) => value) as unknown as ValuesOf<T>)
+}
+type ValuesOf<T extends readonly Async<unknown>[]> = { [K in keyof T]: T[K] extends Async<infer V> ? V : never }

@@ -1,9 +1,9 @@
-import { useEffect, useRef, type CSSProperties } from 'react'
-import { cachedImageAddress } from '../../core/network/images.ts'
+import type { CSSProperties } from 'react'
 import { reduceAnimationsSetting } from '../../core/settings/app_settings.ts'
 import { useWatch } from '../../core/state/react.tsx'
 import { isRightToLeft } from '../focus/focus_zone.ts'
 import { isWebImageAddress } from '../images/network_image.tsx'
+import { BlurredCover } from './blurred_cover.tsx'
 import { CrossFade } from './cross_fade.tsx'
 import type { SectionAccent } from './section_accents.ts'
 import styles from './section_ambient_backdrop.module.css'
@@ -38,29 +38,4 @@ export function SectionAmbientBackdrop({
       <div className={styles.shade} />
     </div>
   )
-}
-
-/** Blurred once, in a small canvas that the page enlarges: a filter would blur the whole screen again for each frame. */
-function BlurredCover({ address }: { address: string }) {
-  const canvas = useRef<HTMLCanvasElement>(null)
-  useEffect(() => {
-    if ('lowTier' in document.documentElement.dataset) return
-    const image = new Image()
-    image.onload = () => {
-      const target = canvas.current
-      const context = target?.getContext('2d')
-      if (!target || !context) return
-      const { width, height } = target
-      const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight)
-      const [w, h] = [image.naturalWidth * scale, image.naturalHeight * scale]
-      context.filter = `blur(${(28 * width) / 960}px)`
-      context.drawImage(image, (width - w) / 2, (height - h) / 2, w, h)
-      target.dataset.drawn = ''
-    }
-    image.src = cachedImageAddress(address, 'art')
-    return () => {
-      image.onload = null
-    }
-  }, [address])
-  return <canvas ref={canvas} width={192} height={108} className={styles.art} />
 }

@@ -64,7 +64,7 @@ export function PosterTile({
           </span>
         )}
         {!compact && quality && <span className={classNames(styles.badge, styles.quality)}>{quality}</span>}
-        {addedAt && isNew(addedAt) && <span className={styles.new}>{text.new}</span>}
+        {isNewTitle(addedAt) && <span className={styles.new}>{text.new}</span>}
         {progress > 0 && (
           <div className={styles.progress}>
             <span style={{ inlineSize: `${Math.min(progress, 1) * 100}%` }} />
@@ -92,7 +92,8 @@ export function PosterPlaceholder({ title }: { title: string }) {
 }
 
 const newForMs = 14 * 24 * 60 * 60 * 1000
-const isNew = (addedAt: Date) => Date.now() - addedAt.getTime() < newForMs
+export const isNewTitle = (addedAt: Date | null | undefined) =>
+  addedAt != null && Date.now() - addedAt.getTime() < newForMs
 
 const texts = defineTexts({
   new: { en: 'NEW', fr: 'NOUVEAU', es: 'NUEVO', ar: 'جديد' },

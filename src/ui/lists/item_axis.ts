@@ -9,12 +9,21 @@ export interface ItemAxis {
   readonly startOf: (content: HTMLElement, scroller: HTMLElement) => number
   readonly sizeOf: (element: HTMLElement) => number
   readonly sizeIn: (box: ResizeObserverSize) => number
-  /** How much room stays before an item that was brought into view. */
-  readonly spaceBefore: (room: number, size: number, start: number) => number
+  /** How far to scroll for an item to be in view. */
+  readonly restFor: (item: ItemPlace) => number
   readonly translate: (distance: number) => string
   readonly overflow: 'overflowX' | 'overflowY'
   readonly marginStart: 'marginBlockStart' | 'marginInlineStart'
   readonly paddingEnd: 'paddingBlockEnd' | 'paddingInlineEnd'
+}
+
+interface ItemPlace {
+  /** Where it begins in what scrolls, and where the first one does. */
+  readonly place: number
+  readonly start: number
+  readonly size: number
+  readonly room: number
+  readonly scrolled: number
 }
 
 export const rowAxis: ItemAxis = {
@@ -24,8 +33,8 @@ export const rowAxis: ItemAxis = {
   startOf: (content, scroller) => topOf(content) - topOf(scroller),
   sizeOf: (element) => element.offsetHeight,
   sizeIn: (box) => box.blockSize,
-  // At a third, but with its end in view.
-  spaceBefore: (room, size) => Math.max(0, Math.min(room / 3, room - size)),
+  // At a third, but with its end in view; whatever fits below what stands on top leaves that in view.
+  restFor: ({ place, size, room }) => (place + size <= room ? 0 : place - Math.max(0, Math.min(room / 3, room - size))),
   translate: (distance) => `translateY(${distance}px)`,
   overflow: 'overflowY',
   marginStart: 'marginBlockStart',
@@ -41,8 +50,9 @@ export const tileAxis: ItemAxis = {
     isRightToLeft() ? scroller.clientWidth - content.offsetLeft - content.offsetWidth : content.offsetLeft,
   sizeOf: (element) => element.offsetWidth,
   sizeIn: (box) => box.inlineSize,
-  // Where the first one began.
-  spaceBefore: (_room, _size, start) => start,
+  // No further than it must, with a part of the next one in view.
+  restFor: ({ place, start, size, room, scrolled }) =>
+    Math.min(place - start, Math.max(scrolled, place + size * 1.5 + start - room)),
   translate: (distance) => `translateX(${isRightToLeft() ? -distance : distance}px)`,
   overflow: 'overflowX',
   marginStart: 'marginInlineStart',

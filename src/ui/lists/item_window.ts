@@ -48,7 +48,7 @@ export class ItemWindow {
     this.#axis = axis
   }
 
-  /** Scrolls the item to its resting place, and builds it: each step moves the content by one item. */
+  /** Brings the item into view, and builds it. */
   reveal(index: number) {
     if (!this.#scroller || index < 0 || index >= this.#places.length - 1) return
     const before = this.#scrolled
@@ -65,8 +65,14 @@ export class ItemWindow {
   }
 
   #rest(index: number) {
+    const place = this.#start + this.#places[index]!
     const size = this.#places[index + 1]! - this.#places[index]!
-    this.#scrollTo(this.#start + this.#places[index]! - this.#axis.spaceBefore(this.#room, size, this.#start))
+    this.#scrollTo(this.#axis.restFor({ place, size, start: this.#start, room: this.#room, scrolled: this.#scrolled }))
+  }
+
+  /** From the end of an item to the end of what is in view. */
+  roomAfter(index: number): number {
+    return this.#scrolled + this.#room - this.#start - this.#places[index + 1]! + this.#config!.gap
   }
 
   /** After React has brought these items to the page. */

@@ -20,6 +20,8 @@ import styles from './windowed_items.module.css'
 
 /** The handle of `WindowedRows`: its `reveal` brings a row into view and builds it. */
 export const useRowWindow = (): ItemWindow => useState(() => new ItemWindow(rowAxis))[0]
+/** The same of a `TileRail`, for those who need to know where its tiles stand. */
+export const useTileWindow = (): ItemWindow => useState(() => new ItemWindow(tileAxis))[0]
 
 interface WindowedProps<T> {
   window: ItemWindow
@@ -38,10 +40,11 @@ interface WindowedProps<T> {
 export const WindowedRows = <T,>(props: WindowedProps<T>) => <Items {...props} className={styles.rows} />
 
 /**
- * Tiles side by side, all as wide, in a focus zone of their own, as a rule in a row of `WindowedRows`. Only those in view
- * exist, and the one with the focus.
+ * Tiles side by side in a focus zone of their own, as a rule in a row of `WindowedRows`. Only those in view exist, and the
+ * one with the focus.
  */
 export function TileRail<T>({
+  window,
   items,
   itemKey,
   tileWidth,
@@ -49,25 +52,29 @@ export function TileRail<T>({
   children,
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
+  window?: ItemWindow
   /** Brings the row in which it stands into view. */
   reveal?: () => void
   items: readonly T[]
   /** The same function at each render. */
   itemKey: (item: T) => string
-  tileWidth: number
+  /** By default each is as wide as what it shows. */
+  tileWidth?: number
   gap?: number
   /** Draws one item with this node. */
   children: (item: T, node: FocusNode) => ReactNode
 }) {
-  const [tiles] = useState(() => new ItemWindow(tileAxis))
+  const own = useTileWindow()
+  const tiles = window ?? own
   const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])
   const reveal = (index: number) => {
     zoneConfig.reveal?.()
     tiles.reveal(index)
   }
   useLayoutEffect(() => {
-    const last = focusMemory.recall(zoneConfig.memoryKey, itemKeys)
-    if (last !== undefined) tiles.startAt(itemKeys.indexOf(last))
+    const { memoryKey, preferredKey } = zoneConfig
+    const first = focusMemory.recall(memoryKey, itemKeys) ?? preferredKey
+    if (typeof first === 'string') tiles.startAt(itemKeys.indexOf(first))
     // Only as it comes.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [tiles])
@@ -89,7 +96,7 @@ function Tiles<T>({
   ...props
 }: Omit<WindowedProps<T>, 'children'> & {
   zone: FocusZone
-  tileWidth: number
+  tileWidth?: number
   children: (item: T, node: FocusNode) => ReactNode
 }) {
   const side = useLayout(contentSidePadding)
@@ -99,7 +106,10 @@ function Tiles<T>({
     [children, zone, itemKeys],
   )
   return (
-    <div className={styles.rail} style={{ '--side': `${side}px`, '--tile': `${tileWidth}px` } as CSSProperties}>
+    <div
+      className={styles.rail}
+      style={{ '--side': `${side}px`, '--tile': tileWidth === undefined ? 'auto' : `${tileWidth}px` } as CSSProperties}
+    >
       <Items {...props} className={styles.tiles}>
         {drawTile}
       </Items>

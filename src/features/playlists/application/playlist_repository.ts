@@ -44,6 +44,14 @@ export class PlaylistRepository {
     return this.#refreshes.refresh(await getPlaylist(this.#runtime.database, id), continues, onProgress)
   }
 
+  /** Films or series alone; an M3U list brings them with its channels. */
+  async refreshTitles(id: number, kind: 'movies' | 'series') {
+    const playlist = await getPlaylist(this.#runtime.database, id)
+    if (playlist.kind !== 'xtream') await this.#refreshes.refresh(playlist, false)
+    else if (kind === 'movies') await this.#refreshes.refreshMovies(playlist)
+    else await this.#refreshes.refreshSeries(playlist)
+  }
+
   /** Ends when nothing of the playlist is being refreshed any more. Doesn't fail with what it waits for. */
   untilIdle(id: number): Promise<void> {
     return this.#refreshes.untilIdle(id)

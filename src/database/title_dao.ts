@@ -1,0 +1,94 @@
+import { whereCategoryVisible } from './category_filters.ts'
+import type { Connection } from './connection.ts'
+import { movies, series } from './schema.ts'
+import type { RecordOf, Rows } from './table.ts'
+
+const movie = movies.columns
+const show = series.columns
+
+/** What lists show of films and of series, by the same names. */
+export const titleColumns = {
+  movies: {
+    id: movie.id,
+    playlistId: movie.playlistId,
+    categoryId: movie.categoryId,
+    providerId: movie.providerStreamId,
+    title: movie.title,
+    posterUrl: movie.posterUrl,
+    coverBigUrl: movie.coverBigUrl,
+    year: movie.year,
+    rating: movie.rating,
+    runtimeMin: movie.runtimeMin,
+    genre: movie.genre,
+    plot: movie.plot,
+    addedAt: movie.addedAt,
+  },
+  series: {
+    id: show.id,
+    playlistId: show.playlistId,
+    categoryId: show.categoryId,
+    providerId: show.providerSeriesId,
+    title: show.name,
+    posterUrl: show.posterUrl,
+    coverBigUrl: show.coverBigUrl,
+    year: show.year,
+    rating: show.rating,
+    runtimeMin: { ...movie.runtimeMin, sql: 'NULL' },
+    genre: show.genre,
+    plot: show.plot,
+    addedAt: show.lastModifiedAt,
+  },
+}
+export type ListedTitle = RecordOf<typeof titleColumns.movies>
+
+const newestFirst = { movies: 'added_at', series: 'last_modified_at' }
+const name = { movies: 'title', series: 'name' }
+
+/** Lists of films or of series. */
+export class TitleDao {
+  readonly #db: Connection
+  readonly #table: 'movies' | 'series'
+
+  constructor(db: Connection, table: 'movies' | 'series') {
+    this.#db = db
+    this.#table = table
+  }
+
+  /** In the provider's order. */
+  listCategoryTitles(playlistId: number, categoryId: number, limit: number): Rows<ListedTitle> {
+    return this.#list('playlist_id = ? AND category_id = ?', '', [playlistId, categoryId, limit])
+  }
+
+  listNewestTitles(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
+    const order = `${newestFirst[this.#table]} DESC,`
+    return this.#list(`playlist_id = ? AND ${whereCategoryVisible}`, order, [playlistId, excludedCategoryIds, limit])
+  }
+
+  /** Unrated ones are left out. */
+  listTopRatedTitles(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
+    const where = `playlist_id = ? AND ${isRated} AND ${whereCategoryVisible}`
+    return this.#list(where, bestFirst, [playlistId, excludedCategoryIds, limit])
+  }
+
+  listTopRatedInCategory(playlistId: number, categoryId: number, limit: number): Rows<ListedTitle> {
+    return this.#list(`playlist_id = ? AND category_id = ? AND ${isRated}`, bestFirst, [playlistId, categoryId, limit])
+  }
+
+  /** How many titles each category has; none stands for those without a category. */
+  countByCategory(playlistId: number): [categoryId: number | null, count: number][] {
+    const counts = `SELECT category_id, count(*) FROM ${this.#table} WHERE playlist_id = ? GROUP BY category_id`
+    return this.#db.values(counts, [playlistId]) as [number | null, number][]
+  }
+
+  #list(where: string, order: string, values: readonly unknown[]): Rows<ListedTitle> {
+    return this.#db.select(
+      titleColumns[this.#table],
+      `FROM ${this.#table} WHERE ${where} ORDER BY ${order} sort_order, ${name[this.#table]} LIMIT ?`,
+      values,
+    )
+  }
+}
+
+// Ratings are texts.
+const isRated = 'CAST(rating AS REAL) > 0'
+const bestFirst = 'CAST(rating AS REAL) DESC,'

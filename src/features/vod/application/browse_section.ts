@@ -1,0 +1,46 @@
+import type { CategoryKind } from '../../../database/records.ts'
+import type { ListedTitle } from '../../../database/title_dao.ts'
+import { movieDetailLocation, seriesDetailLocation } from '../../locations.ts'
+
+/** Films and series are browsed alike; `browseRules` holds what differs. */
+export type BrowseSection = 'movies' | 'series'
+
+/** A section of one playlist. */
+export interface Shelf {
+  readonly section: BrowseSection
+  readonly playlistId: number
+}
+
+export const browseRules = {
+  movies: { word: 'vod', categoryKind: 'vod', topRated: 5, railStep: 30, hasSeeAll: true, offersRefresh: true },
+  series: {
+    word: 'series',
+    categoryKind: 'series',
+    topRated: 18,
+    railStep: 18,
+    hasSeeAll: false,
+    offersRefresh: false,
+  },
+} satisfies Record<
+  BrowseSection,
+  {
+    /** Names the section's focus zones. */
+    word: string
+    categoryKind: CategoryKind
+    topRated: number
+    /** By how many titles a category's rail grows. */
+    railStep: number
+    /** A category's rail leads to all its titles. */
+    hasSeeAll: boolean
+    /** An empty or failed section has a button for it. */
+    offersRefresh: boolean
+  }
+>
+
+/** The page of a film or series. */
+export function titleLocation(section: BrowseSection, { id, playlistId, providerId }: Identity): string {
+  return section === 'movies'
+    ? movieDetailLocation({ movieId: id, playlistId, providerStreamId: providerId })
+    : seriesDetailLocation({ seriesId: id, playlistId, providerSeriesId: providerId })
+}
+type Identity = Pick<ListedTitle, 'id' | 'playlistId' | 'providerId'>

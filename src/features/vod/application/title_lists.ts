@@ -1,0 +1,174 @@
+import { allData, data, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
+import { byKey, keyed, state, type Container, type Ref } from '../../../core/state/container.ts'
+import type { Category } from '../../../database/records.ts'
+import type { ListedTitle } from '../../../database/title_dao.ts'
+import type { AppDatabase, DatabaseMethod } from '../../../platform/app_database.ts'
+import { fromDatabase } from '../../../platform/services.ts'
+import { unsuitableCategoryIds } from '../../live/application/category_exclusion.ts'
+import { categoriesByKind } from '../../playlists/application/playlist_state.ts'
+import { browseCategories, openCategory, selectCategory } from './browse_categories.ts'
+import { browseRules, type Shelf } from './browse_section.ts'
+
+/** Which categories stay out of lists that mix them: hidden and adult ones, whatever the lock. */
+const unsuitableIds = ({ section, playlistId }: Shelf) =>
+  unsuitableCategoryIds({ kind: browseRules[section].categoryKind, playlistId })
+
+/** A list of the whole playlist: the method gets the playlist, the excluded categories and the rest. */
+export function mixedList<T, Rest extends unknown[]>(
+  ref: Ref<Async<T[]>>,
+  shelf: Shelf,
+  method: (db: AppDatabase) => DatabaseMethod<[number, readonly number[], ...Rest], T[]>,
+  ...rest: Rest
+): Async<T[]> {
+  const excluded = ref.watch(unsuitableIds(shelf))
+  if (excluded.status !== 'data') return withLast(excluded, ref.current())
+  return fromDatabase(ref, method, [shelf.playlistId, [...excluded.value], ...rest])
+}
+
+const kept = { keepMs: Infinity }
+
+export const newestTitles = keyed(
+  'newestTitles',
+  (ref, shelf: Shelf) => mixedList<ListedTitle, [number]>(ref, shelf, (db) => db[shelf.section].listNewestTitles, 18),
+  kept,
+)
+
+export const topRatedTitles = keyed(
+  'topRatedTitles',
+  (ref, shelf: Shelf) =>
+    mixedList<ListedTitle, [number]>(
+      ref,
+      shelf,
+      (db) => db[shelf.section].listTopRatedTitles,
+      browseRules[shelf.section].topRated,
+    ),
+  kept,
+)
+
+/** By category; none for titles without one. */
+export const titleCounts = keyed(
+  'titleCounts',
+  (ref, { section, playlistId }: Shelf) =>
+    fromDatabase(
+      ref,
+      (db) => db[section].countByCategory,
+      [playlistId],
+      (counts): ReadonlyMap<number | null, number> => new Map(counts),
+    ),
+  kept,
+)
+
+export interface AllTitles {
+  readonly newest: readonly ListedTitle[]
+  readonly topRated: readonly ListedTitle[]
+  /** Those that have enough titles for a rail of their own. */
+  readonly categories: readonly { readonly category: Category; readonly count: number }[]
+}
+
+/** What a section shows while no category is open. */
+export const allTitles = keyed(
+  'allTitles',
+  (ref: Ref<Async<AllTitles>>, shelf: Shelf): Async<AllTitles> => {
+    const lists = [ref.watch(newestTitles(shelf)), ref.watch(topRatedTitles(shelf))] as const
+    const groups = [ref.watch(browseCategories(shelf)), ref.watch(unsuitableIds(shelf))] as const
+    const known = allData([...lists, ...groups, ref.watch(titleCounts(shelf))])
+    if (known.status !== 'data') return withLast(known, ref.current())
+    return mapData(known, ([newest, topRated, categories, unsuitable, counts]) => ({
+      newest,
+      topRated,
+      categories: categories
+        .map((category) => ({ category, count: counts.get(category.id) ?? 0 }))
+        .filter(({ category, count }) => count >= fewestInRail && !unsuitable.has(category.id)),
+    }))
+  },
+  kept,
+)
+const fewestInRail = 4
+
+/** A category's titles, so many at a time. */
+interface CategoryPart extends Shelf {
+  readonly categoryId: number
+  readonly step: number
+}
+
+/** In a rail among others. */
+export const railOf = (shelf: Shelf, categoryId: number): CategoryPart => ({
+  ...shelf,
+  categoryId,
+  step: browseRules[shelf.section].railStep,
+})
+/** On a page of their own. */
+export const pageOf = (shelf: Shelf, categoryId: number): CategoryPart => ({ ...shelf, categoryId, step: 60 })
+
+const shownCount = byKey((part: CategoryPart) => state(`shownCount(${JSON.stringify(part)})`, part.step))
+
+export const categoryTitles = keyed('categoryTitles', (ref, part: CategoryPart) => {
+  const { section, playlistId, categoryId } = part
+  const args: [number, number, number] = [playlistId, categoryId, ref.watch(shownCount(part))]
+  return fromDatabase(ref, (db) => db[section].listCategoryTitles, args)
+})
+
+/** For when the end of those that are there comes near. */
+export function showMoreTitles(c: Container, part: CategoryPart) {
+  const count = c.read(shownCount(part))
+  if (valueOr(c.read(categoryTitles(part)), []).length >= count) c.set(shownCount(part), count + part.step)
+}
+
+/** The page of titles that is open; none when all categories are shown. */
+export interface OpenPage {
+  readonly category: Category | null
+  readonly titles: readonly ListedTitle[]
+}
+
+export const openPage = keyed(
+  'openPage',
+  (ref: Ref<Async<OpenPage>>, shelf: Shelf): Async<OpenPage> => {
+    const open = ref.watch(openCategory(shelf))
+    if (open.status !== 'data') return withLast(open, ref.current())
+    const { value: category } = open
+    if (!category) return data({ category, titles: [] })
+    const titles = ref.watch(categoryTitles(pageOf(shelf, category.id)))
+    return titles.status === 'data' ? data({ category, titles: titles.value }) : withLast(titles, ref.current())
+  },
+  kept,
+)
+
+/** Opens a category, with its first titles; none for all of them. */
+export function openCategoryPage(c: Container, shelf: Shelf, categoryId: number | null) {
+  if (categoryId !== null) c.set(shownCount(pageOf(shelf, categoryId)), pageOf(shelf, categoryId).step)
+  selectCategory(c, shelf, categoryId)
+}
+
+const topRatedInCategory = keyed('topRatedInCategory', (ref, { section, playlistId, categoryId }: CategoryPart) =>
+  fromDatabase(ref, (db) => db[section].listTopRatedInCategory, [
+    playlistId,
+    categoryId,
+    browseRules[section].topRated,
+  ]),
+)
+
+/** What the picture at the top shows until the user walks through the titles: a good one that has a picture. */
+export const featuredTitle = keyed(
+  'featuredTitle',
+  (ref: Ref<ListedTitle | null>, shelf: Shelf): ListedTitle | null => {
+    const open = ref.watch(openPage(shelf))
+    const before = ref.current() ?? null
+    if (open.status !== 'data') return before
+    const { category, titles } = open.value
+    const best = ref.watch(category ? topRatedInCategory(pageOf(shelf, category.id)) : topRatedTitles(shelf))
+    const others = category ? data(titles) : ref.watch(newestTitles(shelf))
+    if (best.status !== 'data' || others.status !== 'data') return before
+    return [...best.value, ...others.value].find(({ posterUrl }) => posterUrl) ?? others.value[0] ?? null
+  },
+)
+
+/** For after a failure. */
+export function readTitlesAgain(c: Container, shelf: Shelf) {
+  const { section, playlistId } = shelf
+  const open = valueOr(c.read(openCategory(shelf)), null)
+  c.batch(() => {
+    c.invalidate(categoriesByKind({ kind: browseRules[section].categoryKind, playlistId }))
+    for (const list of [newestTitles, topRatedTitles, titleCounts]) c.invalidate(list(shelf))
+    if (open) c.invalidate(categoryTitles(pageOf(shelf, open.id)))
+  })
+}

@@ -1,0 +1,119 @@
+import type { Container } from '../../../core/state/container.ts'
+import { byKey, state } from '../../../core/state/container.ts'
+import type { ListedTitle } from '../../../database/title_dao.ts'
+import { focusMemory, type FocusMemoryKey } from '../../../ui/focus/focus_memory.ts'
+import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { browseRules, type BrowseSection, type Shelf } from '../application/browse_section.ts'
+
+/** The title that the focus rests on, and the one that is likely to be next. */
+export const titleAtRest = byKey((section: BrowseSection) =>
+  state<{ title: ListedTitle; next: ListedTitle | undefined } | null>(`titleAtRest(${section})`, null),
+)
+const restMs = 150
+
+interface ContentZones {
+  /** From top to bottom; none while there is nothing to go to. */
+  readonly ids: readonly string[]
+  /** Brings the zone into view and builds it. */
+  readonly reveal: (index: number) => void
+  /** The same without a motion, while the content is being drawn. */
+  readonly startAt: (index: number) => void
+}
+
+/**
+ * Knows where in a section's content the user is: rows further down aren't built until the focus comes to them, and the
+ * whole page may have been closed meanwhile.
+ */
+export class BrowseFocus {
+  readonly #container: Container
+  readonly #shelf: Shelf
+  #content: ContentZones = { ids: [], reveal: () => {}, startAt: () => {} }
+  /** Gets the focus as soon as it is there, unless the user presses a key first. */
+  #awaited: string | undefined
+  #resting: ReturnType<typeof setTimeout> | undefined
+
+  constructor(container: Container, shelf: Shelf) {
+    this.#container = container
+    this.#shelf = shelf
+    this.#awaited = this.#lastZone
+  }
+
+  /** A zone's id, by its row. */
+  zone(row: string): string {
+    return `${browseRules[this.#shelf.section].word}.${row}`
+  }
+
+  memoryKey(section: string, subKey?: string): FocusMemoryKey {
+    return { scope: browseRules[this.#shelf.section].word, section, ownerId: this.#shelf.playlistId, subKey }
+  }
+
+  get isAwaiting() {
+    return this.#awaited !== undefined
+  }
+
+  /** After the content was drawn, and whenever its rows change. */
+  showContent(content: ContentZones) {
+    this.#content = content
+    const awaited = this.#awaited
+    if (awaited === undefined || !content.ids.includes(awaited)) return
+    content.startAt(content.ids.indexOf(awaited))
+    focusRegistry
+      .waitForTarget(awaited, { guard: () => this.#awaited === awaited })
+      .then((zone) => {
+        this.#awaited = undefined
+        return zone?.requestFocus()
+      })
+      .catch(reportError)
+  }
+
+  /** Hands the focus to a row that is still to come. */
+  await(row: string) {
+    this.#awaited = this.zone(row)
+  }
+
+  stopAwaiting() {
+    this.#awaited = undefined
+  }
+
+  /** Where the way from the categories into the content leads. */
+  get entrance(): string {
+    const { ids } = this.#content
+    return ids.find((id) => id === this.#lastZone) ?? ids[0] ?? this.zone('empty')
+  }
+
+  async ensure(zoneId: string) {
+    const index = this.#content.ids.indexOf(zoneId)
+    if (index >= 0) this.#content.reveal(index)
+  }
+
+  /** What a row's zone of titles needs to be found again, and to show its title in the picture above. */
+  titleZone<T extends ListedTitle>(
+    row: string,
+    titles: readonly T[],
+    itemKey: (title: T) => string,
+    subKey?: string,
+  ): Pick<FocusZoneConfig, 'memoryKey' | 'onFocus'> {
+    return {
+      memoryKey: this.memoryKey(row, subKey),
+      onFocus: (key) => {
+        focusMemory.remember(this.#memoryKeyOfPage, this.zone(row))
+        clearTimeout(this.#resting)
+        // Whoever holds a key doesn't look at the picture above.
+        this.#resting = setTimeout(() => {
+          const index = titles.findIndex((title) => itemKey(title) === key)
+          const title = titles[index]
+          if (title) this.#container.set(titleAtRest(this.#shelf.section), { title, next: titles[index + 1] })
+        }, restMs)
+      },
+    }
+  }
+
+  get #memoryKeyOfPage() {
+    return this.memoryKey('page')
+  }
+
+  get #lastZone() {
+    return focusMemory.lastKey(this.#memoryKeyOfPage)
+  }
+}

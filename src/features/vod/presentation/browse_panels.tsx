@@ -1,0 +1,79 @@
+import { useEffect } from 'react'
+import { AppLogger } from '../../../core/log/logger.ts'
+import { useContainer } from '../../../core/state/react.tsx'
+import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { playlistList } from '../../playlists/application/playlist_state.ts'
+import { browseRules, type BrowseSection, type Shelf } from '../application/browse_section.ts'
+import { refreshTitles } from '../application/refresh_titles.ts'
+import type { BrowseFocus } from './browse_focus.ts'
+import { useBrowseTexts } from './browse_texts.ts'
+
+const icons = { movies: 'noMovies', series: 'noSeries' } as const
+
+export function NoPlaylistPanel({ section }: { section: BrowseSection }) {
+  const navigator = useNavigator()
+  const text = useBrowseTexts(section)
+  return (
+    <VodStatusPanel
+      icon={icons[section]}
+      title={text.noPlaylist}
+      message={text.noPlaylistHint}
+      action={{ label: text.addPlaylist, autofocus: true, onSelect: () => navigator.open('/playlists') }}
+    />
+  )
+}
+
+export function PlaylistsFailedPanel({ section, error }: { section: BrowseSection; error: unknown }) {
+  const c = useContainer()
+  const text = useBrowseTexts(section)
+  useFailureLog('playlists load failed', error)
+  return (
+    <VodStatusPanel
+      icon="warning"
+      title={text.failed}
+      message={text.failedHint}
+      action={{ label: text.tryAgain, autofocus: true, onSelect: () => c.invalidate(playlistList) }}
+    />
+  )
+}
+
+/** In the place of the titles: there are none, or they can't be read. */
+export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: BrowseFocus; error?: unknown }) {
+  const c = useContainer()
+  const { section } = shelf
+  const text = useBrowseTexts(section)
+  const refresh = () => {
+    refreshTitles(c, shelf).catch(reportError)
+  }
+  useFailureLog('titles load failed', error)
+  const [title, message, label] = error
+    ? [text.failed, text.failedHint, text.tryAgain]
+    : [text.empty, text.emptyHint, text.refresh]
+  return (
+    <FocusZoneRegion
+      zoneId={focus.zone('empty')}
+      memoryKey={focus.memoryKey('empty')}
+      itemKeys={browseRules[section].offersRefresh ? ['refresh'] : []}
+      neighbours={{ start: focus.zone('categories') }}
+    >
+      {(zone) => (
+        <VodStatusPanel
+          icon={error ? 'warning' : icons[section]}
+          title={title}
+          message={message || undefined}
+          action={
+            browseRules[section].offersRefresh ? { label, node: zone.nodeFor('refresh'), onSelect: refresh } : undefined
+          }
+        />
+      )}
+    </FocusZoneRegion>
+  )
+}
+
+function useFailureLog(what: string, error: unknown) {
+  useEffect(() => {
+    if (error) AppLogger.warn(`VOD: ${what}`, error)
+  }, [what, error])
+}

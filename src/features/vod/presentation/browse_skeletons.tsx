@@ -1,0 +1,35 @@
+import { SkeletonBlock } from '../../../ui/controls/skeletons.tsx'
+import { contentSidePadding } from '../../../ui/layout/layout_metrics.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { posterTileWidth, useTileWidth } from '../shared/rail_sizes.ts'
+import styles from './browse_skeletons.module.css'
+
+/** In the place of a rail's posters. */
+export function PostersSkeleton() {
+  const side = useLayout(contentSidePadding)
+  const width = useTileWidth((screen, room) => posterTileWidth(screen, 10, room))
+  return (
+    <div className={styles.posters} style={{ paddingInline: side }}>
+      {Array.from({ length: 10 }, (_, index) => (
+        <SkeletonBlock key={index} width={width} height={width * 1.5} radius={6} />
+      ))}
+    </div>
+  )
+}
+
+/** Until it is known what a section has. */
+export function RailsSkeleton() {
+  const side = useLayout(contentSidePadding)
+  return (
+    <div className={styles.rails}>
+      {[0, 1].map((rail) => (
+        <div key={rail}>
+          <div className={styles.title} style={{ marginInlineStart: side }}>
+            <SkeletonBlock width={220} height={22} />
+          </div>
+          <PostersSkeleton />
+        </div>
+      ))}
+    </div>
+  )
+}

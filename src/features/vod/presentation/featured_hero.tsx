@@ -1,0 +1,104 @@
+import { useState } from 'react'
+import type { LayoutScreen } from '../../../core/device/layout.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { BlurredCover } from '../../../ui/backdrop/blurred_cover.tsx'
+import { FeaturedBackdrop } from '../../../ui/home_art/featured_backdrop.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { NetworkImage } from '../../../ui/images/network_image.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { televisionCanvasScale } from '../../../ui/theme/theme.ts'
+import type { Shelf } from '../application/browse_section.ts'
+import { featuredTitle } from '../application/title_lists.ts'
+import { backdropOf, featuredItem, type FeaturedItem } from '../shared/featured_item.ts'
+import { titleAtRest } from './browse_focus.ts'
+import styles from './featured_hero.module.css'
+
+/** The picture above the titles: of a good one, then of the one that the focus rests on. */
+export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean }) {
+  const language = useLanguage()
+  const height = useLayout(isLow ? lowHeight : fullHeight)
+  const candidate = useWatch(featuredTitle(shelf))
+  const atRest = useWatch(titleAtRest(shelf.section))
+  // Another page of titles begins with its own, until the focus moves on.
+  const [begun, setBegun] = useState({ candidateId: candidate?.id, atRest })
+  if (begun.candidateId !== candidate?.id) setBegun({ candidateId: candidate?.id, atRest })
+  const title = atRest && atRest !== begun.atRest ? atRest.title : candidate
+  const next = atRest?.next && backdropOf(atRest.next)
+  return (
+    <FeaturedBackdrop
+      featured={title && featuredItem(shelf.section, title, language)}
+      upcoming={next ? [next] : []}
+      height={height}
+      art={(item) => <FeaturedArt item={item} />}
+      caption={(item) => <FeaturedTextBlock item={item} />}
+    />
+  )
+}
+
+const heightBy = (part: number, least: number) => (screen: LayoutScreen) =>
+  Math.max((part * screen.height) / televisionCanvasScale(screen), least)
+const fullHeight = heightBy(0.45, 320)
+const lowHeight = heightBy(0.3, 260)
+
+/** A poster stands whole beside the words, before its own blurred colours. */
+function FeaturedArt({ item: { backdrop, hasRealBackdrop } }: { item: FeaturedItem }) {
+  if (hasRealBackdrop || !backdrop) return <NetworkImage address={backdrop} kind="art" />
+  return (
+    <>
+      <BlurredCover address={backdrop} />
+      <div className={styles.poster}>
+        <NetworkImage address={backdrop} kind="art" />
+      </div>
+    </>
+  )
+}
+
+function FeaturedTextBlock({ item }: { item: FeaturedItem }) {
+  const text = texts(useLanguage())
+  const { quality, isNew, meta, rating } = item
+  const [first, ...others] = meta
+  return (
+    <section className={styles.texts} aria-label={text.featured(item.title)}>
+      {(quality || isNew) && (
+        <div className={styles.chips}>
+          {quality && <span>{quality}</span>}
+          {isNew && <span>{text.new}</span>}
+        </div>
+      )}
+      <h1 className={styles.title} dir="auto">
+        {item.title}
+      </h1>
+      {(meta.length > 0 || rating) && (
+        <div className={styles.meta}>
+          {first && <span>{first}</span>}
+          {rating && (
+            <span>
+              <Icon name="rating" size={16} className={styles.star} />
+              {rating}
+            </span>
+          )}
+          {others.map((fact) => (
+            <span key={fact}>{fact}</span>
+          ))}
+        </div>
+      )}
+      {item.description && (
+        <p className={styles.description} dir="auto">
+          {item.description}
+        </p>
+      )}
+    </section>
+  )
+}
+
+const texts = defineTexts({
+  new: { en: 'NEW', fr: 'NOUVEAU', es: 'NUEVO', ar: 'جديد' },
+  featured: {
+    en: (title: string) => `Featured: ${title}`,
+    fr: (title) => `À la une : ${title}`,
+    es: (title) => `Destacado: ${title}`,
+    ar: (title) => `مميّز: ${title}`,
+  },
+})

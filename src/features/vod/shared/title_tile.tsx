@@ -1,0 +1,28 @@
+import { memo } from 'react'
+import type { ListedTitle } from '../../../database/title_dao.ts'
+import { PosterTile } from '../../../ui/controls/poster_tile.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
+import { titleLocation, type BrowseSection } from '../application/browse_section.ts'
+import { formatRatingText } from './rating_text.ts'
+
+/** A film or series in a rail or grid; it leads to its page. */
+export const TitleTile = memo(
+  ({ section, title, node }: { section: BrowseSection; title: ListedTitle; node: FocusNode }) => {
+    const navigator = useNavigator()
+    const { displayName, quality } = parseChannelNameTags(title.title)
+    return (
+      <PosterTile
+        node={node}
+        title={displayName}
+        poster={title.posterUrl}
+        year={title.year}
+        rating={formatRatingText(title.rating)}
+        quality={quality}
+        addedAt={title.addedAt}
+        onSelect={() => navigator.open(titleLocation(section, title))}
+      />
+    )
+  },
+)
