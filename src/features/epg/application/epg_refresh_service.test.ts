@@ -3,6 +3,7 @@ import { Catalogue } from '../../../../tools/provider/catalogue.ts'
 import { startProvider } from '../../../../tools/provider/provider.ts'
 import { DiskFull } from '../../../core/errors/disk_full.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
+import type { HttpClient } from '../../../core/network/http.ts'
 import type { Playlist } from '../../../database/records.ts'
 import type { ChannelRow } from '../../../database/schema.ts'
 import { readGuide } from '../../../host/workers/read_guide.ts'
@@ -314,6 +315,12 @@ for (const { what, feed, fails, error } of [
     fails: { message: /never closes$/ },
   },
   {
+    what: 'one text with a million tags',
+    feed: `<tv>${channel('a')}<programme start="20300101200000" channel="a"><title>${'a<b/>'.repeat(1e6)}`,
+    error: EpgFormatException,
+    fails: { message: /never closes$/ },
+  },
+  {
     what: 'broken off',
     feed: `${guide(channel('a'))}BREAKS`,
     error: EpgFetchException,
@@ -333,6 +340,28 @@ for (const { what, feed, fails, error } of [
     expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({ epgRefreshStartedAt: null })
   })
 }
+
+test('a source that drips for hours is given up, and the next one comes in', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const id = await addPlaylist()
+  await addSources(id, 'drips', 'good')
+  feeds.good = guide(channel('a'), programmes('a', '20 Film'))
+  let seconds = 0
+  const drip = (controller: ReadableStreamDefaultController) => {
+    vi.advanceTimersByTime(1000)
+    if (seconds++ < 10_000) controller.enqueue(Buffer.from(' '))
+    else controller.close()
+  }
+  const http: HttpClient = async (request) =>
+    request.url.endsWith('drips')
+      ? { status: 200, headers: {}, url: request.url, body: new ReadableStream({ pull: drip }) }
+      : runtime.http(request)
+  const { errors } = await new EpgRefreshService({ ...runtime, http }, readGuide).refreshPlaylist(id)
+  expect(errors).toEqual([expect.stringMatching(/only drips$/)])
+  expect(seconds).toBeLessThan(100)
+  expect(await shownGuide(id)).toEqual(['a 20 Film'])
+})
 
 test('a disk that gets full leaves the old guide, and nothing of the new one', async ({ skip }) => {
   const disk = mountSmallDisk(64)

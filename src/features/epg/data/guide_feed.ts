@@ -5,6 +5,9 @@ import { EpgFetchException } from './epg_exceptions.ts'
 
 /** A feed longer than this is refused, both as it is sent and unpacked. */
 const maxFeedBytes = 128 * 1024 * 1024
+/** One that has brought less when its first minute is over would keep the next ones waiting for hours. */
+const leastBytesPerSecond = 16 * 1024
+const graceMs = 60_000
 
 /** Where the playlist's own guide is: at the first address that the user hasn't put among the sources. */
 export function ownGuideUrl(
@@ -31,7 +34,7 @@ export async function* fetchGuideFeed(http: HttpClient, url: string): AsyncGener
       await body.cancel()
       throw new EpgFetchException(`HTTP ${status} fetching EPG from ${redactUrl(url)}`, { status })
     }
-    yield* limitFeed(body, redactUrl(url))
+    yield* refuseDripping(limitFeed(body, redactUrl(url)), redactUrl(url))
   } catch (error) {
     if (!(error instanceof HttpFailure)) throw error
     throw new EpgFetchException(`Network error fetching EPG (${error.kind})`, { cause: error })
@@ -44,5 +47,21 @@ export async function* limitFeed(feed: AsyncIterable<Uint8Array>, source: string
     length += chunk.length
     if (length > maxFeedBytes) throw new EpgFetchException(`EPG feed from ${source} exceeds the 128MB cap`)
     yield chunk
+  }
+}
+
+/** Silence ends a connection by itself; a byte now and then doesn't. */
+async function* refuseDripping(feed: AsyncIterable<Uint8Array>, source: string): AsyncGenerator<Uint8Array> {
+  let length = 0
+  let waitedMs = 0
+  let since = performance.now()
+  for await (const chunk of feed) {
+    waitedMs += performance.now() - since
+    length += chunk.length
+    if (length < ((waitedMs - graceMs) / 1000) * leastBytesPerSecond) {
+      throw new EpgFetchException(`EPG feed from ${source} only drips`)
+    }
+    yield chunk
+    since = performance.now()
   }
 }

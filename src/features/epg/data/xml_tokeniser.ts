@@ -5,7 +5,7 @@ export interface XmlReceiver {
 }
 
 /** A tag or text that is longer never ends: something in the document is broken. */
-const longestPiece = 1024 * 1024
+export const longestPiece = 1024 * 1024
 
 export class EndlessXml extends Error {}
 

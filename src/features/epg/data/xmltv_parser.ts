@@ -1,5 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { XmlTokeniser, type XmlReceiver } from './xml_tokeniser.ts'
+import { EndlessXml, longestPiece, XmlTokeniser, type XmlReceiver } from './xml_tokeniser.ts'
 
 export interface XmltvChannel {
   id: string
@@ -37,6 +37,8 @@ export class XmltvParser implements XmlReceiver {
   #context: 'credits' | 'rating' | null = null
   /** The element whose text is being collected. */
   #captured: string | null = null
+  /** Of a channel or programme that is still open, without its first chunk. */
+  #entryLength = 0
   #badAttributes = 0
   #emptyTitles = 0
   #channelsWithoutId = 0
@@ -56,7 +58,12 @@ export class XmltvParser implements XmlReceiver {
   }
 
   push(chunk: string) {
+    const before = this.#programme ?? this.#channel
     this.#xml.push(chunk)
+    const entry = this.#programme ?? this.#channel
+    this.#entryLength = entry && entry === before ? this.#entryLength + chunk.length : 0
+    // Each tag inside takes memory.
+    if (this.#entryLength > longestPiece) throw new EndlessXml()
   }
 
   /** For when the document has ended, or broken off. */
