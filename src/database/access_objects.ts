@@ -5,6 +5,7 @@ import { EpgChannelDao, EpgProgrammeDao, EpgSourceDao } from './epg_dao.ts'
 import { MovieDao } from './movie_dao.ts'
 import { PlaylistDao } from './playlist_dao.ts'
 import { RecordingDao } from './recording_dao.ts'
+import { SearchDao } from './search_dao.ts'
 import { EpisodeDao, SeriesDao } from './series_dao.ts'
 import { WatchProgressDao } from './watch_progress_dao.ts'
 
@@ -24,6 +25,7 @@ export class AccessObjects {
   readonly epgProgrammes: EpgProgrammeDao
   readonly recordings: RecordingDao
   readonly watchProgress: WatchProgressDao
+  readonly search: SearchDao
 
   constructor(db: Connection) {
     this.playlists = new PlaylistDao(db)
@@ -37,5 +39,6 @@ export class AccessObjects {
     this.epgProgrammes = new EpgProgrammeDao(db)
     this.recordings = new RecordingDao(db)
     this.watchProgress = new WatchProgressDao(db)
+    this.search = new SearchDao(db)
   }
 }

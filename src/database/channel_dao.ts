@@ -9,7 +9,7 @@ import { pick, type RecordOf, type Rows } from './table.ts'
 const topChannelColumns = pick(channels, 'id', 'categoryId', 'name', 'customName', 'logoUrl')
 
 /** What lists, zapping and search need of a channel; the rest is read by id. */
-const listedChannelColumns = pick(
+export const listedChannelColumns = pick(
   channels,
   'id',
   'playlistId',

@@ -2,6 +2,7 @@ import type { Container } from '../../core/state/container.ts'
 import { LiveTvScreen } from '../../features/live/presentation/live_tv_screen.tsx'
 import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
+import { SearchScreen } from '../../features/search/presentation/search_screen.tsx'
 import { BrowseScreen } from '../../features/vod/presentation/browse_screen.tsx'
 import { HomePage } from '../plain_pages/home_page.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
@@ -43,7 +44,7 @@ export const appRoutes: readonly Route[] = [
   { path: '/favorites', transition: 'standard', build: () => <PlainPage name="favorites" /> },
   { path: '/recents', transition: 'standard', build: () => <PlainPage name="recents" /> },
   { path: '/recordings', transition: 'standard', build: () => <PlainPage name="recordings" /> },
-  { path: '/search', transition: 'standard', build: (match) => <PlainPage name="search" args={searchArgs(match)} /> },
+  { path: '/search', transition: 'standard', build: (match) => <SearchScreen args={searchArgs(match)} /> },
   {
     path: '/player/recording/:recordingId(\\d+)',
     transition: 'player',

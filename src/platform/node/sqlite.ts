@@ -1,4 +1,5 @@
 import { DatabaseSync, constants, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { foldForSearch } from '../../core/text/fold.ts'
 import type { Connection, SqlValue } from '../../database/connection.ts'
 import { Rows, toSqlite, type ColumnHeads, type RecordOf, type Shape } from '../../database/table.ts'
 
@@ -32,6 +33,7 @@ export class SqliteConnection implements Connection {
     this.database = new DatabaseSync(path)
     // SQLite's own lower() leaves É and Ж as they are.
     this.database.function('lower_case', { deterministic: true }, (text) => String(text ?? '').toLowerCase())
+    this.database.function('fold_for_search', { deterministic: true }, (text) => foldForSearch(String(text ?? '')))
   }
 
   /** From here on statements tell their tables. Not while the schema is made: it would only slow that down. */

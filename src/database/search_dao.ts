@@ -1,0 +1,63 @@
+import { foldForSearch } from '../core/text/fold.ts'
+import { whereCategoryVisible } from './category_filters.ts'
+import { listedChannelColumns, type ListedChannel } from './channel_dao.ts'
+import type { Connection } from './connection.ts'
+import { movies, series } from './schema.ts'
+import { pick, type RecordOf, type Rows, type Shape } from './table.ts'
+
+const foundMovieColumns = pick(movies, 'id', 'playlistId', 'providerStreamId', 'title', 'posterUrl', 'year', 'genre')
+export type FoundMovie = RecordOf<typeof foundMovieColumns>
+
+const foundSeriesColumns = pick(series, 'id', 'playlistId', 'providerSeriesId', 'name', 'posterUrl', 'year', 'genre')
+export type FoundSeries = RecordOf<typeof foundSeriesColumns>
+
+/** No kind gives more. */
+export const mostFound = 200
+
+/** Titles whose name holds the text, in the playlist's order. What the user may not see doesn't count for the limit. */
+export class SearchDao {
+  readonly #db: Connection
+
+  constructor(db: Connection) {
+    this.#db = db
+  }
+
+  /** Also by the names that the user gave them. */
+  searchChannels(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
+    const wanted = foldedQuery(text)
+    return this.#db.select(
+      listedChannelColumns,
+      `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND ${whereCategoryVisible}
+         AND (instr(name_folded, ?) OR custom_name <> '' AND instr(fold_for_search(custom_name), ?))
+       ORDER BY sort_order, name LIMIT ${mostFound}`,
+      [playlistId, excludedCategoryIds, wanted, wanted],
+    )
+  }
+
+  searchMovies(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<FoundMovie> {
+    return this.#searchTitles(foundMovieColumns, 'movies', 'title', playlistId, text, excludedCategoryIds)
+  }
+
+  searchSeries(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<FoundSeries> {
+    return this.#searchTitles(foundSeriesColumns, 'series', 'name', playlistId, text, excludedCategoryIds)
+  }
+
+  #searchTitles<S extends Shape>(
+    columns: S,
+    table: 'movies' | 'series',
+    name: 'title' | 'name',
+    playlistId: number,
+    text: string,
+    excludedCategoryIds: readonly number[],
+  ): Rows<RecordOf<S>> {
+    return this.#db.select(
+      columns,
+      `FROM ${table} WHERE playlist_id = ? AND ${whereCategoryVisible} AND instr(name_folded, ?)
+       ORDER BY sort_order, ${name} LIMIT ${mostFound}`,
+      [playlistId, excludedCategoryIds, foldedQuery(text)],
+    )
+  }
+}
+
+/** "50%" looks for "50": nobody means a sign that no name has. */
+const foldedQuery = (text: string) => foldForSearch(text).replace(/[%_]/g, '').trim()

@@ -1,0 +1,57 @@
+import { data, allData, withLast, type Async } from '../../../core/state/async.ts'
+import { provider, state, type Ref } from '../../../core/state/container.ts'
+import { fromPromise } from '../../../core/state/sources.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import type { FoundMovie, FoundSeries } from '../../../database/search_dao.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { lockedCategoryIds, unsuitableCategoryIds } from '../../live/application/category_exclusion.ts'
+import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+
+export interface SearchResults {
+  readonly channels: readonly ListedChannel[]
+  readonly movies: readonly FoundMovie[]
+  readonly series: readonly FoundSeries[]
+}
+
+const nothing = data<SearchResults>({ channels: [], movies: [], series: [] })
+
+/** What stands in the field. */
+export const searchQuery = state('searchQuery', '')
+
+const restMs = 300
+
+/** What stood in the field when the keys last rested; an empty field counts at once. */
+const settledQuery = provider('settledQuery', (ref: Ref<string>): string => {
+  const query = ref.watch(searchQuery).trim()
+  const before = ref.current() ?? ''
+  if (query === '' || query === before) return query
+  const timer = setTimeout(() => ref.set(query), restMs)
+  ref.onDispose(() => clearTimeout(timer))
+  return before
+})
+
+/** All three kinds in one search, so that changing the scope asks nothing. Another playlist is searched by itself. */
+export const searchResults = provider('searchResults', (ref: Ref<Async<SearchResults>>): Async<SearchResults> => {
+  const query = ref.watch(settledQuery)
+  const playlist = ref.watch(effectivePlaylistId)
+  if (query === '') return nothing
+  if (playlist.status !== 'data') return withLast(playlist, ref.current())
+  const { value: playlistId } = playlist
+  if (playlistId === null) return nothing
+  const excluded = allData([
+    ref.watch(lockedCategoryIds({ kind: 'live', playlistId })),
+    ref.watch(unsuitableCategoryIds({ kind: 'vod', playlistId })),
+    ref.watch(unsuitableCategoryIds({ kind: 'series', playlistId })),
+  ])
+  if (excluded.status !== 'data') return withLast(excluded, ref.current())
+  const [ofChannels, ofMovies, ofSeries] = excluded.value
+  const { search } = ref.watch(appDatabase)
+  return fromPromise(ref, async () => {
+    const [channels, movies, series] = await Promise.all([
+      search.searchChannels(playlistId, query, [...ofChannels]),
+      search.searchMovies(playlistId, query, [...ofMovies]),
+      search.searchSeries(playlistId, query, [...ofSeries]),
+    ])
+    return { channels, movies, series }
+  })
+})

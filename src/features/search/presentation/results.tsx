@@ -1,0 +1,169 @@
+import type { ReactNode } from 'react'
+import { isTvLayout } from '../../../core/device/layout.ts'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
+import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
+import { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { messageContext } from '../../../ui/message_context.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import type { SearchScope } from '../../locations.ts'
+import { searchResults, type SearchResults } from '../application/search.ts'
+import { FoundList } from './found_list.tsx'
+import { resultsZone } from './results_zone.ts'
+import { scopeTexts } from './scope_texts.ts'
+import styles from './search_screen.module.css'
+
+export function Results({
+  query,
+  scope,
+  onScope,
+}: {
+  query: string
+  scope: SearchScope
+  onScope: (scope: SearchScope) => void
+}) {
+  const c = useContainer()
+  const context = useWatch(messageContext)
+  const text = texts(context.language)
+  const television = useLayout(isTvLayout)
+  const results = useWatch(searchResults)
+  if (query.trim() === '') return <StatusPanel icon="search" title={text.start} message={text.startHint} />
+  if (results.status === 'loading') return <SkeletonRowList rowHeight={television ? 120 : 72} />
+  if (results.status === 'error') {
+    const message = text.failed(userMessageForError(results.error, context))
+    const retry = () => c.invalidate(searchResults)
+    return (
+      <Buttons keys={['retry']}>
+        {(nodeFor) => (
+          <StatusPanel
+            icon="warning"
+            title={text.wentWrong}
+            message={message}
+            action={{ label: text.retry, node: nodeFor('retry'), onSelect: retry }}
+          />
+        )}
+      </Buttons>
+    )
+  }
+  const found = results.value
+  const kinds = (['channels', 'movies', 'series'] as const).filter((kind) => found[kind].length > 0)
+  if (kinds.length === 0)
+    return <StatusPanel icon="nothingFound" title={text.noMatch(query)} message={text.noMatchHint} />
+  if (scope !== 'all' && !kinds.includes(scope))
+    return <OtherScopes query={query} scope={scope} found={found} kinds={kinds} onScope={onScope} />
+  return <FoundList key={scope} found={found} scope={scope} />
+}
+
+/** Nothing of this kind, but of others. */
+function OtherScopes({
+  query,
+  scope,
+  found,
+  kinds,
+  onScope,
+}: {
+  query: string
+  scope: SearchScope
+  found: SearchResults
+  kinds: readonly (keyof SearchResults)[]
+  onScope: (scope: SearchScope) => void
+}) {
+  const { language } = useWatch(messageContext)
+  const text = texts(language)
+  const labels = scopeTexts(language)
+  return (
+    <Buttons keys={kinds}>
+      {(nodeFor) => (
+        <div className={styles.otherScopes}>
+          <div>
+            <StatusPanel icon="nothingFound" title={text.noneInScope(labels[scope], query)} />
+          </div>
+          <div className={styles.jumps}>
+            {kinds.map((kind) => (
+              <FocusSurfaceButton
+                key={kind}
+                node={nodeFor(kind)}
+                label={text.jump(found[kind].length, labels[kind])}
+                onSelect={() => onScope(kind)}
+              />
+            ))}
+          </div>
+        </div>
+      )}
+    </Buttons>
+  )
+}
+
+function Buttons({
+  keys,
+  children,
+}: {
+  keys: readonly string[]
+  children: (nodeFor: (key: string) => FocusNode) => ReactNode
+}) {
+  return (
+    <FocusZoneRegion {...resultsZone} itemKeys={keys} axis="horizontal" className={styles.fill}>
+      {(zone) => children((key) => zone.nodeFor(key))}
+    </FocusZoneRegion>
+  )
+}
+
+const texts = defineTexts({
+  ...buttonTexts,
+  start: {
+    en: 'Find a channel, movie, or show',
+    fr: 'Trouve une chaîne, un film ou une série',
+    es: 'Encuentra un canal, una película o una serie',
+    ar: 'ابحث عن قناة أو فيلم أو مسلسل',
+  },
+  startHint: {
+    en: 'Type at least one letter. Results filter as you type.',
+    fr: 'Tape au moins une lettre. Les résultats s’affinent au fil de la saisie.',
+    es: 'Escribe al menos una letra. Los resultados se filtran mientras escribes.',
+    ar: 'اكتب حرفًا واحدًا على الأقل. تُصفّى النتائج أثناء الكتابة.',
+  },
+  wentWrong: {
+    en: 'Something went wrong',
+    fr: 'Un problème est survenu',
+    es: 'Algo ha salido mal',
+    ar: 'حدث خطأ ما',
+  },
+  failed: {
+    en: (message: string) => `Search failed: ${message}`,
+    fr: (message) => `Échec de la recherche : ${message}`,
+    es: (message) => `Error en la búsqueda: ${message}`,
+    ar: (message) => `فشل البحث: ${message}`,
+  },
+  noMatch: {
+    en: (query: string) => `No matches for "${isolated(query)}"`,
+    fr: (query) => `Aucun résultat pour « ${isolated(query)} »`,
+    es: (query) => `Sin resultados para «${isolated(query)}»`,
+    ar: (query) => `لا توجد نتائج لـ "${isolated(query)}"`,
+  },
+  noMatchHint: {
+    en: 'Try a shorter query or check the spelling.',
+    fr: "Essaie une recherche plus courte ou vérifie l'orthographe.",
+    es: 'Prueba una búsqueda más corta o revisa la ortografía.',
+    ar: 'جرّب بحثًا أقصر أو تحقق من الإملاء.',
+  },
+  noneInScope: {
+    en: (scope: string, query: string) => `No ${scope.toLowerCase()} match "${isolated(query)}"`,
+    fr: (scope, query) => `Aucun résultat pour « ${isolated(query)} » dans ${scope.toLowerCase()}`,
+    es: (scope, query) => `No hay resultados de ${scope.toLowerCase()} para «${isolated(query)}»`,
+    ar: (scope, query) => `لا توجد نتائج في ${scope} لـ "${isolated(query)}"`,
+  },
+  jump: {
+    en: (count: number, scope: string) => `${count} in ${scope}`,
+    fr: (count, scope) => `${count} dans ${scope}`,
+    es: (count, scope) => `${count} en ${scope}`,
+    ar: (count, scope) => `${count} في ${scope}`,
+  },
+})
+
+/** Reads in its own direction, whatever stands around it. */
+const isolated = (text: string) => `\u2068${text}\u2069`

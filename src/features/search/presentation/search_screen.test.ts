@@ -1,0 +1,39 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { focusedText } from '../../../gallery/browser.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+})
+afterAll(() => program?.close())
+
+test('by remote: from the field to a channel, and back to the same result', async () => {
+  const page = await program.open('/search')
+  await expect.poll(() => page.locator('input[data-focused]').count()).toBe(1)
+  await page.keyboard.type('news 1')
+  await expect.poll(() => page.getByText('Channels (', { exact: false }).isVisible()).toBe(true)
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focusedText(page)).toMatch(/^All/)
+  for (let i = 0; i < 3; i++) await page.keyboard.press('ArrowDown')
+  const left = await focusedText(page)
+  expect(left).toContain('News 1')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.url()).toContain('/player/')
+  // Back hides the controls first, if they are there.
+  const backFromPlayer = async () => {
+    if (page.url().includes('/player/')) await page.keyboard.press('Escape')
+    return page.url()
+  }
+  await expect.poll(backFromPlayer, { interval: 500 }).toContain('/search')
+  await expect.poll(() => focusedText(page)).toBe(left)
+
+  // Nothing of this kind: the others are offered.
+  for (let i = 0; i < 3; i++) await page.keyboard.press('ArrowUp')
+  await expect.poll(() => focusedText(page)).toMatch(/^All/)
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(() => page.getByText('No movies match').isVisible()).toBe(true)
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focusedText(page)).toMatch(/in Channels$/)
+})

@@ -1,0 +1,157 @@
+import { useEffect, useState } from 'react'
+import { isTvLayout } from '../../../core/device/layout.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
+import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
+import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
+import { FavoritesRailRow } from '../../../ui/controls/favorites_rail_row.tsx'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { TextField } from '../../../ui/fields/text_field.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { closeKeyboard, keyboardInset } from '../../../ui/keyboard/keyboard_state.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { tvOverscanInset } from '../../../ui/layout/layout_metrics.tsx'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { searchScopes, type SearchScope } from '../../locations.ts'
+import { searchQuery, searchResults } from '../application/search.ts'
+import { Results } from './results.tsx'
+import { scopeTexts } from './scope_texts.ts'
+import styles from './search_screen.module.css'
+
+/** One field over channels, films and series; the scopes choose what is shown of what was found. */
+export function SearchScreen({ args }: { args: { focusesField: boolean; scope: SearchScope } }) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const television = useLayout(isTvLayout)
+  const overscan = useLayout(tvOverscanInset)
+  const screenHeight = useLayout(({ height }) => height)
+  const keyboardHeight = useWatch(keyboardInset)
+  const [query, setQuery] = useState('')
+  const [scope, setScope] = useState(args.scope)
+  const [fieldNode] = useState(() => new FocusNode('search.field'))
+  // A search page that another one had covered searches for its own words again.
+  useEffect(() => c.set(searchQuery, query), [c, query])
+  const margin = television ? Math.max(overscan, 24) : 16
+  return (
+    <div className={styles.page}>
+      <SectionAmbientBackdrop accent={sectionAccents.search} />
+      <div
+        className={styles.column}
+        data-compact={(keyboardHeight > 0 && screenHeight < 500) || undefined}
+        style={{ paddingInline: margin, paddingBlockStart: margin, paddingBlockEnd: keyboardHeight }}
+      >
+        <FocusSurfaceButton label={text.back} onSelect={() => navigator.popOrGoHome()} className={styles.back}>
+          <Icon name="back" size={television ? 26 : 20} mirrored />
+        </FocusSurfaceButton>
+        <h1 className={styles.title}>{text.title}</h1>
+        <TextField
+          label={text.title}
+          hint={text.hint}
+          value={query}
+          onChanged={setQuery}
+          submit="search"
+          node={fieldNode}
+          autofocus={television || args.focusesField}
+          onKey={({ key, phase }) =>
+            key === 'down' && phase !== 'up' && Boolean(focusRegistry.lookup('search.scopes')?.requestFocus(scope))
+          }
+          leading={<Icon name="search" size={20} />}
+          trailing={
+            query !== '' && (
+              <FocusSurfaceButton
+                label={text.clear}
+                tone="clear"
+                onSelect={() => setQuery('')}
+                className={styles.clear}
+              >
+                <Icon name="close" size={18} />
+              </FocusSurfaceButton>
+            )
+          }
+          className={styles.field}
+        />
+        <Scopes
+          scope={scope}
+          onChosen={setScope}
+          toField={() => fieldNode.requestFocus()}
+          hasQuery={query.trim() !== ''}
+        />
+        <div
+          className={styles.results}
+          // Whoever scrolls by finger wants to see what was found.
+          onScrollCapture={() => television || closeKeyboard(c)}
+        >
+          <Results query={query} scope={scope} onScope={setScope} />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function Scopes({
+  scope,
+  onChosen,
+  toField,
+  hasQuery,
+}: {
+  scope: SearchScope
+  onChosen: (scope: SearchScope) => void
+  toField: () => boolean
+  hasQuery: boolean
+}) {
+  const language = useLanguage()
+  const results = valueOr(useWatch(searchResults), null)
+  const countOf = (one: SearchScope) => {
+    if (!results || !hasQuery) return ''
+    const { channels, movies, series } = results
+    const counts = { channels: channels.length, movies: movies.length, series: series.length }
+    const count = one === 'all' ? counts.channels + counts.movies + counts.series : counts[one]
+    return formatCount(language, count)
+  }
+  return (
+    <FocusZoneRegion
+      zoneId="search.scopes"
+      memoryKey={{ scope: 'search', section: 'scopes' }}
+      itemKeys={searchScopes}
+      axis="horizontal"
+      policy="selectedFirst"
+      preferredKey={scope}
+      neighbours={{ below: 'search.results' }}
+      aboveExit={toField}
+      onMoved={(key) => onChosen(key as SearchScope)}
+      className={styles.scopes}
+    >
+      {(zone) =>
+        searchScopes.map((one) => (
+          <FavoritesRailRow
+            key={one}
+            chip
+            label={scopeTexts(language)[one]}
+            count={countOf(one)}
+            selected={one === scope}
+            node={zone.nodeFor(one)}
+            onSelect={() => onChosen(one)}
+          />
+        ))
+      }
+    </FocusZoneRegion>
+  )
+}
+
+const texts = defineTexts({
+  title: { en: 'Search', fr: 'Recherche', es: 'Búsqueda', ar: 'بحث' },
+  back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
+  clear: { en: 'Clear', fr: 'Effacer', es: 'Borrar', ar: 'مسح' },
+  hint: {
+    en: 'Search channels and movies',
+    fr: 'Rechercher des chaînes et des films',
+    es: 'Buscar canales y películas',
+    ar: 'ابحث في القنوات والأفلام',
+  },
+})
