@@ -12,7 +12,7 @@ interface Programme {
   readonly end: number
 }
 
-const minutes = 10 * 60
+const minutes = 6 * 60
 const pixelsPerMinute = 4
 const lengths = [30, 45, 90, 15, 60, 120, 5, 25]
 

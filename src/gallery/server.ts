@@ -19,14 +19,15 @@ export async function startGallery(port: number) {
   return { address: addressOf(server.httpServer!.address()), close: () => server.close() }
 }
 
-/** The same for tests, built once: from the sources, each page that they open would take seconds. */
-export async function startBuiltGallery() {
-  const outDir = join(root, '.setup/gallery')
+/**
+ * The same for tests, built once: from the sources, each page that they open would take seconds. Unlike the program's page
+ * it has React's development version, which has more to say; speed is measured with the other one.
+ */
+export async function startBuiltGallery(mode: 'development' | 'production' = 'development') {
+  const outDir = join(root, '.setup/gallery', mode)
   const page = join(root, 'gallery.html')
   const sources = hashOf('package-lock.json', 'vite.config.ts', 'gallery.html', 'public', 'src')
-  await once('gallery_page', sources, join(outDir, 'gallery.html'), async () => {
-    // Unlike the program's page with React's development version, which has more to say.
-    const mode = 'development'
+  await once(`gallery_page_${mode}`, sources, join(outDir, 'gallery.html'), async () => {
     await build({
       root,
       mode,

@@ -46,7 +46,7 @@ function* guide(): Generator<string> {
 export const guideRows: BenchRow[] = [
   {
     name: 'xmltv: 100 MB, gzip to programmes / unpack and decode',
-    goal: 5,
+    goal: 4,
     async prepare() {
       const { open, close } = await startGuideProvider()
       const unpack = (packed: AsyncIterable<Uint8Array>) =>
@@ -69,7 +69,7 @@ export const guideRows: BenchRow[] = [
   },
   {
     name: 'guide: 230,000 programmes, gzip to the last row / bare inserts',
-    goal: 1.7,
+    goal: 1.5,
     async prepare() {
       const { runtime, bareInserts, clear, close } = await startGuideProvider()
       const service = new EpgRefreshService(runtime, readGuide)

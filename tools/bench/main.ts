@@ -5,13 +5,14 @@
 import { parseArgs } from 'node:util'
 import '../this_machine_only.ts'
 import { guideRows } from './guide.ts'
+import { keyRows } from './key_rows.ts'
 import { pageRows } from './page_rows.ts'
 import { playerRows } from './player.ts'
 import { playlistRows } from './playlists.ts'
 import type { BenchRow } from './row.ts'
 
 const { positionals } = parseArgs({ allowPositionals: true })
-const rows: BenchRow[] = [...pageRows, ...playerRows, ...playlistRows, ...guideRows]
+const rows: BenchRow[] = [...pageRows, ...keyRows, ...playerRows, ...playlistRows, ...guideRows]
 const chosen = rows.filter(({ name }) => positionals.length === 0 || positionals.some((word) => name.includes(word)))
 
 const runs = 5

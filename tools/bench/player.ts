@@ -26,7 +26,7 @@ async function emptyPage() {
 export const playerRows: BenchRow[] = [
   {
     name: 'picture: open to the first picture / the same library on an empty page',
-    goal: 1.2,
+    goal: 0.9,
     async prepare() {
       const program = await startPlayerProgram()
       const [browser, empty] = await Promise.all([launch(flags), emptyPage()])

@@ -47,7 +47,7 @@ async function* decoded(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<string
 export const playlistRows: BenchRow[] = [
   {
     name: 'm3u: 200,000 entries from a file / reading it as lines',
-    goal: 3.5,
+    goal: 1.7,
     async prepare() {
       const { open, close } = await prepareImport()
       return {
@@ -67,7 +67,7 @@ export const playlistRows: BenchRow[] = [
   },
   {
     name: 'import: 200,000 channels, file to commit / bare inserts',
-    goal: 1.6,
+    goal: 1.2,
     async prepare() {
       const { addPlaylist, importInto, bareInserts, clear, close } = await prepareImport()
       return {
@@ -84,7 +84,7 @@ export const playlistRows: BenchRow[] = [
   },
   {
     name: 'refresh: the same again, marks kept / bare inserts',
-    goal: 1.3,
+    goal: 1,
     async prepare() {
       const { addPlaylist, importInto, bareInserts, mark, clear, close } = await prepareImport()
       return {

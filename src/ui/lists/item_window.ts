@@ -1,6 +1,7 @@
 import { startTransition } from 'react'
 import { flushSync } from 'react-dom'
 import type { FocusNode } from '../focus/focus_tree.ts'
+import { afterNextFrame } from '../motion/frames.ts'
 import { reducedMotion, standardMotion } from '../motion/motion.ts'
 import { focusedAmong } from './focused_among.ts'
 import type { ItemAxis } from './item_axis.ts'
@@ -41,6 +42,8 @@ export class ItemWindow {
   #room = 0
   /** Where the items begin in what scrolls. */
   #start = 0
+  /** Of what is still to be drawn. */
+  #callOff: (() => void) | null = null
   #gliding: Animation | null = null
   #glidesFrom = 0
 
@@ -109,6 +112,7 @@ export class ItemWindow {
     this.#arrange(null)
     this.#update(drawnByEffect)
     return () => {
+      this.#callOff?.()
       observer.disconnect()
       this.#observer = null
       scroller.removeEventListener('scroll', onScroll)
@@ -215,13 +219,20 @@ export class ItemWindow {
     const count = this.#places.length - 1
     const [first, last] = this.#inView()
     const inView = range(first, last, count)
-    const shown = range(first - 1, last + 1, count)
+    // As far beyond as one step leads at most.
+    const step = Math.max(...inView.map((index) => this.#places[index + 1]! - this.#places[index]!))
+    const top = this.#scrolled - this.#start
+    const shown = range(this.#indexAt(top - step), this.#indexAt(top + this.#room + step), count)
     // Its focus node needs an element, however far a finger scrolls.
     const focused = this.#focused()
     if (focused >= 0 && focused < count) shown.push(focused)
-    // Items in view are drawn within this frame, those beyond whenever there is time.
-    if (inView.every((index) => this.#drawn.includes(index))) startTransition(() => this.#show(inOrder(shown)))
-    else draw(() => this.#show(inOrder(shown)))
+    this.#callOff?.()
+    this.#callOff = null
+    const show = () => this.#show(inOrder(shown))
+    // What is still out of sight needn't hold up the frame that the user waits for.
+    if (inView.every((index) => this.#drawn.includes(index)))
+      this.#callOff = afterNextFrame(() => startTransition(show))
+    else draw(show)
   }
 
   #show(shown: readonly number[]) {
