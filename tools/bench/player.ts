@@ -48,7 +48,7 @@ export const playerRows: BenchRow[] = [
   },
   {
     name: "zap: key press to the next channel's first picture / the same",
-    goal: 1.2,
+    goal: 0.9,
     async prepare() {
       const [program, provider, empty] = await Promise.all([
         TestProgram.start({ onboarding_completed_v1: true }),
