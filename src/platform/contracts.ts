@@ -90,7 +90,10 @@ export interface MediaRequest {
   id: string
   address: string
   headers: Readonly<Record<string, string>>
-  /** MIME types of codecs that this browser decodes and others don't. */
+  /**
+   * MIME types of codecs that this browser decodes and others don't. `video/avc;interlaced`: pictures may stay woven, on a
+   * device that is too slow for more.
+   */
   decodes: readonly string[]
   /** How much of the stream the player wants to have in advance. */
   bufferSeconds: number
@@ -102,6 +105,8 @@ export interface MediaTrack {
   mime: string
   title: string | null
   language: string | null
+  /** Its pictures are woven of two moments, which shows where something moves. */
+  isInterlaced?: boolean
 }
 
 /** Why a stream can't be played, by the words that the player's error kinds are made of. */

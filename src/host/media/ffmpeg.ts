@@ -96,6 +96,8 @@ export interface ProbedStream {
   readonly codec_type: string
   readonly codec_name?: string
   readonly bit_rate?: string
+  /** The order in which its pictures are woven, such as "tb", or "progressive". */
+  readonly field_order?: string
   readonly disposition?: { readonly attached_pic?: number }
   readonly tags?: { readonly language?: string; readonly title?: string }
 }

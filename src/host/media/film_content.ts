@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isFfmpegInstalled, probe } from './ffmpeg.ts'
 import { sendFilm, type FilmFile } from './film_file.ts'
 import { convertedStream, type Choice, type MediaContent, type SessionContext } from './media_content.ts'
-import { conversionOf, dropUnplayable, isFirstOfKind, planTracks } from './track_plan.ts'
+import { codecOf, conversionOf, dropUnplayable, isFirstOfKind, planTracks } from './track_plan.ts'
 import { noTracks, tracksOfFile, type Tracks } from './tracks.ts'
 
 /**
@@ -38,7 +38,8 @@ export class FilmContent implements MediaContent {
   present(choice: Choice) {
     const plan = planTracks(this.#tracks.list, choice)
     const isReadable = [plan.video, plan.audio].every(
-      (track) => track === null || readable.has(track.mime) || this.#context.request.decodes.includes(track.mime),
+      (track) =>
+        track === null || readable.has(codecOf(track)) || this.#context.request.decodes.includes(codecOf(track)),
     )
     const isPlain = this.#hasKnownForm && isReadable && plan.subtitle === null && isFirstOfKind(plan.audio)
     return {

@@ -1,3 +1,4 @@
+import { execFileSync, spawnSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import type { MediaEvent } from '../../platform/contracts.ts'
 import { LiveContent } from './live_content.ts'
@@ -5,6 +6,14 @@ import { LiveStream } from './live_stream.ts'
 import { StreamFilter } from './transport_stream.ts'
 
 const never = new AbortController().signal
+const context = {
+  request: { id: '', address: '', headers: {}, decodes: [], bufferSeconds: 4 },
+  client: () => Promise.reject(new Error('not needed')),
+  ownAddress: '',
+  signal: never,
+  tell: () => {},
+  announce: () => {},
+}
 
 /** The tables of a programme with a sound track for each language. */
 function tablesOf(...languages: string[]) {
@@ -73,18 +82,34 @@ test('what tables name and nobody sends is left out until it comes', async () =>
 test('each part of a stream has the tracks of its own, also when the next part is here already', async () => {
   const told: MediaEvent[] = []
   const languages = ['eng', 'fra', 'spa']
-  const context = {
-    request: { id: '', address: '', headers: {}, decodes: [], bufferSeconds: 4 },
-    client: () => Promise.reject(new Error('not needed')),
-    ownAddress: '',
-    signal: never,
-    tell: (event: MediaEvent) => void told.push(event),
-    announce: () => {},
-  }
-  const content = new LiveContent(context, sent(languages.flatMap((language, i) => [tablesOf(language), soundAt(i)])))
+  const tell = (event: MediaEvent) => void told.push(event)
+  const content = new LiveContent(
+    { ...context, tell },
+    sent(languages.flatMap((language, i) => [tablesOf(language), soundAt(i)])),
+  )
   await new Promise(setImmediate)
   do {
     for await (const _ of content.stream({ audio: null, subtitle: null, atSeconds: 0 }, never));
   } while (!(await content.isOver()))
   expect(told.map((event) => event.type === 'tracks' && event.tracks[0]!.language)).toEqual(languages)
+})
+
+test('interlaced pictures come whole, unless the device is too slow', async () => {
+  const source = '-v error -f lavfi -i testsrc2=s=320x180:r=50 -t 2 -vf interlace=lowpass=0'
+  const encoding = '-c:v libx264 -preset ultrafast -x264-params interlaced=1:cqm=jvt -f mpegts -'
+  const stream = execFileSync('ffmpeg', `${source} ${encoding}`.split(' '), { maxBuffer: Infinity })
+  for (const { decodes, isWoven } of [
+    { decodes: [], isWoven: false },
+    { decodes: ['video/avc;interlaced'], isWoven: true },
+  ]) {
+    const content = new LiveContent({ ...context, request: { ...context.request, decodes } }, sent([stream]))
+    const parts: Buffer[] = []
+    for await (const { bytes } of content.stream({ audio: null, subtitle: null, atSeconds: 0 }, never))
+      parts.push(bytes)
+    const { stderr } = spawnSync('ffmpeg', '-f mpegts -i - -vf idet -f null -'.split(' '), {
+      input: Buffer.concat(parts),
+    })
+    const [, woven, whole] = /Multi frame detection: TFF: *(\d+) .*Progressive: *(\d+)/.exec(stderr.toString())!
+    expect(Number(woven) > Number(whole)).toBe(isWoven)
+  }
 })

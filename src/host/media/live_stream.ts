@@ -1,5 +1,5 @@
 import { StreamRefused } from './stream_failure.ts'
-import { TransportStreamReader, type Programme } from './transport_stream.ts'
+import { hasUnknownPictures, TransportStreamReader, type ElementaryStream, type Programme } from './transport_stream.ts'
 
 interface Piece {
   readonly packets: Buffer
@@ -13,10 +13,10 @@ interface Piece {
 
 /** So much may wait for the player before the provider has to. */
 const mostWaitingBytes = 24 * 1024 * 1024
-const mostBytesWithoutTables = 4 * 1024 * 1024
+const mostEarlyBytes = 8 * 1024 * 1024
 const mostPieceBytes = 64 * 1024
 /** Longer than any stream of a programme pauses. */
-const mostSilentSeconds = 1.5
+const mostUnclearSeconds = 2
 const mostKeptBytes = 32 * 1024 * 1024
 
 /**
@@ -33,8 +33,9 @@ export class LiveStream {
   #next = 1
   /** Stream time at which the present reader began. */
   #readFrom = 0
-  /** The programme of the tables, when they came, and it without what nobody sends. */
-  #announced = { programme: null as Programme | null, atSeconds: 0, sent: null as Programme | null }
+  /** The programme without what the tables name and nobody sends. */
+  #programme: Programme | null = null
+  #unclearSince: number | null = null
   #end: { failure?: unknown } | null = null
   #change = Promise.withResolvers<void>()
 
@@ -91,35 +92,38 @@ export class LiveStream {
   }
 
   async #receive(body: AsyncIterable<Uint8Array>) {
-    let early = Buffer.alloc(0)
+    let early: Buffer[] = []
+    let earlyBytes = 0
     let bytes = 0
     for await (const chunk of body) {
       for (let at = 0; at < chunk.length; at += mostPieceBytes) {
         const packets = this.reader.read(chunk.subarray(at, at + mostPieceBytes))
         const { seconds } = this.reader
-        const programme = this.#programmeSent()
+        const programme = this.#findProgramme()
         bytes += packets.length
-        if (programme) this.#pieces.push({ packets: Buffer.concat([early, packets]), programme, seconds, bytes })
-        early = programme ? Buffer.alloc(0) : Buffer.concat([early, packets])
+        earlyBytes = programme ? 0 : earlyBytes + packets.length
+        early.push(packets)
+        if (!programme) continue
+        this.#pieces.push({ packets: Buffer.concat(early), programme, seconds, bytes })
+        early = []
       }
-      if (early.length > mostBytesWithoutTables) throw new StreamRefused('codec', 'the stream names no tracks')
+      if (earlyBytes > mostEarlyBytes) throw new StreamRefused('codec', 'the stream names no tracks that it has')
       this.#tellChange()
       while (bytes - this.#sent.bytes > mostWaitingBytes) await this.#change.promise
     }
   }
 
   /** Players wait for all that tables name. None until it is clear what comes. */
-  #programmeSent(): Programme | null {
+  #findProgramme(): Programme | null {
     const { programme, seconds } = this.reader
     if (!programme) return null
-    const announced = this.#announced
-    if (programme !== announced.programme) this.#announced = { programme, atSeconds: seconds, sent: null }
-    const { atSeconds, sent } = this.#announced
     const streams = programme.streams.filter((stream) => stream.kind === 'subtitle' || this.reader.hasSent(stream))
-    if (streams.length === sent?.streams.length) return sent
-    const isAll = streams.length === programme.streams.length
-    if (!isAll && !sent && seconds - atSeconds < mostSilentSeconds) return null
-    return (this.#announced.sent = isAll ? programme : { ...programme, streams })
+    if (this.#programme && areAlike(this.#programme.streams, streams)) return this.#programme
+    const isClear = streams.length === programme.streams.length && !streams.some(hasUnknownPictures)
+    this.#unclearSince ??= seconds
+    if (!isClear && seconds - this.#unclearSince < mostUnclearSeconds) return null
+    this.#unclearSince = null
+    return (this.#programme = { ...programme, streams })
   }
 
   #finish(end: { failure?: unknown }) {
@@ -132,3 +136,10 @@ export class LiveStream {
     this.#change = Promise.withResolvers()
   }
 }
+
+const areAlike = (some: readonly ElementaryStream[], others: readonly ElementaryStream[]) =>
+  some.length === others.length &&
+  some.every(
+    ({ entry, isInterlaced = false }, i) =>
+      entry === others[i]!.entry && isInterlaced === (others[i]!.isInterlaced ?? false),
+  )

@@ -7,15 +7,18 @@ import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
 import type { MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { asTransportStream, isOwnAddress } from './ffmpeg.ts'
+import { isFfmpegInstalled } from './ffmpeg.ts'
 import { FilmContent } from './film_content.ts'
 import { lengthOf, localFile, RemoteFile } from './film_file.ts'
 import { HlsContent } from './hls_content.ts'
 import { isHlsPlaylist, readPlaylist } from './hls_playlist.ts'
 import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
+import { Pace } from './pace.ts'
 import { peek } from './peek.ts'
 import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
 import { mediaFailure, StreamRefused } from './stream_failure.ts'
+import { interlacedAvc } from './track_plan.ts'
 import { isTransportStream } from './transport_stream.ts'
 
 /** What sessions need of the host. */
@@ -25,6 +28,9 @@ export interface SessionServices {
   locateFile(path: string): Promise<string>
 }
 
+/** Found out at the first interlaced channel, and kept as long as the host runs. */
+let isTooSlowToSmooth = false
+
 /** One stream of one player, from the provider to what the browser can play. */
 export class MediaSession {
   /** ffmpeg has no cookie: it comes by this name. */
@@ -32,6 +38,7 @@ export class MediaSession {
   readonly #services: SessionServices
   readonly #context: SessionContext
   readonly #stream: ProviderStream
+  readonly #decodes: string[]
   readonly #player = new EventEmitter()
   readonly #opened = Promise.withResolvers<void>()
   #content: MediaContent | null = null
@@ -50,8 +57,9 @@ export class MediaSession {
   ) {
     this.#services = services
     this.#stream = services.connections.use(request.address, request.headers, signal)
+    this.#decodes = [...request.decodes]
     this.#context = {
-      request,
+      request: { ...request, decodes: this.#decodes },
       client: this.#stream.client,
       ownAddress: `http://127.0.0.1:${port}/${this.secret}/`,
       signal,
@@ -64,7 +72,9 @@ export class MediaSession {
 
   async open() {
     try {
-      this.#content = await this.#recognise()
+      const [content, canConvert] = await Promise.all([this.#recognise(), isFfmpegInstalled()])
+      if (!canConvert || isTooSlowToSmooth) this.#decodes.push(interlacedAvc)
+      this.#content = content
       await this.#content.examine()
       this.#announce()
     } catch (error) {
@@ -159,10 +169,20 @@ export class MediaSession {
     const { bufferSeconds } = this.#context.request
     this.#playedSeconds = 0
     response.writeHead(200, { 'Content-Type': 'video/mp2t' })
+    const isSmoothed =
+      this.#content?.present(this.#choice).video?.isInterlaced && !this.#decodes.includes(interlacedAvc)
+    const pace = new Pace()
     try {
       for await (const { bytes, seconds } of this.#content!.stream(this.#choice, signal)) {
+        if (isSmoothed && pace.isTooSlow(seconds)) {
+          // Better woven than halting.
+          isTooSlowToSmooth = true
+          this.#decodes.push(interlacedAvc)
+          return this.#announce()
+        }
         if (!response.write(bytes)) await once(response, 'drain', { signal })
         while (seconds - this.#playedSeconds > bufferSeconds) await once(this.#player, 'moved', { signal })
+        pace.goOn()
       }
       // The page asks again if more follows, as after a change of codecs.
       if (!signal.aborted && (await this.#content!.isOver())) this.#context.tell({ type: 'ended' })

@@ -30,8 +30,14 @@ export const isFirstOfKind = (track: MediaTrack | null) => track === null || tra
 /** Codecs that every Chromium plays out of a transport stream. */
 const playable = new Set(['video/avc', 'audio/mp4a-latm', 'audio/mpeg', 'audio/mp2'])
 
+/** A browser shows such pictures as they are woven: as if it didn't know the codec. */
+export const interlacedAvc = 'video/avc;interlaced'
+
+/** As `decodes` names it. */
+export const codecOf = ({ mime, isInterlaced }: MediaTrack) => (isInterlaced ? `${mime};interlaced` : mime)
+
 function isPlayable(track: MediaTrack | null, decodes: readonly string[]): boolean {
-  return track === null || playable.has(track.mime) || decodes.includes(track.mime)
+  return track === null || playable.has(codecOf(track)) || decodes.includes(codecOf(track))
 }
 
 export function needsFfmpeg({ video, audio, subtitle }: TrackPlan, decodes: readonly string[]): boolean {

@@ -12,11 +12,12 @@ export const noTracks: Tracks = { list: [], bitrates: {} }
 
 export function tracksOfStream({ streams }: Programme, reader: TransportStreamReader): Tracks {
   return numbered(
-    streams.map(({ pid, kind, mime, language }) => ({
+    streams.map(({ pid, kind, mime, language, isInterlaced }) => ({
       kind,
       mime,
       language,
       title: null,
+      ...(isInterlaced && { isInterlaced }),
       bitrate: reader.bitrateOf(pid),
     })),
   )
@@ -24,13 +25,15 @@ export function tracksOfStream({ streams }: Programme, reader: TransportStreamRe
 
 export function tracksOfFile({ streams }: ProbedFile): Tracks {
   return numbered(
-    streams.flatMap(({ codec_type: kind, codec_name: codec = '', bit_rate: bitrate, disposition, tags }) => {
+    streams.flatMap((stream) => {
+      const { codec_type: kind, codec_name: codec = '', bit_rate: bitrate, disposition, tags } = stream
       if (kind !== 'video' && kind !== 'audio' && kind !== 'subtitle') return []
       if (disposition?.attached_pic) return []
       const group = kind !== 'subtitle' ? kind : textSubtitles.includes(codec) ? 'text' : 'application'
       const language = tags?.language === 'und' ? null : (tags?.language ?? null)
       const mime = mimeTypes[codec] ?? `${group}/${codec}`
-      return [{ kind, mime, language, title: tags?.title ?? null, bitrate: Number(bitrate ?? 0) || null }]
+      const weave = /^[bt]{2}$/.test(stream.field_order ?? '') && { isInterlaced: true }
+      return [{ kind, mime, language, title: tags?.title ?? null, ...weave, bitrate: Number(bitrate ?? 0) || null }]
     }),
   )
 }

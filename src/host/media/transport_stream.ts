@@ -1,3 +1,4 @@
+import { isInterlacedH264 } from './interlaced_picture.ts'
 import { StreamClock } from './stream_clock.ts'
 
 /** What the host must know of MPEG transport streams: their tables, their time, and how to leave streams out. */
@@ -8,6 +9,8 @@ export interface ElementaryStream {
   readonly language: string | null
   /** The table's own words about it. */
   readonly entry: Buffer
+  /** Not known of an H.264 stream before its first complete picture. */
+  readonly isInterlaced?: boolean
 }
 
 export interface Programme {
@@ -89,7 +92,7 @@ export class TransportStreamReader {
       const soFar = this.#bytes.get(pid)
       if (soFar === undefined) return
       this.#bytes.set(pid, soFar + end - payload)
-      if (starts) this.#readTime(pid, bytes.subarray(payload, end))
+      if (starts) this.#readUnit(pid, bytes.subarray(payload, end))
     }
   }
 
@@ -137,12 +140,21 @@ export class TransportStreamReader {
     for (const { pid } of streams) this.#bytes.set(pid, this.#bytes.get(pid) ?? 0)
   }
 
-  #readTime(pid: number, unit: Buffer) {
-    const isSubtitle = this.programme!.streams.some((stream) => stream.pid === pid && stream.kind === 'subtitle')
-    const seconds = this.#clock.evenUnit(pid, unit, isSubtitle)
+  #readUnit(pid: number, unit: Buffer) {
+    const { streams } = this.programme!
+    const stream = streams.find((stream) => stream.pid === pid)
+    if (!stream) return
+    const seconds = this.#clock.evenUnit(pid, unit, stream.kind === 'subtitle')
     if (pid === this.#timedPid) this.startSeconds ??= seconds
+    const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(unit) : null
+    if (isInterlaced === null) return
+    const known = streams.map((other) => (other === stream ? { ...stream, isInterlaced } : other))
+    this.programme = { ...this.programme!, streams: known }
   }
 }
+
+export const hasUnknownPictures = ({ mime, isInterlaced }: ElementaryStream) =>
+  mime === 'video/avc' && isInterlaced === undefined
 
 /** Passes on chosen streams alone, behind tables that name no others. */
 export class StreamFilter {

@@ -76,13 +76,18 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   constructor(
     media: Remote<MediaService>,
-    { bufferSeconds, hardwareDecoding }: { bufferSeconds: number; hardwareDecoding: boolean },
+    {
+      bufferSeconds,
+      hardwareDecoding,
+      isSlowDevice,
+    }: { bufferSeconds: number; hardwareDecoding: boolean; isSlowDevice: boolean },
   ) {
     super()
     this.#media = media
     this.#bufferSeconds = bufferSeconds
     // Chromium leaves these to the machine's own decoders; without them they go through ffmpeg.
     this.#decodes = hardwareDecoding ? extraCodecs() : []
+    if (isSlowDevice) this.#decodes.push('video/avc;interlaced')
     this.#port = media.port()
     this.#listenToVideo()
   }
@@ -211,11 +216,12 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #hear(stream: OpenStream, event: MediaEvent) {
     switch (event.type) {
       case 'source':
-        // The host has seen by itself that the playlist needs ffmpeg, which begins where it is told.
-        if (stream.source && stream.isLoaded && event.durationSeconds !== null) {
+        // The host has found another way by itself. ffmpeg begins where it is told.
+        if (stream.source && event.durationSeconds !== null && this.#placeIn(stream) > 0) {
           stream.nextChange = { atSeconds: this.#placeIn(stream) }
         }
         stream.source = event
+        stream.clockSeconds = null
         stream.isLoaded = false
         if (stream.nextChange) {
           const change = stream.nextChange
@@ -279,7 +285,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const mpegts = form === 'transportStream' ? await this.#mpegts : null
     const hls = form === 'hls' ? await import('./hls_playback.ts') : null
     if (!isNewest()) return
-    stream.startSeconds = stream.aimSeconds ?? 0
+    stream.startSeconds = mpegts ? 0 : (stream.aimSeconds ?? 0)
     this.#stopPlayback()
     this.#subtitles.clear()
     if (mpegts) {
@@ -346,7 +352,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   }
 
   /** Its player may not have begun yet. */
-  #placeIn = (stream: OpenStream) => Math.max(this.video.currentTime, stream.startSeconds)
+  #placeIn = ({ aimSeconds, zeroSeconds, startSeconds }: OpenStream) =>
+    aimSeconds ?? zeroSeconds + Math.max(this.video.currentTime, startSeconds)
 
   #startPicture() {
     if (!this.#wantsToPlay || !this.#stream?.source || this.#stream.aimSeconds !== null) return
@@ -475,6 +482,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   /** It is over before anything of it could be shown. */
   #failEmpty(stream: OpenStream) {
     if (!stream.source) return // a change has ended it, and another one comes
+    // The tracks have changed, and what follows needs a player of its own.
+    if (!stream.failure && !stream.isOver) return this.#startSource(stream, 'transportStream')
     this.#fail(stream, stream.failure ?? mediaError('network', 'the stream ended before its first picture'))
   }
 

@@ -1,0 +1,80 @@
+const startCode = Buffer.from([0, 0, 1])
+
+/**
+ * Whether the pictures of an H.264 stream may be woven of two moments, as in much of broadcast HD: where something moves,
+ * its edges look like combs. Told by the head that comes with each complete picture; none where `unit` has no such head.
+ */
+export function isInterlacedH264(unit: Buffer): boolean | null {
+  let at = unit.indexOf(startCode)
+  while (at >= 0 && (unit[at + 3]! & 31) !== 7) at = unit.indexOf(startCode, at + 3)
+  if (at < 0) return null
+  // A 3 after two zeros is no content: it keeps the start code from appearing there.
+  const content = unit
+    .subarray(at + 4)
+    .toString('latin1')
+    .replaceAll('\0\0\x03', '\0\0')
+  const bits = Array.from(Buffer.from(content, 'latin1'), (byte) => byte.toString(2).padStart(8, '0')).join('')
+  const isProgressive = new HeadReader(bits).isProgressive()
+  return Number.isNaN(isProgressive) ? null : isProgressive === 0
+}
+
+/** By the fields that come before the one in question. */
+class HeadReader {
+  readonly #bits: string
+  #at = 0
+
+  constructor(bits: string) {
+    this.#bits = bits
+  }
+
+  isProgressive(): number {
+    const profile = this.#fixed(8)
+    this.#fixed(16)
+    this.#number()
+    if (![66, 77, 88].includes(profile)) this.#skipFormat()
+    this.#number()
+    const order = this.#number()
+    if (order === 0) this.#number()
+    if (order === 1) {
+      this.#fixed(1)
+      this.#skip(2)
+      this.#skip(Math.min(this.#number(), 255))
+    }
+    this.#number()
+    this.#fixed(1)
+    this.#skip(2)
+    return this.#fixed(1)
+  }
+
+  #skipFormat() {
+    const colours = this.#number()
+    if (colours === 3) this.#fixed(1)
+    this.#skip(2)
+    this.#fixed(1)
+    if (this.#fixed(1) !== 1) return
+    for (let list = 0; list < (colours === 3 ? 12 : 8); list++) {
+      let last = 8
+      let next = this.#fixed(1) === 1 ? 8 : 0
+      for (let i = 0; i < (list < 6 ? 16 : 64) && next !== 0; i++) {
+        const code = this.#number()
+        next = (last + (code % 2 === 1 ? (code + 1) / 2 : -code / 2) + 256) % 256
+        last = next || last
+      }
+    }
+  }
+
+  #fixed(length: number) {
+    return Number.parseInt(this.#bits.slice(this.#at, (this.#at += length)), 2)
+  }
+
+  /** As many zeros as it has further digits come first. */
+  #number() {
+    const zeros = this.#bits.indexOf('1', this.#at) - this.#at
+    this.#at = zeros < 0 ? Infinity : this.#at + zeros
+    return this.#fixed(zeros + 1) - 1
+  }
+
+  #skip(count: number) {
+    for (let i = 0; i < count; i++) this.#number()
+  }
+}
