@@ -118,7 +118,7 @@ test('back in live TV the preview has the last channel, also one that failed', a
   await plays('news.ts')
   tv.engine.start()
   const { engine } = tv
-  session.returnToPreview(true)
+  session.returnToPreview()
   stop()
   const preview = tv.c.read(channelPreview)
   expect(preview.state).toEqual({ status: 'playing', channelId: 1, message: null })
@@ -129,7 +129,7 @@ test('back in live TV the preview has the last channel, also one that failed', a
   await plays('sport.ts')
   tv.engine.fail('403 Forbidden')
   expect(player().state.phase).toBe('failed')
-  second.returnToPreview(true)
+  second.returnToPreview()
   stop()
   await expect.poll(() => preview.state.channelId).toBe(contentId(tv.sources.sport))
 })

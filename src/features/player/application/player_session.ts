@@ -10,6 +10,7 @@ import {
   type PlayerRouteArgs,
 } from '../../locations.ts'
 import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
+import { previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
 import { findContent } from './content_lookup.ts'
 import { channelOf, type PlaybackSource } from './playback_source.ts'
@@ -108,8 +109,9 @@ export class PlayerSession {
   }
 
   /** The preview goes on with the channel, over the same connection if it can. */
-  returnToPreview(isMuted: boolean) {
+  returnToPreview() {
     const preview = this.#c.read(channelPreview)
+    const isMuted = this.#c.read(previewMuted)
     const { channel } = this.state
     this.#visit?.abort()
     if (preview.takeOver(this.#player, isMuted)) return

@@ -8,9 +8,13 @@ import { openConnection } from '../../../platform/node/open_database.ts'
 let program: TestProgram
 let provider: SampleProvider
 beforeAll(async () => {
-  ;[program, provider] = await Promise.all([TestProgram.start({ onboarding_completed_v1: true }), startProvider()])
+  // In News each fourteenth channel is the next.
+  const settings = { onboarding_completed_v1: true, 'liveTv.selectedCategory.1': '1' }
+  ;[program, provider] = await Promise.all([TestProgram.start(settings), startProvider()])
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
+  // Live TV begins there, in its category.
+  connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 1', [new Date()])
   connection.close()
 })
 afterAll(async () => {
@@ -18,22 +22,62 @@ afterAll(async () => {
   await provider.close()
 })
 
+test('from the preview to full screen and back the picture never breaks, over one connection', async () => {
+  const page = await program.open('/live')
+  await focus(page, 'News 1 HD')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const { requests } = provider
+  requests.length = 0
+  await page.evaluate(() => {
+    const seen: string[] = []
+    const look = () => {
+      const video = document.querySelector('video')
+      const isSeen = video?.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+      const isPicture = isSeen && !video!.paused && video!.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
+      const now = !isPicture ? 'broken' : video!.clientWidth > 0.9 * document.body.clientWidth ? 'large' : 'small'
+      if (seen.at(-1) !== now) seen.push(now)
+      requestAnimationFrame(look)
+    }
+    look()
+    Object.assign(globalThis, { seen })
+  })
+  // The second press comes before the page does.
+  for (const key of ['ArrowRight', 'Enter', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'News 1' }).waitFor()
+  expect(await leave(page)).toBeLessThan(3)
+  await focus(page, 'News 1 HD')
+  expect(await page.evaluate(() => seen)).toEqual(['small', 'large', 'small'])
+  expect(requests.length).toBe(0)
+
+  // Whoever has gone on to another channel finds that one there.
+  for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'News 1' }).waitFor()
+  await page.keyboard.press('PageDown')
+  await page.getByRole('heading', { name: 'News 15' }).waitFor()
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await leave(page)
+  await focus(page, 'News 15 HD')
+  expect(await isPlaying(page)).toBe(true)
+  expect([provider.openStreams, requests.length]).toEqual([1, 1])
+})
+
 test('Down plays the next channel, a channel key leads out of one that is gone, and Back leaves the provider', async () => {
   const page = await program.open('/player/1/1')
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
 
-  provider.faults.set('notFound', { only: '/2.ts' })
+  provider.faults.set('notFound', { only: '/15.ts' })
   await page.keyboard.press('ArrowDown')
   await page.getByRole('heading', { name: "This channel isn't available right now" }).waitFor()
   await page.keyboard.press('PageDown')
-  await page.getByRole('heading', { name: 'Cinema 3' }).waitFor()
+  await page.getByRole('heading', { name: 'News 29' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
   expect(provider.openStreams).toBe(1)
 
   // The address has followed.
   await page.reload()
-  await page.getByRole('heading', { name: 'Cinema 3' }).waitFor()
+  await page.getByRole('heading', { name: 'News 29' }).waitFor()
   await leave(page)
   await expect.poll(() => provider.openStreams).toBe(0)
   expect(pathOf(page)).toBe('/live')
@@ -43,18 +87,24 @@ test('whoever leaves a channel and opens the next one at once sees that', async 
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
   await leave(page)
-  await page.locator('[data-focused]').filter({ hasText: 'News 1 HD' }).waitFor()
+  await focus(page, 'News 1 HD')
   for (const key of ['ArrowDown', 'Enter', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
 })
 
+declare const seen: string[]
+
+const focus = (page: Page, text: string) => page.locator('[data-focused]').filter({ hasText: text }).waitFor()
+
 const pathOf = (page: Page) => new URL(page.url()).pathname
 
-/** The first press closes the controls, as long as they are there. */
+/** The first press closes the controls, as long as they are there. Gives the number of presses. */
 async function leave(page: Page) {
-  do await page.keyboard.press('Escape')
-  while (await page.evaluate(() => location.pathname.startsWith('/player')))
+  for (let presses = 1; ; presses++) {
+    await page.keyboard.press('Escape')
+    if (!(await page.evaluate(() => location.pathname.startsWith('/player')))) return presses
+  }
 }
 
 const isPlaying = (page: Page) =>

@@ -78,7 +78,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     else navigator.go(back.location)
   }
   const leave = () => {
-    if (kind === 'live' && navigator.locationBelow(entry) === '/live') session.returnToPreview(false)
+    if (kind === 'live' && navigator.locationBelow(entry) === '/live') session.returnToPreview()
     goBack()
     return true
   }

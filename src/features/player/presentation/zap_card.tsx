@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import { valueOr } from '../../../core/state/async.ts'
-import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -10,6 +9,7 @@ import { classNames } from '../../../ui/controls/class_names.ts'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
+import { NowProgressBar } from '../../live/shared/now_progress_bar.tsx'
 import styles from './zap_card.module.css'
 
 // As long as its movements in the style sheet take.
@@ -51,7 +51,11 @@ function NowNext({ channel: { playlistId, providerStreamId } }: { channel: Liste
   return (
     <>
       {now && <ProgrammeLine label={text.now} {...now} isOnAir />}
-      {now && <ProgrammeProgress {...now} />}
+      {now && (
+        <div className={styles.progress}>
+          <NowProgressBar {...now} />
+        </div>
+      )}
       {next && <ProgrammeLine label={text.next} {...next} />}
     </>
   )
@@ -78,17 +82,6 @@ function ProgrammeLine({
       <span className={styles.title} dir="auto">
         {title}
       </span>
-    </div>
-  )
-}
-
-function ProgrammeProgress({ start, stop }: { start: Date; stop: Date }) {
-  const now = useWatch(minuteClock).getTime()
-  const lengthMs = stop.getTime() - start.getTime()
-  const part = lengthMs > 0 ? Math.min(Math.max((now - start.getTime()) / lengthMs, 0), 1) : 0
-  return (
-    <div className={styles.progress}>
-      <div style={{ inlineSize: `${100 * part}%` }} />
     </div>
   )
 }
