@@ -20,6 +20,7 @@ export async function openWorkerDatabase(
   room = new DiskRoom(dirname(path)),
 ): Promise<WorkerDatabase> {
   const writer = new Writer(await openConnection(path, 'write'), place, changes, room)
+  writer.leaveRoomForUser()
   // Bulk writes change the same pages of an index again and again: by default each batch would bring them all home.
   writer.connection.exec('PRAGMA wal_autocheckpoint = 4000')
   const reading = await openConnection(path, 'read')

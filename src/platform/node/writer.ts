@@ -22,13 +22,17 @@ export class Writer {
     this.connection = connection
     this.#place = place
     this.#room = room
-    connection.onManyRows = () => {
-      this.#isLarge = true
-      this.#requireRoom()
-    }
     connection.onCommit = (tables) => {
       // Only fails when the host is gone, and this thread goes with it.
       changes.tell(tables).catch(() => {})
+    }
+  }
+
+  /** From here on, large writes fail while there is still room for the user's own changes. */
+  leaveRoomForUser() {
+    this.connection.onManyRows = () => {
+      this.#isLarge = true
+      this.#requireRoom()
     }
   }
 
