@@ -24,7 +24,8 @@ test('on a full disk the program starts, shows what it has, adds nothing and del
     await page.locator('input[name=m3u_url_name]').fill('TV')
     await page.locator('input[name=m3u_url_url]').fill(provider.playlistAddress)
     await page.getByRole('dialog').getByRole('button', { name: 'Add playlist' }).click()
-    await page.getByText('This device is running out of space.').waitFor()
+    await page.getByRole('heading', { name: 'Import failed' }).waitFor()
+    await page.getByText('This device is running out of space. Free some up and try again.', { exact: true }).waitFor()
     await page.getByRole('button', { name: 'Close' }).click()
     await page.keyboard.press('Escape')
 
