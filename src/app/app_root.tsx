@@ -61,7 +61,8 @@ function useTheme() {
     const scale = televisionCanvasScale(screen)
     const { style } = document.getElementById('root')!
     style.zoom = String(scale)
-    style.height = `${screen.height / scale}px`
+    // Elsewhere it is as high as the window, also while a phone is being turned.
+    style.height = scale === 1 ? '' : `${screen.height / scale}px`
   }, [mode, accent, screen, isLowTier])
 }
 

@@ -87,6 +87,9 @@ export const searchArgs = ({ query }: RouteMatch) => ({
   scope: searchScopes.find((scope) => scope === query.get('scope')) ?? 'all',
 })
 
+/** With the field ready to type in. */
+export const searchLocation = (scope: SearchScope) => `/search?focus=1&scope=${scope}`
+
 /** The channel whose programmes the guide begins with. */
 export const guideChannelId = ({ query }: RouteMatch) => wholeNumber(query.get('channel'))
 

@@ -241,10 +241,11 @@ class FocusTree {
 
   /**
    * The focus is never nowhere: when the page in front has items but none of them has it, the first one gets it. What
-   * has `autofocus` may come a little later than the page, so this waits for two frames.
+   * has `autofocus` may come a little later than the page, so this waits for two frames. A finger needs no focus, and would
+   * see lists scroll to it: there it waits for the first key.
    */
   settleLater() {
-    if (this.#settling || !this.#isUnsettled) return
+    if (this.#settling || !this.#isUnsettled || this.#highlightMode === 'touch') return
     this.#settling = true
     requestAnimationFrame(() =>
       requestAnimationFrame(() => {

@@ -141,8 +141,6 @@ export class FocusZone {
       this.#requestEpoch++
       this.currentKey = null
       focusMemory.setOrder(config.memoryKey, config.itemKeys)
-      // Another list came in its place, while the user was in it: the focus stays in the zone.
-      if (this.regionNode.hasFocus) queueMicrotask(() => this.isMounted && settle(this.requestFocus()))
     }
     this.#prune((key) => this.indexOfKey(key) < 0)
   }
@@ -187,7 +185,7 @@ export class FocusZone {
 
   /** Focuses the zone: the target, else the item that its policy chooses. True when something took the focus. */
   requestFocus(target?: string): boolean | Promise<boolean> {
-    const { itemKeys, status = 'ready', policy = 'memoryFirst', memoryKey, preferredKey, fallbackNode } = this.config
+    const { itemKeys, status = 'ready', fallbackNode } = this.config
     if (status === 'loading') {
       this.#requestEpoch++
       return false
@@ -197,10 +195,7 @@ export class FocusZone {
       return fallbackNode?.()?.requestFocus() ?? false
     }
     const known = (key: string | undefined) => (key !== undefined && this.indexOfKey(key) >= 0 ? key : undefined)
-    let chosen =
-      known(target) ??
-      (policy === 'memoryFirst' ? focusMemory.recall(memoryKey, itemKeys) : undefined) ??
-      known(typeof preferredKey === 'function' ? preferredKey(itemKeys) : preferredKey)
+    let chosen = known(target) ?? known(entryKey(this.config))
     if (chosen !== undefined && !this.#canEnter(chosen)) chosen = undefined
     chosen ??= itemKeys.find((key) => this.#canEnter(key)) ?? itemKeys[0]!
     return this.#requestItem(chosen)
@@ -391,6 +386,17 @@ export class FocusZone {
     for (const [key, node] of this.#nodes)
       if (isOutdated(key) && !node.hasFocus && key !== this.currentKey) this.#nodes.delete(key)
   }
+}
+
+/** The item that the zone's policy chooses when the focus comes without a target. */
+export function entryKey({
+  itemKeys,
+  memoryKey,
+  policy = 'memoryFirst',
+  preferredKey,
+}: Pick<FocusZoneConfig, 'itemKeys' | 'memoryKey' | 'policy' | 'preferredKey'>): string | undefined {
+  const last = policy === 'memoryFirst' ? focusMemory.recall(memoryKey, itemKeys) : undefined
+  return last ?? (typeof preferredKey === 'function' ? preferredKey(itemKeys) : preferredKey)
 }
 
 export function directionOf(key: KeyPress['key']): FocusDirection | null {

@@ -90,10 +90,20 @@ export function FocusScope({
 }
 
 /** Hears the keys that what it contains has left, before they go further up. */
-export function KeyRegion({ onKey, children }: { onKey: KeyHandler; children: ReactNode }) {
+export function KeyRegion({
+  onKey,
+  onLeave,
+  children,
+}: {
+  onKey: KeyHandler
+  /** The focus has gone elsewhere. The same function at each render. */
+  onLeave?: () => void
+  children: ReactNode
+}) {
   const [node] = useState(() => new FocusNode('KeyRegion', { canRequestFocus: false, skipTraversal: true }))
   const ref = useFocusRef<HTMLDivElement>(node)
   useLayoutEffect(() => node.handleKeys(onKey), [node, onKey])
+  useLayoutEffect(() => onLeave && node.listen((hasFocus) => hasFocus || onLeave()), [node, onLeave])
   return (
     <div ref={ref} style={{ display: 'contents' }}>
       <FocusParent node={node}>{children}</FocusParent>

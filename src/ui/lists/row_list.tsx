@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, useState, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react'
-import { focusMemory } from '../focus/focus_memory.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
-import type { FocusNeighbours, FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
+import { entryKey, type FocusNeighbours, type FocusZone, type FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
 import { AcrossContext, RowsAcross } from './rows_across.ts'
 import { RowPool, type Slot, type SlotContent } from './row_pool.ts'
@@ -60,7 +59,7 @@ export function RowList<T>({
           padding={paddingBlock}
           paddingEnd={paddingEnd}
           list={JSON.stringify(zoneConfig.memoryKey)}
-          leftAt={() => itemKeys.indexOf(focusMemory.recall(zoneConfig.memoryKey, itemKeys) ?? itemKeys[0]!)}
+          beginsAt={() => itemKeys.indexOf(entryKey({ ...zoneConfig, itemKeys }) ?? '')}
         >
           {({ row, index, node }) => children(row, index, node!)}
         </Viewport>
@@ -136,7 +135,7 @@ function Viewport<T>({
   padding = 0,
   paddingEnd = padding,
   list,
-  leftAt,
+  beginsAt,
   children,
 }: {
   pool: RowPool<T>
@@ -150,7 +149,7 @@ function Viewport<T>({
   padding?: number
   paddingEnd?: number
   list?: string
-  leftAt?: () => number
+  beginsAt?: () => number
   children: (content: SlotContent<T>) => ReactNode
 }) {
   const parent = useFocusParent()
@@ -158,8 +157,8 @@ function Viewport<T>({
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {
     const sizes = { rowHeight, padding, paddingEnd }
-    pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, leftAt })
-    // `leftAt` is only asked for a new list.
+    pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, beginsAt })
+    // `beginsAt` is only asked for a new list.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, list])
   useLayoutEffect(() => {

@@ -49,9 +49,9 @@ interface PoolConfig<T> {
   readonly rowHeight: number
   readonly padding: number
   readonly paddingEnd: number
-  /** Another text stands for another list, which begins where the user has left it. */
+  /** Another text stands for another list, which begins with this row in view. */
   readonly list?: string
-  readonly leftAt?: () => number
+  readonly beginsAt?: () => number
 }
 
 const rowsBeyond = 3
@@ -83,15 +83,18 @@ export class RowPool<T> {
     this.#config = config
     const { viewport, padding, rowHeight } = config
     if (!before) this.#height = viewport.clientHeight
+    const scrolled = this.#scrollTop
     const { scrollTop } = viewport
     this.#scrollTop = scrollTop
-    if (before?.list !== config.list) this.#scrollTop = this.#placeOf(config.leftAt?.() ?? 0, 0)
-    else if (before && before.rowHeight !== rowHeight) {
-      // A turned phone: the row at the top stays there.
-      this.#scrollTop = padding + ((scrollTop - before.padding) * rowHeight) / before.rowHeight
+    const isResized = before !== null && before.rowHeight !== rowHeight
+    if (before?.list !== config.list) this.#scrollTop = this.#placeOf(Math.max(0, config.beginsAt?.() ?? 0), 0)
+    else if (isResized) {
+      // A turned phone: the row at the top stays there. The page may have scrolled to fit by now.
+      this.#scrollTop = padding + ((scrolled - before.padding) * rowHeight) / before.rowHeight
     }
     if (this.#scrollTop !== scrollTop) viewport.scrollTop = this.#scrollTop
     this.#fill()
+    if (isResized) for (const slot of this.slots) this.#place(slot)
   }
 
   resize(height: number) {

@@ -5,6 +5,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { channelPlayerLocation } from '../../locations.ts'
 import { channelPreview, channelPreviewState, paneController } from '../../player/application/players.ts'
 import { categoryChannels, visibleLiveChannels } from './channel_lists.ts'
+import { lastWatchedChannelId } from './last_watched.ts'
 
 /** The row that has the focus, or had it when that went on to another column. */
 export const focusedChannelId = state<number | null>('focusedChannelId', null)
@@ -42,7 +43,7 @@ export const shownChannel = provider(
     let timer: ReturnType<typeof setTimeout> | undefined
     const choose = () => {
       const channels = valueOr(latestOf(c.read(previewed === null ? categoryChannels : visibleLiveChannels)), [])
-      const wanted = previewed ?? c.read(focusedChannelId)
+      const wanted = previewed ?? c.read(focusedChannelId) ?? valueOr(c.read(lastWatchedChannelId), null)
       const instead = previewed === null ? channels[0] : ref.current()
       return channels.find(({ id }) => id === wanted) ?? instead ?? null
     }
@@ -65,6 +66,7 @@ export const shownChannel = provider(
     ref.onDispose(c.listen(channelPreviewState, followPreview))
     ref.onDispose(c.listen(focusedChannelId, () => previewed === null && followSoon()))
     ref.onDispose(c.listen(categoryChannels, followSoon))
+    ref.onDispose(c.listen(lastWatchedChannelId, followSoon))
     ref.onDispose(() => clearTimeout(timer))
     return choose()
   },

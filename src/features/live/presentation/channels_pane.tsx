@@ -2,16 +2,21 @@ import { useState, type ReactNode } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
-import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import type { KeyPress } from '../../../ui/focus/keys.ts'
+import { FocusZoneRegion, KeyRegion } from '../../../ui/focus/react.tsx'
+import { useLanguage } from '../../../ui/language.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { ChannelNumberCard } from '../../player/shared/channel_number_card.tsx'
+import { ChannelNumberEntry } from '../../player/shared/channel_number_entry.ts'
 import { activeLiveCategoryId, categoryChannels, visibleLiveCategories } from '../application/channel_lists.ts'
 import { lastWatchedChannelId } from '../application/last_watched.ts'
 import { focusedChannelId, openChannelPlayer, previewChannel } from '../application/live_preview.ts'
@@ -24,6 +29,7 @@ import {
 } from '../shared/live_channel_row.tsx'
 import { categoryKey } from './category_key.ts'
 import styles from './channels_pane.module.css'
+import { focusChannelFromNumber } from './live_focus.ts'
 import { ChannelsEmptyState, LiveErrorPanel } from './status_panels.tsx'
 
 const asItIs = (channels: Async<ListedChannel[]>) => channels
@@ -37,6 +43,13 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
   const density = useLayout(channelRowDensity)
   const rowHeight = useChannelRowHeight(density)
   const bottomInset = useShellBottomInset()
+  const text = texts(useLanguage())
+  const [number] = useState(() => new ChannelNumberEntry((typed) => focusChannelFromNumber(c, typed)))
+  const typeNumber = ({ key, phase, raw }: KeyPress) => {
+    if (key !== 'digit' || phase !== 'down') return false
+    number.type(raw)
+    return true
+  }
   const zone = {
     zoneId: 'liveTv.channels',
     memoryKey: { scope: 'liveTv', section: 'channels', ownerId: playlistId, subKey: categoryKey(category) },
@@ -54,20 +67,29 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
     return <Placeholder {...zone}>{(node) => <ChannelsEmptyState playlistId={playlistId} node={node} />}</Placeholder>
   }
   return (
-    <RowList
-      {...zone}
-      onFocus={(key) => c.set(focusedChannelId, Number(key))}
-      rows={channels.value}
-      rowKey={keyOf}
-      rowHeight={rowHeight}
-      paddingBlock={8}
-      paddingEnd={8 + bottomInset}
-      className={styles.list}
-    >
-      {(channel, _, node) => (
-        <ChannelRow channel={channel} node={node} density={density} showsCategory={category === null} />
-      )}
-    </RowList>
+    <KeyRegion onKey={typeNumber} onLeave={number.clear}>
+      <RowList
+        {...zone}
+        onFocus={(key) => c.set(focusedChannelId, Number(key))}
+        rows={channels.value}
+        rowKey={keyOf}
+        rowHeight={rowHeight}
+        paddingBlock={8}
+        paddingEnd={8 + bottomInset}
+        className={styles.list}
+      >
+        {(channel, _, node) => (
+          <ChannelRow
+            channel={channel}
+            node={node}
+            density={density}
+            showsCategory={category === null}
+            number={number}
+          />
+        )}
+      </RowList>
+      <ChannelNumberCard entry={number} label={text.channel} />
+    </KeyRegion>
   )
 }
 
@@ -95,11 +117,13 @@ function ChannelRow({
   node,
   density,
   showsCategory,
+  number,
 }: {
   channel: ListedChannel
   node: FocusNode
   density: ChannelRowDensity
   showsCategory: boolean
+  number: ChannelNumberEntry
 }) {
   const c = useContainer()
   const navigator = useNavigator()
@@ -111,8 +135,8 @@ function ChannelRow({
   )
   const press = usePress({
     node,
-    onSelect: () => previewChannel(c, channel.id),
-    onTap: tapPreviews ? undefined : () => openChannelPlayer(c, navigator, channel),
+    onSelect: () => (number.isTyping ? number.commit() : previewChannel(c, channel.id)),
+    onTap: tapPreviews ? () => previewChannel(c, channel.id) : () => openChannelPlayer(c, navigator, channel),
   })
   return (
     <div className={styles.row} role="button" aria-label={labelOf(channel, isLastWatched)} {...press}>
@@ -120,3 +144,7 @@ function ChannelRow({
     </div>
   )
 }
+
+const texts = defineTexts({
+  channel: { en: 'CHANNEL', fr: 'CHAÎNE', es: 'CANAL', ar: 'القناة' },
+})

@@ -13,7 +13,11 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import styles from './hide_category.module.css'
 
 /** Hides the category with its channels, if the user still wants that on hearing how many they are. */
-export async function confirmAndHideCategory(c: Container, navigator: Navigator, { id, name }: Category) {
+export function hideCategory(c: Container, navigator: Navigator, category: Category) {
+  confirmAndHideCategory(c, navigator, category).catch(reportError)
+}
+
+async function confirmAndHideCategory(c: Container, navigator: Navigator, { id, name }: Category) {
   const { channels, categories } = c.read(appDatabase)
   const count = await channels.countCategoryChannels(id)
   const isSure = await showAppBottomSheet<boolean>(navigator, () => <HideCategorySheet name={name} count={count} />)

@@ -15,6 +15,7 @@ import styles from './live_tv_screen.module.css'
 import { visitLiveTv } from './live_tv_visit.ts'
 import { PreviewPane } from './preview_pane.tsx'
 import { LiveErrorPanel, NoPlaylist } from './status_panels.tsx'
+import { UprightToolbar } from './upright_toolbar.tsx'
 
 /** Categories, channels and a picture, side by side. */
 export function LiveTvScreen() {
@@ -46,11 +47,16 @@ function LiveTvLayout({ playlistId }: { playlistId: number }) {
     // oxlint-disable-next-line react-hooks/exhaustive-deps
     [c, tickersEnabled],
   )
+  // All in one place, so that the list and the picture go on when a phone is turned.
   return (
     <div className={styles.panes} data-arrangement={arrangement}>
-      <GlassPanel section="sidebar">
-        <CategoriesColumn playlistId={playlistId} />
-      </GlassPanel>
+      {arrangement === 'upright' ? (
+        <UprightToolbar />
+      ) : (
+        <GlassPanel section="sidebar">
+          <CategoriesColumn />
+        </GlassPanel>
+      )}
       <GlassPanel section="list">
         <ChannelsPane playlistId={playlistId} />
       </GlassPanel>

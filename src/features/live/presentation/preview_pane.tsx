@@ -1,4 +1,5 @@
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
@@ -7,6 +8,7 @@ import { TypingDots } from '../../../ui/controls/marks.tsx'
 import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
+import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
@@ -62,6 +64,9 @@ function PreviewCard({ channel, zone }: { channel: ListedChannel; zone: FocusZon
         <div className={styles.picture}>
           <PlayerPicture player={player} />
         </div>
+        {status === 'idle' && (
+          <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={96} radius={16} />
+        )}
         {status === 'loading' && <TypingDots size={6} />}
         {status === 'playing' && isTouch && <Icon name="play" size={44} className={styles.play} />}
         {status === 'error' && (

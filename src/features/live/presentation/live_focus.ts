@@ -1,0 +1,72 @@
+import { valueOr } from '../../../core/state/async.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { untilData } from '../../../core/state/until_data.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { activeLiveCategoryId, visibleLiveChannels } from '../application/channel_lists.ts'
+import { findChannelByNumber } from '../application/channel_numbers.ts'
+import { selectLiveCategory } from '../application/chosen_category.ts'
+import { lastWatchedChannelId } from '../application/last_watched.ts'
+import { categoryKey } from './category_key.ts'
+
+const longestWaitMs = 3000
+/** The same, in frames. A hidden window draws none. */
+const longestWaitFrames = 180
+
+/** The channel watched last gets the focus, in its own category. Gives the way to call it off. */
+export function focusLastWatched(c: Container): () => void {
+  const run = untilUserActs()
+  const find = async () => {
+    const id = await untilData(c, lastWatchedChannelId, soon(run.signal))
+    if (!id) return
+    const channels = await untilData(c, visibleLiveChannels, soon(run.signal))
+    const channel = channels?.find((one) => one.id === id)
+    if (channel) await focusChannel(c, channel, channel.categoryId, run.signal)
+  }
+  find()
+    .catch(reportError)
+    .finally(() => run.abort())
+  return () => run.abort()
+}
+
+/** False when no channel has the number. With a category chosen, the channel's own one is now. */
+export function focusChannelFromNumber(c: Container, number: number): boolean {
+  const channel = findChannelByNumber(valueOr(c.read(visibleLiveChannels), []), number)
+  if (!channel) return false
+  const run = untilUserActs()
+  focusChannel(c, channel, c.read(activeLiveCategoryId) === null ? null : channel.categoryId, run.signal)
+    .catch(reportError)
+    .finally(() => run.abort())
+  return true
+}
+
+async function focusChannel(
+  c: Container,
+  { id, playlistId }: ListedChannel,
+  categoryId: number | null,
+  signal: AbortSignal,
+) {
+  if (signal.aborted) return
+  selectLiveCategory(c, categoryId)
+  const key = categoryKey(categoryId)
+  const waiting = soon(signal)
+  const list = await focusRegistry.waitForTarget('liveTv.channels', {
+    guard: () => !waiting.aborted,
+    accept: ({ config: { memoryKey } }) => memoryKey.ownerId === playlistId && memoryKey.subKey === key,
+    maxFrames: longestWaitFrames,
+  })
+  if (!list || signal.aborted) return
+  await list.requestFocus(String(id))
+  const categories = focusRegistry.lookup('liveTv.categories')
+  await categories?.config.reveal?.(categories.indexOfKey(key))
+}
+
+/** Ends with the next key or touch: whoever is under way isn't carried elsewhere. */
+function untilUserActs(): AbortController {
+  const run = new AbortController()
+  const options = { capture: true, signal: run.signal }
+  for (const event of ['keydown', 'pointerdown']) window.addEventListener(event, () => run.abort(), options)
+  return run
+}
+
+const soon = (signal: AbortSignal) => AbortSignal.any([signal, AbortSignal.timeout(longestWaitMs)])

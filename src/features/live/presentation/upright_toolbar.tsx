@@ -1,0 +1,76 @@
+import { latestOf, valueOr } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { showAppBottomSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
+import { searchLocation } from '../../locations.ts'
+import { activeLiveCategoryId, visibleLiveCategories } from '../application/channel_lists.ts'
+import { selectLiveCategory } from '../application/chosen_category.ts'
+import { CategoryList, categoryTexts } from './category_list.tsx'
+import styles from './upright_toolbar.module.css'
+
+/** What an upright phone has in place of the categories' column. */
+export function UprightToolbar() {
+  const navigator = useNavigator()
+  const language = useLanguage()
+  const text = texts(language)
+  const chosen = useWatch(activeLiveCategoryId)
+  const categories = valueOr(useWatch(visibleLiveCategories, latestOf), [])
+  return (
+    <div className={styles.toolbar}>
+      <FocusSurfaceButton
+        label={text.filter}
+        radius="var(--pill-radius)"
+        className={styles.category}
+        onSelect={() => void showAppBottomSheet(navigator, () => <CategoryPicker />).catch(reportError)}
+      >
+        <span className={styles.name} dir="auto">
+          {categories.find(({ id }) => id === chosen)?.name ?? categoryTexts(language).allChannels}
+        </span>
+        <Icon name="expand" size={18} className={styles.caret} />
+      </FocusSurfaceButton>
+      <FocusSurfaceButton
+        label={text.search}
+        radius="var(--pill-radius)"
+        className={styles.search}
+        onSelect={() => navigator.open(searchLocation('channels'))}
+      >
+        <Icon name="search" size={20} />
+      </FocusSurfaceButton>
+    </div>
+  )
+}
+
+function CategoryPicker() {
+  const c = useContainer()
+  const close = useClosePopup()
+  const categories = valueOr(useWatch(visibleLiveCategories, latestOf), [])
+  return (
+    <div className={styles.picker}>
+      <CategoryList
+        zoneId="liveTv.categoryPicker"
+        categories={categories}
+        rowHeight={52}
+        paddingEnd={16}
+        onLeave={close}
+        onSelect={(id) => {
+          close()
+          selectLiveCategory(c, id)
+        }}
+      />
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  filter: {
+    en: 'Filter by category',
+    fr: 'Filtrer par catégorie',
+    es: 'Filtrar por categoría',
+    ar: 'التصفية حسب الفئة',
+  },
+  search: { en: 'Search channels', fr: 'Rechercher des chaînes', es: 'Buscar canales', ar: 'البحث في القنوات' },
+})
