@@ -13,8 +13,8 @@ import { openConnection } from '../src/platform/node/open_database.ts'
 const words = 'News Sport Cinema Kids Music Nature History Science Travel Food Comedy Drama Action Classic'.split(' ')
 const lands = ['UK', 'FR', 'ES', 'DE', 'IT', 'MA', 'EG', 'US']
 
-/** Adds the playlist with that many channels, spread over some categories. Gives the playlist's id. */
-export function seedChannels(connection: Connection, count: number): number {
+/** Adds the playlist with that many channels, spread over its categories. Gives the playlist's id. */
+export function seedChannels(connection: Connection, count: number, categoryCount = words.length): number {
   const db = new AccessObjects(connection)
   return connection.transaction(() => {
     connection.run("DELETE FROM playlists WHERE name = 'Sample'")
@@ -26,13 +26,13 @@ export function seedChannels(connection: Connection, count: number): number {
       createdAt: now,
       updatedAt: now,
     })
-    const categoryIds = words.map(
-      (name, sortOrder) =>
-        connection.run(
-          "INSERT INTO categories (playlist_id, provider_category_id, name, kind, sort_order) VALUES (?, ?, ?, 'live', ?)",
-          [playlistId, name, name, sortOrder],
-        ).lastInsertRowid,
-    )
+    const categoryIds = Array.from({ length: categoryCount }, (_, sortOrder) => {
+      const name = words[sortOrder] ?? `${words[sortOrder % words.length]} ${sortOrder + 1}`
+      return connection.run(
+        "INSERT INTO categories (playlist_id, provider_category_id, name, kind, sort_order) VALUES (?, ?, ?, 'live', ?)",
+        [playlistId, name, name, sortOrder],
+      ).lastInsertRowid
+    })
     db.channels.insertChannels(
       Array.from({ length: count }, (_, i) => ({
         playlistId,

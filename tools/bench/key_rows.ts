@@ -9,26 +9,41 @@ async function startGallery(name: string) {
   return { address: `${address}?page=${name}`, close }
 }
 
-async function startChannels() {
-  const program = await startProgram(realPage)
-  return { address: channelsOf(program.address), close: program.close }
+/** 50,000 channels in 500 categories, with something on each. */
+async function startLiveTv() {
+  const { address, connection, playlistId, close } = await startProgram(realPage, 500)
+  connection.run("INSERT INTO epg_channels (playlist_id, provider_channel_id) VALUES (?, 'all')", [playlistId])
+  const start = Math.floor(Date.now() / 1000) - 1800
+  connection.run(
+    `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title)
+     SELECT playlist_id, (SELECT max(id) FROM epg_channels), provider_stream_id, ?, ?, 'On now ' || id FROM channels
+     WHERE playlist_id = ?`,
+    [start, start + 7200, playlistId],
+  )
+  return { address: channelsOf(address), close }
 }
 
 type Start = () => Promise<{ address: string; close: () => Promise<void> }>
 
+async function openSlowPage(address: string) {
+  const browser = await launch()
+  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+  await page.goto(address)
+  await page.locator('[data-focused]').first().waitFor()
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  return page
+}
+
 /** From a key press to the next frame: the median of each of these keys, and of them the worst. */
-const keyRow = (what: string, steps: Partial<Record<Arrow, number>>, start: Start): BenchRow => ({
+const keyRow = (what: string, steps: Partial<Record<Arrow, number>>, start: Start, first?: Arrow): BenchRow => ({
   name: `key: press to the next frame, ${what}, processor 6 x slower`,
   goal: 16,
   unit: 'ms',
   async prepare() {
     const { address, close } = await start()
-    const browser = await launch()
-    const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
-    await page.goto(address)
-    await page.locator('[data-focused]').first().waitFor()
-    const session = await page.context().newCDPSession(page)
-    await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+    const page = await openSlowPage(address)
+    if (first) await page.keyboard.press(`Arrow${first}`)
     await timeKeys(page)
     return {
       async run() {
@@ -37,7 +52,7 @@ const keyRow = (what: string, steps: Partial<Record<Arrow, number>>, start: Star
         return Math.max(...medians)
       },
       async close() {
-        await browser.close()
+        await page.context().browser()!.close()
         await close()
       },
     }
@@ -65,18 +80,53 @@ const timeKeys = (page: Page) =>
     )
   })
 
-async function medianOf(page: Page, key: string, count: number): Promise<number> {
+async function medianOf(page: Page, key: string, count: number, pauseMs = 30): Promise<number> {
   await page.evaluate(() => void (times.length = 0))
   for (let i = 0; i < count; i++) {
     await page.keyboard.press(key)
-    await page.waitForTimeout(30)
+    await page.waitForTimeout(pauseMs)
   }
   const all = await page.evaluate(() => times)
   return all.sort((a, b) => a - b)[Math.floor(all.length / 2)]!
 }
 
+/** From a key press in the categories' column to the first rows of the next one. */
+const categoryRow: BenchRow = {
+  name: 'category: another one of 500 with 50,000 channels, press to first rows, processor 6 x slower',
+  goal: 50,
+  unit: 'ms',
+  async prepare() {
+    const { address, close } = await startLiveTv()
+    const page = await openSlowPage(address)
+    const rows = page.getByRole('list').nth(1)
+    await rows.getByText('On now').first().waitFor()
+    await rows.evaluate((list) => {
+      const times: number[] = []
+      Object.assign(globalThis, { times })
+      let pressedAt = 0
+      window.addEventListener('keydown', () => (pressedAt = performance.now()), { capture: true })
+      const changed = new MutationObserver(() => {
+        if (pressedAt === 0) return
+        const since = pressedAt
+        pressedAt = 0
+        requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - since)))
+      })
+      changed.observe(list, { subtree: true, characterData: true, childList: true })
+    })
+    return {
+      run: () => medianOf(page, 'ArrowDown', 30, 300),
+      async close() {
+        await page.context().browser()!.close()
+        await close()
+      },
+    }
+  },
+}
+
 export const keyRows: BenchRow[] = [
-  keyRow('50,000 channels', { Down: 60 }, startChannels),
+  keyRow('50,000 channels', { Down: 60 }, startLiveTv, 'Right'),
+  keyRow('500 categories of channels', { Down: 60 }, startLiveTv),
+  categoryRow,
   // Each run ends where it began.
   keyRow('2,000 rows of a guide', { Down: 30, Right: 6, Up: 30, Left: 6 }, () => startGallery('guide')),
   keyRow('500 rails of films', { Down: 20, Right: 20, Up: 20, Left: 20 }, () => startGallery('rails')),

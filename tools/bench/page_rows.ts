@@ -19,12 +19,12 @@ const here = fileURLToPath(new URL('.', import.meta.url))
 const root = join(here, '..', '..')
 
 /** A program folder with 50,000 channels and a host on it, which shows the real page or the one that measures. */
-export async function startProgram(buildPage: (home: string) => Promise<string>) {
+export async function startProgram(buildPage: (home: string) => Promise<string>, categoryCount?: number) {
   const home = await mkdtemp(join(tmpdir(), 'qorvane-bench-'))
   const pageFolder = await buildPage(home)
   await mkdir(join(home, 'documents'))
   const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
-  const playlistId = seedChannels(connection, channelCount)
+  const playlistId = seedChannels(connection, channelCount, categoryCount)
   const host = spawn(process.execPath, [join(here, 'host.ts'), home, pageFolder], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })

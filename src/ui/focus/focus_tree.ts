@@ -241,11 +241,12 @@ class FocusTree {
 
   /**
    * The focus is never nowhere: when the page in front has items but none of them has it, the first one gets it. What
-   * has `autofocus` may come a little later than the page, so this waits for two frames. A finger needs no focus, and would
-   * see lists scroll to it: there it waits for the first key.
+   * has `autofocus` may come a little later than the page, so this waits for two frames.
    */
   settleLater() {
-    if (this.#settling || !this.#isUnsettled || this.#highlightMode === 'touch') return
+    if (this.#settling || !this.#isUnsettled) return
+    // A finger that has taken the focused item away would see a list scroll to another one: that waits for the first key.
+    if (this.#highlightMode === 'touch' && this.#front!.lastFocused) return
     this.#settling = true
     requestAnimationFrame(() =>
       requestAnimationFrame(() => {

@@ -83,7 +83,7 @@ function NowProgrammeCard({ programme: { title, start, stop, description } }: { 
         {title}
       </h2>
       <div className={styles.range} dir="ltr">
-        {clockTime(start)} → {clockTime(stop)}
+        <bdi>{clockTime(start)}</bdi> → <bdi>{clockTime(stop)}</bdi>
       </div>
       <div className={styles.progress}>
         <NowProgressBar start={start} stop={stop} />

@@ -15,7 +15,7 @@ export function ChannelTitle({
   const { title, tags } = normalisedTitle(channel)
   const { customNumber } = channel
   return (
-    <>
+    <span className={styles.channel}>
       <span className={classNames(styles.title, className)} dir="auto">
         {customNumber === null ? title : `${channelNumberText(customNumber)} · ${title}`}
       </span>
@@ -25,9 +25,9 @@ export function ChannelTitle({
           <span className={styles.tag}>{tag}</span>
         </Fragment>
       ))}
-    </>
+    </span>
   )
 }
 
 /** At least three digits: 007. */
-export const channelNumberText = (number: number | string) => String(number).padStart(3, '0')
+const channelNumberText = (number: number) => String(number).padStart(3, '0')
