@@ -12,7 +12,9 @@ async function startGallery(name: string) {
 /** 50,000 channels in 500 categories, with something on each. */
 async function startLiveTv() {
   const { address, connection, playlistId, close } = await startProgram(realPage, 500)
-  connection.run("INSERT INTO epg_channels (playlist_id, provider_channel_id) VALUES (?, 'all')", [playlistId])
+  connection.run("INSERT INTO epg_channels (playlist_id, provider_channel_id, display_names) VALUES (?, 'all', '[]')", [
+    playlistId,
+  ])
   const start = Math.floor(Date.now() / 1000) - 1800
   connection.run(
     `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title)
