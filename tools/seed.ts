@@ -48,6 +48,41 @@ export function seedChannels(connection: Connection, count: number, categoryCoun
   })
 }
 
+const minutes = [30, 45, 90, 15, 60, 120, 5, 25]
+
+/** Programmes for the playlist's channels, so many days back and ahead. The channels' archive goes back three days. */
+export function seedGuide(connection: Connection, playlistId: number, { daysBack = 1, daysAhead = 1 } = {}) {
+  const db = new AccessObjects(connection)
+  const daySeconds = 24 * 60 * 60
+  const midnight = Math.floor(Date.now() / 1000 / daySeconds) * daySeconds
+  connection.transaction(() => {
+    connection.run('UPDATE channels SET tv_archive = 1, tv_archive_duration = ? WHERE playlist_id = ?', [
+      3 * daySeconds * 1_000_000,
+      playlistId,
+    ])
+    const [epgChannelId] = db.epgChannels.insertChannels([{ playlistId, providerChannelId: 'all', displayNames: [] }])
+    const ids = connection.values('SELECT provider_stream_id FROM channels WHERE playlist_id = ?', [playlistId]).flat()
+    for (const [index, providerChannelId] of (ids as string[]).entries()) {
+      const programmes: Parameters<typeof db.epgProgrammes.insertProgrammes>[0][number][] = []
+      let start = midnight - daysBack * daySeconds
+      while (start < midnight + daysAhead * daySeconds) {
+        const at = index + programmes.length
+        const stop = start + minutes[at % minutes.length]! * 60
+        programmes.push({
+          playlistId,
+          epgChannelId: epgChannelId!,
+          providerChannelId,
+          start: new Date(start * 1000),
+          stop: new Date(stop * 1000),
+          title: `${words[at % words.length]} ${index + 1}.${programmes.length + 1}`,
+        })
+        start = stop
+      }
+      db.epgProgrammes.insertProgrammes(programmes)
+    }
+  })
+}
+
 if (import.meta.main) {
   const { values } = parseArgs({ options: { channels: { type: 'string', default: '5000' } } })
   const folder = join(programFolder(), 'documents')
