@@ -83,6 +83,42 @@ export function seedGuide(connection: Connection, playlistId: number, { daysBack
   })
 }
 
+/** Adds that many films and series to the playlist, each kind in so many categories of the same size. */
+export function seedTitles(connection: Connection, playlistId: number, count: number, categoryCount: number) {
+  const db = new AccessObjects(connection)
+  const titles = (kind: 'vod' | 'series') => {
+    const categoryIds = Array.from(
+      { length: categoryCount },
+      (_, i) =>
+        connection.run(
+          'INSERT INTO categories (playlist_id, provider_category_id, name, kind, sort_order) VALUES (?, ?, ?, ?, ?)',
+          [playlistId, `${kind}.${i}`, `${words[i % words.length]} ${i + 1}`, kind, i],
+        ).lastInsertRowid,
+    )
+    return Array.from({ length: count }, (_, i) => ({
+      playlistId,
+      categoryId: categoryIds[Math.floor((i * categoryCount) / count)]!,
+      posterUrl: `http://127.0.0.1:8899/poster/${i + 1}.png`,
+      rating: String((i % 100) / 10),
+      year: 1980 + (i % 45),
+      sortOrder: i,
+    }))
+  }
+  connection.transaction(() => {
+    db.movies.insertMovies(
+      titles('vod').map((film, i) => ({
+        ...film,
+        providerStreamId: `${i + 1}`,
+        title: `Film ${i + 1}`,
+        streamUrl: `http://127.0.0.1:8899/movie/demo/demo/${i + 1}.mp4`,
+      })),
+    )
+    db.series.insertSeries(
+      titles('series').map((show, i) => ({ ...show, providerSeriesId: `${i + 1}`, name: `Show ${i + 1}` })),
+    )
+  })
+}
+
 if (import.meta.main) {
   const { values } = parseArgs({ options: { channels: { type: 'string', default: '5000' } } })
   const folder = join(programFolder(), 'documents')
