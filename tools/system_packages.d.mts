@@ -2,3 +2,5 @@
 export function findChromium(): string | undefined
 /** The same engine without a window, where it is installed. */
 export function findTestBrowser(): string | undefined
+/** Whether tests can look at the real window. */
+export function hasVirtualScreen(): boolean

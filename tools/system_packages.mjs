@@ -15,6 +15,8 @@ const systemPackages = [
   // The sample provider and some tests make certificates with it.
   { name: 'openssl', isThere: () => findProgram('openssl') !== undefined },
   { name: 'fonts-noto-core', isThere: () => !isLinux || outputOf('fc-list', ':lang=ar') !== '' },
+  // The screen on which tests look at the real window.
+  { name: 'xvfb', forTests: true, isThere: () => !isLinux || hasVirtualScreen() },
   { name: 'chromium-headless-shell', forTests: true, isThere: () => findHeadlessShell() !== undefined },
 ]
 
@@ -26,6 +28,11 @@ export function findChromium() {
 /** The same engine without a window, which starts in half the time; else the browser itself. */
 export function findTestBrowser() {
   return process.env.QORVANE_CHROMIUM || findHeadlessShell() || findChromium()
+}
+
+/** Whether tests can look at the real window. */
+export function hasVirtualScreen() {
+  return findProgram('Xvfb') !== undefined
 }
 
 const findHeadlessShell = () => findProgram('chromium-headless-shell')

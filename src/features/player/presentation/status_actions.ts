@@ -33,10 +33,7 @@ export function useStatusActions(session: PlayerSession, leave: () => void) {
     diagnostics: () => navigator.open(settingsLocation('diagnostics')),
     playbackSettings: () => navigator.open(settingsLocation('playback')),
     contactProvider: () => tell(text.contact),
-    async editCredentials() {
-      const playlist = playlistOf(session.state.source!)!
-      if (await openEditConnectionSheet(navigator, playlist)) await session.retry()
-    },
+    editCredentials: () => openEditConnectionSheet(navigator, playlistOf(session.state.source!)!),
   }
   return (id: StatusActionId, content: StatusContent) => {
     Promise.resolve(actions[id](content)).catch(reportError)

@@ -71,14 +71,11 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
     },
   }
   if (!isEpisode(entry)) return <ContinueCard {...press} entry={entry} title={displayName} />
-  const episode = episodeLabel(entry, language)
   return (
     <PosterTile
       {...press}
-      title={displayName}
-      label={`${displayName}, ${episode}`}
-      // Behind a long name it would be cut off, and a television shows no names.
-      quality={episode}
+      title={entryTitle(entry, language)}
+      label={`${displayName}, ${episodeLabel(entry, language)}`}
       poster={entry.posterUrl}
       rating={formatRatingText(entry.rating)}
       progress={entry.positionMs / entry.durationMs}
@@ -87,7 +84,7 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
 }
 
 /** "Winter Letters", or "Copper Coast · S1E2". */
-function entryTitle(entry: ContinueEntry, language: Language): string {
+export function entryTitle(entry: ContinueEntry, language: Language): string {
   const { displayName } = parseChannelNameTags(entry.title)
   return isEpisode(entry) ? `${displayName} · ${episodeLabel(entry, language)}` : displayName
 }
