@@ -48,6 +48,77 @@ export function seedChannels(connection: Connection, count: number, categoryCoun
   })
 }
 
+const minutes = [30, 45, 90, 15, 60, 120, 5, 25]
+
+/** Programmes for the playlist's channels, so many days back and ahead. The channels' archive goes back three days. */
+export function seedGuide(connection: Connection, playlistId: number, { daysBack = 1, daysAhead = 1 } = {}) {
+  const db = new AccessObjects(connection)
+  const daySeconds = 24 * 60 * 60
+  const midnight = Math.floor(Date.now() / 1000 / daySeconds) * daySeconds
+  connection.transaction(() => {
+    connection.run('UPDATE channels SET tv_archive = 1, tv_archive_duration = ? WHERE playlist_id = ?', [
+      3 * daySeconds * 1_000_000,
+      playlistId,
+    ])
+    const [epgChannelId] = db.epgChannels.insertChannels([{ playlistId, providerChannelId: 'all', displayNames: [] }])
+    const ids = connection.values('SELECT provider_stream_id FROM channels WHERE playlist_id = ?', [playlistId]).flat()
+    for (const [index, providerChannelId] of (ids as string[]).entries()) {
+      const programmes: Parameters<typeof db.epgProgrammes.insertProgrammes>[0][number][] = []
+      let start = midnight - daysBack * daySeconds
+      while (start < midnight + daysAhead * daySeconds) {
+        const at = index + programmes.length
+        const stop = start + minutes[at % minutes.length]! * 60
+        programmes.push({
+          playlistId,
+          epgChannelId: epgChannelId!,
+          providerChannelId,
+          start: new Date(start * 1000),
+          stop: new Date(stop * 1000),
+          title: `${words[at % words.length]} ${index + 1}.${programmes.length + 1}`,
+        })
+        start = stop
+      }
+      db.epgProgrammes.insertProgrammes(programmes)
+    }
+  })
+}
+
+/** Adds that many films and series to the playlist, each kind in so many categories of the same size. */
+export function seedTitles(connection: Connection, playlistId: number, count: number, categoryCount: number) {
+  const db = new AccessObjects(connection)
+  const titles = (kind: 'vod' | 'series') => {
+    const categoryIds = Array.from(
+      { length: categoryCount },
+      (_, i) =>
+        connection.run(
+          'INSERT INTO categories (playlist_id, provider_category_id, name, kind, sort_order) VALUES (?, ?, ?, ?, ?)',
+          [playlistId, `${kind}.${i}`, `${words[i % words.length]} ${i + 1}`, kind, i],
+        ).lastInsertRowid,
+    )
+    return Array.from({ length: count }, (_, i) => ({
+      playlistId,
+      categoryId: categoryIds[Math.floor((i * categoryCount) / count)]!,
+      posterUrl: `http://127.0.0.1:8899/poster/${i + 1}.png`,
+      rating: String((i % 100) / 10),
+      year: 1980 + (i % 45),
+      sortOrder: i,
+    }))
+  }
+  connection.transaction(() => {
+    db.movies.insertMovies(
+      titles('vod').map((film, i) => ({
+        ...film,
+        providerStreamId: `${i + 1}`,
+        title: `Film ${i + 1}`,
+        streamUrl: `http://127.0.0.1:8899/movie/demo/demo/${i + 1}.mp4`,
+      })),
+    )
+    db.series.insertSeries(
+      titles('series').map((show, i) => ({ ...show, providerSeriesId: `${i + 1}`, name: `Show ${i + 1}` })),
+    )
+  })
+}
+
 if (import.meta.main) {
   const { values } = parseArgs({ options: { channels: { type: 'string', default: '5000' } } })
   const folder = join(programFolder(), 'documents')

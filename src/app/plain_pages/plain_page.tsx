@@ -13,7 +13,6 @@ const pages = {
   recents: { section: 'recents', icon: 'noRecents' },
   recordings: { section: 'recordings', icon: 'noRecordings' },
   search: { section: 'search', icon: 'nothingFound' },
-  guide: { section: 'guide', icon: 'noGuide' },
   movie: { section: 'movies', icon: 'noMovies' },
   oneSeries: { section: 'series', icon: 'noSeries' },
 } satisfies Record<string, { section: SectionId; icon: IconName }>

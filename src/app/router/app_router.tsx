@@ -1,4 +1,5 @@
 import type { Container } from '../../core/state/container.ts'
+import { GuideGridScreen } from '../../features/epg/presentation/guide_grid_screen.tsx'
 import { LiveTvScreen } from '../../features/live/presentation/live_tv_screen.tsx'
 import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
@@ -72,7 +73,7 @@ export const appRoutes: readonly Route[] = [
   {
     path: '/epg-grid',
     transition: 'standard',
-    build: (match) => <PlainPage name="guide" args={guideChannelId(match)} />,
+    build: (match) => <GuideGridScreen args={guideChannelId(match)} />,
   },
   { path: '/live', branch: 0, transition: 'standard', build: () => <LiveTvScreen /> },
   { path: '/vod', branch: 1, transition: 'standard', build: () => <BrowseScreen section="movies" /> },

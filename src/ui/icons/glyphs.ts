@@ -14,6 +14,7 @@ import check from '@phosphor-icons/core/assets/bold/check-bold.svg?raw'
 import circleDashed from '@phosphor-icons/core/assets/bold/circle-dashed-bold.svg?raw'
 import circleNotch from '@phosphor-icons/core/assets/bold/circle-notch-bold.svg?raw'
 import clipboardText from '@phosphor-icons/core/assets/bold/clipboard-text-bold.svg?raw'
+import clock from '@phosphor-icons/core/assets/bold/clock-bold.svg?raw'
 import clockCounterClockwise from '@phosphor-icons/core/assets/bold/clock-counter-clockwise-bold.svg?raw'
 import code from '@phosphor-icons/core/assets/bold/code-bold.svg?raw'
 import copy from '@phosphor-icons/core/assets/bold/copy-bold.svg?raw'
@@ -107,6 +108,7 @@ export const glyphs = {
   recordings: record,
   catchup: clockCounterClockwise,
   playlists: queue,
+  time: clock,
 
   // Actions.
   back: arrowLeft,

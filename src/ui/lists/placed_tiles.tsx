@@ -14,6 +14,7 @@ export function PlacedTiles<T>({
   items,
   itemKey,
   placeOf,
+  origin = 0,
   children,
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns' | 'policy' | 'preferredKey'> &
@@ -21,6 +22,8 @@ export function PlacedTiles<T>({
     items: readonly T[]
     itemKey: (item: T) => string
     placeOf: (item: T) => TilePlace
+    /** That of the list. */
+    origin?: number
     children: (item: T, node: FocusNode) => ReactNode
   }) {
   const across = use(AcrossContext)!
@@ -47,7 +50,11 @@ export function PlacedTiles<T>({
         items.map((item, index) => {
           const { start, end } = places[index]!
           return (
-            <div key={index} className={styles.tile} style={{ insetInlineStart: start, inlineSize: end - start }}>
+            <div
+              key={index}
+              className={styles.tile}
+              style={{ insetInlineStart: start - origin, inlineSize: end - start }}
+            >
               {children(item, zone.nodeFor(itemKeys[index]!))}
             </div>
           )

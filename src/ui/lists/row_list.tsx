@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState, useSyncExternalStore, type CSSProper
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { entryKey, type FocusNeighbours, type FocusZone, type FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
-import { AcrossContext, RowsAcross } from './rows_across.ts'
+import { AcrossContext, RowsAcross, type AcrossSizes } from './rows_across.ts'
 import { RowPool, type Slot, type SlotContent } from './row_pool.ts'
 import { rowZones, type RowZoneConfig } from './row_zones.ts'
 import styles from './row_list.module.css'
@@ -79,6 +79,9 @@ export function ZoneRowList<T>({
   rowKey,
   rowHeight,
   rowWidth,
+  header,
+  place,
+  sizes,
   children,
   className,
   style,
@@ -91,18 +94,27 @@ export function ZoneRowList<T>({
   neighbours?: FocusNeighbours
   /** Rows wider than the list scroll sideways together. */
   rowWidth?: number
-  children: (row: T, index: number, zone: RowZoneConfig) => ReactNode
+  /** Stays in view above the rows, in the room of `paddingBlock`, and is scrolled sideways with them. */
+  header?: ReactNode
+  /** For screens that move their users themselves. */
+  place?: { readonly pool: RowPool<T>; readonly across: RowsAcross }
+  sizes?: AcrossSizes
+  /** `columnZone` is for a column at the start of the rows, in which Up and Down stay. */
+  children: (row: T, index: number, zone: RowZoneConfig, columnZone: RowZoneConfig) => ReactNode
 }) {
-  const [pool] = useState(() => new RowPool<T>())
-  const [across] = useState(() => new RowsAcross())
+  const [{ pool, across }] = useState(() => place ?? { pool: new RowPool<T>(), across: new RowsAcross() })
   const itemKeys = useItemKeys(rows, rowKey)
-  const zoneOf = rowZones({ name, rowKeys: itemKeys, reveal: (index) => pool.reveal(index), neighbours })
+  const reveal = (index: number) => pool.reveal(index)
+  const zoneOf = rowZones({ name, rowKeys: itemKeys, reveal, neighbours })
+  const columnZoneOf = rowZones({ name: `${name}.column`, rowKeys: itemKeys, reveal, neighbours })
   return (
     <div className={className} style={style}>
       <AcrossContext value={across}>
         <Viewport
           pool={pool}
           across={across}
+          sizes={sizes}
+          header={header}
           rows={rows}
           itemKeys={itemKeys}
           rowHeight={rowHeight}
@@ -110,7 +122,7 @@ export function ZoneRowList<T>({
           padding={paddingBlock}
           paddingEnd={paddingEnd}
         >
-          {({ row, index }) => children(row, index, zoneOf(index))}
+          {({ row, index }) => children(row, index, zoneOf(index), columnZoneOf(index))}
         </Viewport>
       </AcrossContext>
     </div>
@@ -124,10 +136,14 @@ function useItemKeys<T>(rows: readonly T[], rowKey: (row: T) => string): readonl
   return last.current.keys
 }
 
+const allInView: AcrossSizes = {}
+
 function Viewport<T>({
   pool,
   zone = null,
   across,
+  sizes = allInView,
+  header,
   rows,
   itemKeys,
   rowHeight,
@@ -142,6 +158,8 @@ function Viewport<T>({
   /** In which each row is an item. */
   zone?: FocusZone | null
   across?: RowsAcross
+  sizes?: AcrossSizes
+  header?: ReactNode
   rows: readonly T[]
   itemKeys: readonly string[]
   rowHeight: number
@@ -161,6 +179,7 @@ function Viewport<T>({
     // `beginsAt` is only asked for a new list.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, list])
+  useLayoutEffect(() => across?.configure(viewport.current!, sizes), [across, sizes])
   useLayoutEffect(() => {
     const element = viewport.current!
     const observer = new ResizeObserver(([entry]) => {
@@ -168,7 +187,6 @@ function Viewport<T>({
       across?.resize(entry!.contentRect.width)
     })
     observer.observe(element)
-    across?.scrolled(element)
     const onScroll = () => {
       pool.scrolled()
       across?.scrolled(element)
@@ -187,6 +205,7 @@ function Viewport<T>({
       role="list"
       style={rowWidth === undefined ? undefined : ({ '--row': `${rowWidth}px`, overflowX: 'auto' } as CSSProperties)}
     >
+      {header && <div className={styles.header}>{header}</div>}
       <div className={styles.length} style={{ blockSize: rows.length * rowHeight + padding + paddingEnd }} />
       {slots.map((slot) => (
         <SlotView key={slot.id} slot={slot} height={rowHeight} count={rows.length}>

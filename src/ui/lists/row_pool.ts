@@ -78,6 +78,12 @@ export class RowPool<T> {
     return () => this.#slotListeners.delete(changed)
   }
 
+  /** The topmost row in view. */
+  get firstInView(): number {
+    const { padding, rowHeight } = this.#config ?? { padding: 0, rowHeight: 1 }
+    return Math.max(0, Math.floor((this.#scrollTop - padding) / rowHeight))
+  }
+
   configure(config: PoolConfig<T>) {
     const before = this.#config
     this.#config = config

@@ -22,8 +22,16 @@ export async function showOptionPicker<Value>(
   navigator: Navigator,
   picker: OptionPicker<Value>,
 ): Promise<PickerOption<Value> | undefined> {
-  const chosen = await showAppDialog<PickerOption<Value>>(navigator, () => <Options {...picker} />)
+  const chosen = await pickOption(navigator, picker)
   return chosen?.value === picker.value ? undefined : chosen
+}
+
+/** The same, where the present option can be taken again. */
+export function pickOption<Value>(
+  navigator: Navigator,
+  picker: OptionPicker<Value>,
+): Promise<PickerOption<Value> | undefined> {
+  return showAppDialog(navigator, () => <Options {...picker} />)
 }
 
 const optionKey = (index: number) => `option.${index}`

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
@@ -17,6 +17,7 @@ beforeAll(async () => {
   connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 1', [new Date()])
   connection.close()
 })
+afterEach(() => provider.faults.clear())
 afterAll(async () => {
   await program.close()
   await provider.close()

@@ -33,8 +33,6 @@ import { useStatusActions } from './status_actions.ts'
 import { wayBack, wayBackTexts } from './way_back.ts'
 import { ZapCard } from './zap_card.tsx'
 
-const report = (work: Promise<unknown>) => void work.catch(reportError)
-
 /** The picture, as large as it can be, and over it what is asked for: controls, the next channel, a word when it fails. */
 export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const c = useContainer()
@@ -100,7 +98,10 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
-    zap: (step) => kind === 'live' && report(session.zap(step)),
+    zap(step) {
+      number.clear()
+      if (kind === 'live') session.zap(step).catch(reportError)
+    },
     typeDigit: (digit) => kind === 'live' && number.type(digit),
     confirm: () => (number.isTyping ? number.commit() : void playNode.requestFocus()),
     leave,

@@ -33,7 +33,10 @@ export function useStatusActions(session: PlayerSession, leave: () => void) {
     diagnostics: () => navigator.open(settingsLocation('diagnostics')),
     playbackSettings: () => navigator.open(settingsLocation('playback')),
     contactProvider: () => tell(text.contact),
-    editCredentials: () => openEditConnectionSheet(navigator, playlistOf(session.state.source!)!),
+    async editCredentials() {
+      const playlist = playlistOf(session.state.source!)!
+      if (await openEditConnectionSheet(navigator, playlist)) await session.retry()
+    },
   }
   return (id: StatusActionId, content: StatusContent) => {
     Promise.resolve(actions[id](content)).catch(reportError)

@@ -53,16 +53,17 @@ export async function importM3u(
   if (openEntry) await refuseTornList(database, playlistId, openEntry, channelsAdded + moviesAdded + episodesAdded)
 
   /** Categories and what belongs to them, or neither. */
-  const write = (
+  const write = async (
     kind: CategoryKind,
     titles: (string | null)[],
     writeRows: (db: DatabaseTransaction, ids: CategoryIds) => Promise<unknown>,
-  ) =>
-    database.transaction(async (db) => {
-      const categories = categoriesOf(titles, kind !== 'live')
-      counts.categoriesAdded += categories.length
-      counts.newCategories += await replaceCategories(db, playlistId, kind, categories, (ids) => writeRows(db, ids))
-    })
+  ) => {
+    const categories = categoriesOf(titles, kind !== 'live')
+    counts.categoriesAdded += categories.length
+    counts.newCategories += await database.transaction((db) =>
+      replaceCategories(db, playlistId, kind, categories, (ids) => writeRows(db, ids)),
+    )
+  }
 
   await write('live', live.map(groupTitleOf), async (db, categoryIds) => {
     onProgress('writing_channels', live.length, live.length)

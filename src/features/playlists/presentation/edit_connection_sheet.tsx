@@ -29,10 +29,10 @@ const fieldsOf: Record<Playlist['kind'], readonly FieldName[]> = {
   m3u_url: ['url'],
 }
 
-/** Changes where a playlist comes from; its channels and what the user made of them stay. */
+/** Changes where a playlist comes from; its channels and what the user made of them stay. Answers true once it has. */
 export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
   const c = useContainer()
-  const close = useClosePopup()
+  const close = useClosePopup<boolean>()
   const text = texts(useLanguage())
   const isTelevision = useLayout(isTvLayout)
   const fields = fieldsOf[playlist.kind]
@@ -68,7 +68,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
       return setSaving(false)
     }
     if (!nodes[0]!.isAttached) return
-    close()
+    close(true)
     showAppSnackBar(c, text.updated)
   }
   return (

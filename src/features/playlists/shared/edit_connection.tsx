@@ -3,8 +3,8 @@ import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { EditConnectionSheet } from '../presentation/edit_connection_sheet.tsx'
 
-/** Offers another login or address for the playlist. Ends when the sheet closes. */
+/** Offers another login or address for the playlist. Ends with true when it has one. */
 export const openEditConnectionSheet = (navigator: Navigator, playlist: Playlist) =>
-  showAppBottomSheet(navigator, () => <EditConnectionSheet playlist={playlist} />, {
+  showAppBottomSheet<boolean>(navigator, () => <EditConnectionSheet playlist={playlist} />, {
     height: { initial: 0.7, min: 0.4, max: 0.95 },
   })

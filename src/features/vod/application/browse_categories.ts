@@ -1,3 +1,4 @@
+import { AppLogger } from '../../../core/log/logger.ts'
 import { setting, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import { allData, mapData, withLast, type Async } from '../../../core/state/async.ts'
 import { byKey, keyed, type Container, type Ref } from '../../../core/state/container.ts'
@@ -35,5 +36,7 @@ export const openCategory = keyed('openCategory', (ref, shelf: Shelf): Async<Cat
 
 export function selectCategory(c: Container, shelf: Shelf, categoryId: number | null) {
   if (categoryId === c.read(lastCategoryId(shelf))) return
-  writeSettingWithReadBack(c, lastCategoryId(shelf), categoryId).catch(reportError)
+  writeSettingWithReadBack(c, lastCategoryId(shelf), categoryId).catch((error: unknown) =>
+    AppLogger.warn('VOD: the open category was not stored', error),
+  )
 }

@@ -1,20 +1,15 @@
+import type { CSSProperties } from 'react'
 import { SkeletonBlock } from '../../../ui/controls/skeletons.tsx'
 import { contentSidePadding } from '../../../ui/layout/layout_metrics.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { posterTileWidth, useTileWidth } from '../shared/rail_sizes.ts'
 import styles from './browse_skeletons.module.css'
 
-/** In the place of a rail's posters. */
+/** In the place of a rail's posters. A held key passes hundreds, so it is a single element that never moves. */
 export function PostersSkeleton() {
   const side = useLayout(contentSidePadding)
   const width = useTileWidth((screen, room) => posterTileWidth(screen, 10, room))
-  return (
-    <div className={styles.posters} style={{ paddingInline: side }}>
-      {Array.from({ length: 10 }, (_, index) => (
-        <SkeletonBlock key={index} width={width} height={width * 1.5} radius={6} />
-      ))}
-    </div>
-  )
+  return <div className={styles.posters} style={{ '--tile': `${width}px`, marginInlineStart: side } as CSSProperties} />
 }
 
 /** Until it is known what a section has. */

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import type { LayoutScreen } from '../../../core/device/layout.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { BlurredCover } from '../../../ui/backdrop/blurred_cover.tsx'
@@ -8,17 +7,17 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { NetworkImage } from '../../../ui/images/network_image.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
-import { televisionCanvasScale } from '../../../ui/theme/theme.ts'
 import type { Shelf } from '../application/browse_section.ts'
 import { featuredTitle } from '../application/title_lists.ts'
 import { backdropOf, featuredItem, type FeaturedItem } from '../shared/featured_item.ts'
+import { heroHeight, lowHeroHeight } from '../shared/rail_sizes.ts'
 import { titleAtRest } from './browse_focus.ts'
 import styles from './featured_hero.module.css'
 
 /** The picture above the titles: of a good one, then of the one that the focus rests on. */
 export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean }) {
   const language = useLanguage()
-  const height = useLayout(isLow ? lowHeight : fullHeight)
+  const height = useLayout(isLow ? lowHeroHeight : heroHeight)
   const candidate = useWatch(featuredTitle(shelf))
   const atRest = useWatch(titleAtRest(shelf.section))
   // Another page of titles begins with its own, until the focus moves on.
@@ -36,11 +35,6 @@ export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean })
     />
   )
 }
-
-const heightBy = (part: number, least: number) => (screen: LayoutScreen) =>
-  Math.max((part * screen.height) / televisionCanvasScale(screen), least)
-const fullHeight = heightBy(0.45, 320)
-const lowHeight = heightBy(0.3, 260)
 
 /** A poster stands whole beside the words, before its own blurred colours. */
 function FeaturedArt({ item: { backdrop, hasRealBackdrop } }: { item: FeaturedItem }) {

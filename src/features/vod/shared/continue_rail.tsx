@@ -71,11 +71,14 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
     },
   }
   if (!isEpisode(entry)) return <ContinueCard {...press} entry={entry} title={displayName} />
+  const episode = episodeLabel(entry, language)
   return (
     <PosterTile
       {...press}
-      title={entryTitle(entry, language)}
-      label={`${displayName}, ${episodeLabel(entry, language)}`}
+      title={displayName}
+      label={`${displayName}, ${episode}`}
+      // Behind a long name it would be cut off, and a television shows no names.
+      quality={episode}
       poster={entry.posterUrl}
       rating={formatRatingText(entry.rating)}
       progress={entry.positionMs / entry.durationMs}
@@ -84,7 +87,7 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
 }
 
 /** "Winter Letters", or "Copper Coast · S1E2". */
-export function entryTitle(entry: ContinueEntry, language: Language): string {
+function entryTitle(entry: ContinueEntry, language: Language): string {
   const { displayName } = parseChannelNameTags(entry.title)
   return isEpisode(entry) ? `${displayName} · ${episodeLabel(entry, language)}` : displayName
 }

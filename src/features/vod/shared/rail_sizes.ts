@@ -6,9 +6,17 @@ import { televisionCanvasScale } from '../../../ui/theme/theme.ts'
 
 const gap = 24
 
+/** Of the large picture above a section's titles, which phones do without. */
+export const heroHeight = (screen: LayoutScreen) => heightBy(screen, 0.45, 320)
+/** While a single category is open. */
+export const lowHeroHeight = (screen: LayoutScreen) => heightBy(screen, 0.3, 260)
+
+const heightBy = (screen: LayoutScreen, part: number, least: number) => Math.max(part * canvasHeight(screen), least)
+const canvasHeight = (screen: LayoutScreen) => screen.height / televisionCanvasScale(screen)
+
 /**
- * A television shows up to ten posters, and fewer but larger ones where there are no more; so few that they would be
- * higher than their place aren't enlarged further. On phones a part of the next one tells that there is more.
+ * A television shows up to ten posters, and fewer but larger ones where there are no more, as long as they fit below the
+ * large picture with their heading. On phones a part of the next one tells that there is more.
  */
 export function posterTileWidth(screen: LayoutScreen, count: number, lowRoom = Infinity): number {
   const room = screen.width / televisionCanvasScale(screen) - 2 * contentSidePadding(screen)
@@ -17,7 +25,8 @@ export function posterTileWidth(screen: LayoutScreen, count: number, lowRoom = I
   if (isNarrowLandscape(screen)) return between(80, ((lowRoom - captionHeight) * 2) / 3, Math.min(fill(2.4, 1.4), 220))
   if (screen.width < 700) return between(130, fill(2.4, 1.4), 260)
   const shown = between(5, count, 10)
-  return between(120, fill(shown, shown - 1), 420)
+  const highest = canvasHeight(screen) - heroHeight(screen) - headingHeight
+  return between(120, fill(shown, shown - 1), highest / heightWithFocus)
 }
 
 /** The card of a film that was begun. */
@@ -31,7 +40,10 @@ export function useTileWidth(widthOn: (screen: LayoutScreen, lowRoom: number) =>
 }
 
 const captionHeight = 40
-/** The categories' chips, the rail's title, and some space. */
-const aroundRail = 44 + 68 + 16
+const headingHeight = 90
+/** For each pixel of a poster's width: it grows under the focus. */
+const heightWithFocus = 1.6
+/** The categories' chips, the rail's heading, and some space. */
+const aroundRail = 60 + 68 + 16
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))

@@ -1,0 +1,124 @@
+import { data, withLast, type Async } from '../../../core/state/async.ts'
+import { keyed, provider, state, type Container, type Provider, type Ref } from '../../../core/state/container.ts'
+import { fromPromise } from '../../../core/state/sources.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import type { GridProgramme } from '../../../database/epg_dao.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { visibleLiveChannels } from '../../live/application/channel_lists.ts'
+import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { guideWindowAround, type GuideSpan, type TimeWindow } from './guide_window.ts'
+import { activeGuideRevision } from './on_air.ts'
+
+/** What the guide shows. Each opening begins around now. */
+export const guideWindowState = state<TimeWindow>('guideWindowState', () => guideWindowAround(new Date()))
+
+/** Only channels that have programmes in the window. */
+export const epgOnlyFilterState = state('epgOnlyFilterState', false)
+
+/** None of an empty guide. Read again when a refresh is complete, not while it writes. */
+export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, playlistId: number) => {
+  const { epgProgrammes } = ref.watch(appDatabase)
+  const revision = ref.watch(activeGuideRevision(playlistId))
+  if (revision.status !== 'data') return withLast(revision, ref.current())
+  return fromPromise(ref, async () => {
+    const span = await epgProgrammes.findGuideSpan(playlistId)
+    return span && { start: new Date(span.start * 1000), end: new Date(span.end * 1000) }
+  })
+})
+
+/** Times in milliseconds. Two keys are the same only if all their channels are. */
+interface GridProgrammesKey {
+  readonly playlistId: number
+  /** As guides know them. */
+  readonly channels: readonly string[]
+  readonly from: number
+  readonly until: number
+}
+export type ProgrammesByChannel = ReadonlyMap<string, readonly GridProgramme[]>
+
+const gridProgrammes = keyed('gridProgrammes', (ref: Ref<Async<ProgrammesByChannel>>, key: GridProgrammesKey) => {
+  const { playlistId, channels, from, until } = key
+  const { epgProgrammes } = ref.watch(appDatabase)
+  const revision = ref.watch(activeGuideRevision(playlistId))
+  if (revision.status !== 'data') return withLast(revision, ref.current())
+  return fromPromise(ref, async () => {
+    const rows = await epgProgrammes.listGridWindow(playlistId, channels, new Date(from), new Date(until))
+    const byChannel = Map.groupBy(rows, ({ providerChannelId }) => providerChannelId)
+    return new Map([...byChannel].map(([channel, programmes]) => [channel, withoutOverlaps(programmes)]))
+  })
+})
+
+/** Sorted by start and id. Where two overlap, the first ends as the second begins; of two that start together, one stays. */
+export function withoutOverlaps<P extends { start: Date; stop: Date }>(programmes: readonly P[]): P[] {
+  const apart = programmes.filter(({ start }, i) => start.getTime() !== programmes[i - 1]?.start.getTime())
+  return apart.map((programme, i) => {
+    const next = apart[i + 1]
+    return next && next.start < programme.stop ? { ...programme, stop: next.start } : programme
+  })
+}
+
+const blockSize = 40
+
+/** The programmes of a list of channels, read some channels at a time, as the list is scrolled. */
+export class GuideBlocks {
+  readonly #channels: readonly ListedChannel[]
+  readonly #window: TimeWindow
+  readonly #blocks: Provider<Async<ProgrammesByChannel>>[] = []
+
+  constructor(channels: readonly ListedChannel[], window: TimeWindow) {
+    this.#channels = channels
+    this.#window = window
+  }
+
+  /** With the programmes of the channel at that place; none beyond the list. */
+  at(index: number): Provider<Async<ProgrammesByChannel>> | undefined {
+    const block = Math.floor(index / blockSize)
+    const first = this.#channels[block * blockSize]
+    if (!first) return undefined
+    return (this.#blocks[block] ??= gridProgrammes({
+      playlistId: first.playlistId,
+      channels: this.#channels
+        .slice(block * blockSize, (block + 1) * blockSize)
+        .map(({ providerStreamId }) => providerStreamId),
+      from: this.#window.start.getTime(),
+      until: this.#window.end.getTime(),
+    }))
+  }
+
+  /** After a failure. */
+  readAgain(c: Container) {
+    for (const block of this.#blocks) if (block) c.invalidate(block)
+  }
+
+  /** Those before and behind: they are to be there when the list gets to them. */
+  around(index: number): Provider<Async<ProgrammesByChannel>>[] {
+    return [this.at(index - blockSize), this.at(index + blockSize)].filter((block) => block !== undefined)
+  }
+}
+
+const channelsWithProgrammes = keyed(
+  'channelsWithProgrammes',
+  (ref: Ref<Async<ReadonlySet<string>>>, key: { playlistId: number; from: number; until: number }) => {
+    const { epgProgrammes } = ref.watch(appDatabase)
+    const revision = ref.watch(activeGuideRevision(key.playlistId))
+    if (revision.status !== 'data') return withLast(revision, ref.current())
+    const window = [new Date(key.from), new Date(key.until)] as const
+    return fromPromise(
+      ref,
+      async () => new Set(await epgProgrammes.selectChannelsWithProgrammes(key.playlistId, ...window)),
+    )
+  },
+)
+
+/** The guide's rows. */
+export const guideChannels = provider('guideChannels', (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
+  const channels = ref.watch(visibleLiveChannels)
+  const playlist = ref.watch(effectivePlaylistId)
+  if (channels.status !== 'data' || playlist.status !== 'data' || playlist.value === null) return channels
+  if (!ref.watch(epgOnlyFilterState)) return channels
+  const { start, end } = ref.watch(guideWindowState)
+  const wanted = { playlistId: playlist.value, from: start.getTime(), until: end.getTime() }
+  const withProgrammes = ref.watch(channelsWithProgrammes(wanted))
+  if (withProgrammes.status !== 'data') return withLast(withProgrammes, ref.current())
+  return data(channels.value.filter(({ providerStreamId }) => withProgrammes.value.has(providerStreamId)))
+})

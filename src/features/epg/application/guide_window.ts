@@ -1,0 +1,102 @@
+/** From `start` up to, but not with, `end`. The guide shows six hours at a time. */
+export interface TimeWindow {
+  readonly start: Date
+  readonly end: Date
+}
+
+/** How far the guide can be turned. The window around now always lies within it. */
+export type GuideBounds = TimeWindow
+
+/** When a guide's first programme starts and its last one ends; none of an empty guide. */
+export interface GuideSpan {
+  readonly start: Date
+  readonly end: Date
+}
+
+const minuteMs = 60_000
+export const hourMs = 60 * minuteMs
+export const windowMs = 6 * hourMs
+const pageMs = 3 * hourMs
+const dayMs = 24 * hourMs
+
+/** In local time, also where that is a quarter of an hour off. */
+export function floorToHalfHour(time: Date): Date {
+  const floored = new Date(time)
+  floored.setMinutes(time.getMinutes() < 30 ? 0 : 30, 0, 0)
+  return floored
+}
+
+function ceilToHalfHour(time: Date): Date {
+  const floored = floorToHalfHour(time)
+  return floored.getTime() === time.getTime() ? floored : later(floored, 30 * minuteMs)
+}
+
+const later = (time: Date, byMs: number) => new Date(time.getTime() + byMs)
+const earliest = (one: Date, other: Date) => (one < other ? one : other)
+const latest = (one: Date, other: Date) => (one > other ? one : other)
+
+export function guideWindowAround(now: Date): TimeWindow {
+  const start = later(floorToHalfHour(now), -hourMs)
+  return { start, end: later(start, windowMs) }
+}
+
+/** At most 7 days back and 14 ahead. */
+export function computeGuideBounds(span: GuideSpan | null, now: Date): GuideBounds {
+  const around = guideWindowAround(now)
+  if (!span) return around
+  return {
+    start: latest(earliest(floorToHalfHour(span.start), around.start), later(floorToHalfHour(now), -7 * dayMs)),
+    end: earliest(latest(ceilToHalfHour(span.end), around.end), ceilToHalfHour(later(now, 14 * dayMs))),
+  }
+}
+
+/** Three hours further; none at the end of the guide. */
+export function pageGuideWindow({ start, end }: TimeWindow, bounds: GuideBounds, forward: boolean): TimeWindow | null {
+  const length = end.getTime() - start.getTime()
+  if (forward) {
+    if (end >= bounds.end) return null
+    const newEnd = earliest(later(end, pageMs), bounds.end)
+    return { start: later(newEnd, -length), end: newEnd }
+  }
+  if (start <= bounds.start) return null
+  const newStart = latest(later(start, -pageMs), bounds.start)
+  return { start: newStart, end: later(newStart, length) }
+}
+
+/** A window that begins an hour before the time, as far as the guide reaches. */
+export function guideWindowBefore(time: Date, bounds: GuideBounds): TimeWindow {
+  const wanted = later(floorToHalfHour(time), -hourMs)
+  const start = latest(earliest(wanted, later(bounds.end, -windowMs)), bounds.start)
+  return { start, end: later(start, windowMs) }
+}
+
+export function guideWindowForDay(day: Date, timeOfDay: Date, bounds: GuideBounds, now: Date): TimeWindow {
+  return isSameCalendarDay(day, now) ? guideWindowAround(now) : guideWindowBefore(atTimeOf(day, timeOfDay), bounds)
+}
+
+/** The day at the other's hour and minute. */
+export function atTimeOf(day: Date, time: Date): Date {
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate(), time.getHours(), time.getMinutes())
+}
+
+/** Their midnights. A day may have 23 or 25 hours. */
+export function guideDaysWithin({ start, end }: GuideBounds): Date[] {
+  const days: Date[] = []
+  for (let day = midnightOf(start); day < end; day = midnightOf(day, 1)) days.push(day)
+  return days
+}
+
+/** Which day the window shows: late in the evening already the next one. */
+export const guideWindowDay = ({ start }: TimeWindow) => midnightOf(later(start, hourMs))
+
+function midnightOf(time: Date, daysLater = 0): Date {
+  return new Date(time.getFullYear(), time.getMonth(), time.getDate() + daysLater)
+}
+
+export const isSameCalendarDay = (one: Date, other: Date) => calendarDaysBetween(one, other) === 0
+
+/** By the calendar: from Saturday 23:59 to Sunday 0:01 it is one. */
+export function calendarDaysBetween(from: Date, until: Date): number {
+  const dayOf = (time: Date) => Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()) / dayMs
+  return dayOf(until) - dayOf(from)
+}

@@ -1,0 +1,37 @@
+import { normalisedTitle } from '../../../core/text/title.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
+import styles from './guide_channel_tile.module.css'
+import type { GuideMetrics } from './guide_metrics.ts'
+
+/** The channel at the start of its row; a press plays it. */
+export function GuideChannelTile({
+  channel,
+  metrics: { logoSize },
+  node,
+  onSelect,
+}: {
+  channel: ListedChannel
+  metrics: GuideMetrics
+  node: FocusNode
+  onSelect: () => void
+}) {
+  const { title } = normalisedTitle(channel)
+  return (
+    <PressableSurface
+      node={node}
+      label={title}
+      highlight="soft"
+      radius={12}
+      className={styles.tile}
+      onSelect={onSelect}
+    >
+      {logoSize > 0 && <ChannelLogoTile name={title} address={channel.logoUrl} size={logoSize} />}
+      <span className={styles.name} dir="auto">
+        {title}
+      </span>
+    </PressableSurface>
+  )
+}

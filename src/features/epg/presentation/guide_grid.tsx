@@ -1,0 +1,150 @@
+import { useEffect, useLayoutEffect, useMemo, type CSSProperties, type ReactNode } from 'react'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
+import { minuteClock } from '../../../core/state/minute_clock.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { ZoneRowList } from '../../../ui/lists/row_list.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { GuideBlocks, guideSpan, guideWindowState } from '../application/guide_programmes.ts'
+import { computeGuideBounds, floorToHalfHour } from '../application/guide_window.ts'
+import styles from './guide_grid.module.css'
+import { guideMetrics, GuideScale } from './guide_metrics.ts'
+import { guideRows, type GuidePage } from './guide_page.ts'
+import { GuideRow } from './guide_row.tsx'
+import { TimeAxis } from './time_axis.tsx'
+
+/** Channels from top to bottom, time in reading direction. */
+export function GuideGrid({
+  page,
+  channelId,
+  playlistId,
+  channels,
+  above,
+  onFailed,
+}: {
+  page: GuidePage
+  /** Whose row it begins in. */
+  channelId: number | null
+  playlistId: number
+  channels: readonly ListedChannel[]
+  /** The zone above the rows. */
+  above: string
+  onFailed: (blocks: GuideBlocks) => void
+}) {
+  const scale = useGuideScale(playlistId)
+  const { metrics } = scale
+  const blocks = useMemo(() => new GuideBlocks(channels, scale.drawn), [channels, scale])
+  const sizes = useMemo(() => {
+    const { start, end } = scale.drawn
+    const isAtEnd = end >= scale.bounds.end
+    return {
+      origin: scale.origin,
+      columnWidth: metrics.columnWidth,
+      range: { start: scale.placeOf(start), end: scale.placeOf(end) + (isAtEnd ? scale.endWidth : 0) },
+    }
+  }, [scale, metrics])
+  useLayoutEffect(() => page.show({ channels, scale }), [page, channels, scale])
+  // The page does it once.
+  useEffect(() => void page.enter(channelId).catch(reportError), [page, channelId])
+  useEffect(() => {
+    page.across.onScrolled = page.scrolledAcross
+    return () => {
+      page.across.onScrolled = null
+    }
+  }, [page])
+  return (
+    <NowLineScope scale={scale}>
+      <ZoneRowList
+        name={guideRows}
+        neighbours={{ above }}
+        rows={channels}
+        rowKey={channelKey}
+        rowHeight={metrics.rowHeight}
+        rowWidth={metrics.columnWidth + scale.width + scale.endWidth}
+        paddingBlock={metrics.axisHeight}
+        paddingEnd={0}
+        header={
+          <>
+            <TimeAxis scale={scale} />
+            <EndOfGuide scale={scale} />
+          </>
+        }
+        place={page}
+        sizes={sizes}
+        className={styles.grid}
+      >
+        {(channel, index, zone, columnZone) => (
+          <GuideRow
+            channel={channel}
+            index={index}
+            zone={zone}
+            columnZone={columnZone}
+            page={page}
+            scale={scale}
+            blocks={blocks}
+            onFailed={onFailed}
+          />
+        )}
+      </ZoneRowList>
+    </NowLineScope>
+  )
+}
+
+const channelKey = ({ id }: ListedChannel) => String(id)
+
+function useGuideScale(playlistId: number): GuideScale {
+  const metrics = useLayout(guideMetrics)
+  const window = useWatch(guideWindowState)
+  const span = valueOr(useWatch(guideSpan(playlistId), latestOf), null)
+  const halfHour = useWatch(minuteClock, halfHourOf)
+  return useMemo(
+    () => new GuideScale(metrics, computeGuideBounds(span, new Date(halfHour)), window),
+    [metrics, span, halfHour, window],
+  )
+}
+
+const halfHourOf = (now: Date) => floorToHalfHour(now).getTime()
+
+/** Moves the line of the present each minute; the rows only look where it is. */
+function NowLineScope({ scale, children }: { scale: GuideScale; children: ReactNode }) {
+  const now = useWatch(minuteClock)
+  const { columnWidth, axisHeight, rowHeight } = scale.metrics
+  return (
+    <div
+      className={styles.scope}
+      data-arrangement={scale.metrics.arrangement}
+      style={
+        {
+          '--now': `${scale.placeOf(now) - scale.origin}px`,
+          '--column': `${columnWidth}px`,
+          '--axis': `${axisHeight}px`,
+          '--row-height': `${rowHeight}px`,
+        } as CSSProperties
+      }
+    >
+      {children}
+    </div>
+  )
+}
+
+function EndOfGuide({ scale: { width, endWidth, metrics } }: { scale: GuideScale }) {
+  const { end } = texts(useLanguage())
+  return (
+    <div
+      className={styles.end}
+      role="note"
+      aria-label={end}
+      style={{ insetInlineStart: metrics.columnWidth + width, inlineSize: endWidth }}
+    >
+      {endWidth >= 72 && <Icon name="guide" size={28} />}
+      {endWidth >= 176 && <span>{end}</span>}
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  end: { en: 'End of the guide', fr: 'Fin du guide', es: 'Fin de la guía', ar: 'نهاية الدليل' },
+})

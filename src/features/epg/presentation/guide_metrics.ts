@@ -1,0 +1,119 @@
+import { isNarrowLandscape, isNarrowPortrait, isTvLayout, type LayoutScreen } from '../../../core/device/layout.ts'
+import { shownTextScale, televisionCanvasScale } from '../../../ui/theme/theme.ts'
+import type { TilePlace } from '../../../ui/lists/rows_across.ts'
+import { hourMs, windowMs, type GuideBounds, type TimeWindow } from '../application/guide_window.ts'
+
+/** `low` is a phone on its side with less than 400 pixels of height. */
+export type GuideArrangement = 'television' | 'upright' | 'low' | 'sideways' | 'other'
+
+export interface GuideMetrics {
+  readonly arrangement: GuideArrangement
+  readonly pixelsPerMinute: number
+  readonly rowHeight: number
+  readonly columnWidth: number
+  readonly axisHeight: number
+  readonly logoSize: number
+  /** Free around the guide. */
+  readonly inset: number
+  /** Of what is to be seen beside the channels. */
+  readonly timelineWidth: number
+}
+
+function arrangementOf(screen: LayoutScreen): GuideArrangement {
+  if (isTvLayout(screen)) return 'television'
+  if (isNarrowPortrait(screen)) return 'upright'
+  if (!isNarrowLandscape(screen)) return 'other'
+  return screen.height < 400 ? 'low' : 'sideways'
+}
+
+/** In logical pixels. Lists must know their rows' height before anything is drawn, so larger texts are reckoned with. */
+export function guideMetrics(screen: LayoutScreen): GuideMetrics {
+  const arrangement = arrangementOf(screen)
+  const scale = shownTextScale()
+  const label = 16 * scale
+  const sizes = {
+    television: { rowHeight: 104, columnWidth: 260, axisHeight: 48, logoSize: 56 },
+    upright: {
+      rowHeight: Math.ceil(2 * label + 50),
+      columnWidth: Math.min(220, Math.floor(0.28 * screen.width)),
+      axisHeight: Math.max(36, Math.ceil(2 * label)),
+      logoSize: 32,
+    },
+    low: {
+      rowHeight: Math.max(40, Math.ceil(22 * scale + 14)),
+      columnWidth: 220,
+      axisHeight: Math.max(24, Math.ceil(label + 2)),
+      logoSize: 0,
+    },
+    sideways: {
+      rowHeight: Math.max(64, Math.ceil(22 * scale + label + 16)),
+      columnWidth: 220,
+      axisHeight: Math.max(36, Math.ceil(2 * label)),
+      logoSize: 44,
+    },
+    other: { rowHeight: 64, columnWidth: 220, axisHeight: 36, logoSize: 44 },
+  }[arrangement]
+  const inset = arrangement === 'television' ? 16 : 4
+  return {
+    arrangement,
+    pixelsPerMinute: arrangement === 'upright' ? 2 : 4,
+    inset,
+    timelineWidth: screen.width / televisionCanvasScale(screen) - 2 * (inset + 1) - sizes.columnWidth,
+    ...sizes,
+  }
+}
+
+/**
+ * Where times stand in the guide. Places count from 1970, so that they stay the same however far the guide reaches and
+ * wherever the rows begin.
+ */
+export class GuideScale {
+  readonly metrics: GuideMetrics
+  readonly bounds: GuideBounds
+  /** The times whose programmes are drawn. */
+  readonly drawn: TimeWindow
+  /** Behind the end of the guide. */
+  readonly endWidth: number
+
+  constructor(metrics: GuideMetrics, bounds: GuideBounds, window: TimeWindow) {
+    this.metrics = metrics
+    this.bounds = bounds
+    const viewMs = (metrics.timelineWidth / metrics.pixelsPerMinute) * 60_000
+    const spare = this.widthOf(Math.max(0, viewMs - windowMs))
+    this.endWidth = spare > 0 ? Math.min(220, spare) : 220
+    // A finger may be half a page further than the window.
+    const beyond = metrics.arrangement === 'television' ? 0 : Math.min(Math.max(0, viewMs - 3 * hourMs), 3 * hourMs)
+    const end = window.start.getTime() + Math.max(windowMs, viewMs) + beyond
+    this.drawn = {
+      start: new Date(Math.max(window.start.getTime() - beyond, bounds.start.getTime())),
+      end: new Date(Math.min(end, bounds.end.getTime())),
+    }
+  }
+
+  widthOf(ms: number): number {
+    return (ms / 60_000) * this.metrics.pixelsPerMinute
+  }
+
+  placeOf(time: Date): number {
+    return this.widthOf(time.getTime())
+  }
+
+  timeAt(place: number): Date {
+    return new Date((place / this.metrics.pixelsPerMinute) * 60_000)
+  }
+
+  /** As far as it is drawn. */
+  readonly placeOfProgramme = ({ start, stop }: { start: Date; stop: Date }): TilePlace => ({
+    start: Math.max(this.placeOf(start), this.placeOf(this.drawn.start)),
+    end: Math.min(this.placeOf(stop), this.placeOf(this.drawn.end)),
+  })
+
+  get origin(): number {
+    return this.placeOf(this.bounds.start)
+  }
+
+  /** Of a row, from its first to its last minute. */
+  get width(): number {
+    return this.placeOf(this.bounds.end) - this.origin
+  }
+}

@@ -1,0 +1,245 @@
+import { flushSync } from 'react-dom'
+import type { Async } from '../../../core/state/async.ts'
+import type { Container, Provider } from '../../../core/state/container.ts'
+import { NewestRun } from '../../../core/state/newest_run.ts'
+import { untilData } from '../../../core/state/until_data.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import type { GridProgramme } from '../../../database/epg_dao.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { RowPool } from '../../../ui/lists/row_pool.ts'
+import { RowsAcross } from '../../../ui/lists/rows_across.ts'
+import { lastWatchedChannelId } from '../../live/application/last_watched.ts'
+import { GuideBlocks, guideWindowState } from '../application/guide_programmes.ts'
+import {
+  atTimeOf,
+  guideWindowAround,
+  guideWindowBefore,
+  guideWindowForDay,
+  isSameCalendarDay,
+  pageGuideWindow,
+  type GuideBounds,
+  type TimeWindow,
+} from '../application/guide_window.ts'
+import { GuideScale } from './guide_metrics.ts'
+
+export const guideRows = 'guide.row'
+
+/** What the screen shows, for what keys and fingers do with it. */
+interface Shown {
+  readonly channels: readonly ListedChannel[]
+  readonly scale: GuideScale
+}
+
+/** Where the user is in the guide, and how they get further. */
+export class GuidePage {
+  readonly pool = new RowPool<ListedChannel>()
+  readonly across = new RowsAcross()
+  /** After "Now" the window follows the clock. */
+  followsNow = true
+  /** The row that had the focus last, and whether that was on its channel. */
+  channelId: number | null = null
+  isInColumn = false
+  readonly #c: Container
+  readonly #tellFailure: () => void
+  readonly #moves = new NewestRun()
+  readonly #turns = new NewestRun()
+  #shown: Shown | null = null
+  #isTurning = false
+
+  constructor(c: Container, tellFailure: () => void) {
+    this.#c = c
+    this.#tellFailure = tellFailure
+    c.set(guideWindowState, guideWindowAround(new Date()))
+  }
+
+  show(shown: Shown) {
+    this.#shown = shown
+  }
+
+  #hasEntered = false
+
+  /** Begins at the programme on air, in the row asked for or watched last. */
+  async enter(askedFor: number | null) {
+    if (this.#hasEntered) return
+    this.#hasEntered = true
+    const isNewest = this.#moves.start()
+    this.#showTime(new Date())
+    const watched = await untilData(this.#c, lastWatchedChannelId, AbortSignal.timeout(1000))
+    const known = new Set(this.#shown!.channels.map(({ id }) => id))
+    const wanted = [askedFor, watched].find((id) => typeof id === 'number' && known.has(id))
+    if (isNewest()) await this.focusTime(new Date(), wanted ?? null)
+  }
+
+  /** A pressed key wins over whatever the program is about to focus. */
+  readonly keyPressed = () => this.#moves.cancel()
+
+  /** The zone of the row that the user was in, for coming back from above. */
+  get lastZone(): string | undefined {
+    const channel = this.#shown?.channels[this.#lastIndex]
+    return channel && `${guideRows}${this.isInColumn ? '.column' : ''}.${channel.id}`
+  }
+
+  revealLastRow() {
+    this.pool.reveal(this.#lastIndex)
+  }
+
+  get #lastIndex(): number {
+    return Math.max(0, this.#shown?.channels.findIndex(({ id }) => id === this.channelId) ?? 0)
+  }
+
+  /** The programme at that time in the channel's row, else in the row that the user was in. */
+  async focusTime(time: Date, channelId = this.channelId) {
+    const isNewest = this.#moves.start()
+    const { scale, channels } = this.#shown!
+    this.channelId = channelId
+    this.isInColumn = false
+    this.across.cursor = scale.placeOf(time)
+    this.#showTime(time)
+    this.revealLastRow()
+    const zoneId = `${guideRows}.${channels[this.#lastIndex]?.id}`
+    const zone = await focusRegistry.waitForTarget(zoneId, { guard: isNewest, maxFrames: 600 })
+    if (isNewest()) await zone?.requestFocus()
+  }
+
+  /** With a part of what came before. */
+  #showTime(time: Date) {
+    const { across } = this
+    const place = this.#shown!.scale.placeOf(time)
+    const { start, end } = across.inView
+    if (place < start || place > end - 80) across.scrollTo(place - (end - start) / 6)
+  }
+
+  get bounds(): GuideBounds {
+    return this.#shown?.scale.bounds ?? this.#c.read(guideWindowState)
+  }
+
+  /** At the time of day at which the user is; today at the present. */
+  async goToDay(day: Date) {
+    const now = new Date()
+    const isToday = isSameCalendarDay(day, now)
+    const time = this.#shown?.scale.timeAt(this.across.cursor) ?? now
+    await this.turnTo(guideWindowForDay(day, time, this.bounds, now), isToday ? now : atTimeOf(day, time))
+    this.followsNow = isToday
+  }
+
+  async goToNow() {
+    const now = new Date()
+    const { start, end } = this.#c.read(guideWindowState)
+    if (now < start || now >= end) await this.turnTo(guideWindowAround(now), now)
+    else await this.focusTime(now)
+    this.followsNow = true
+  }
+
+  /** At the end of a row the guide goes on. False where it ends. */
+  turnForward(lastStop: Date): boolean {
+    const window = pageGuideWindow(this.#c.read(guideWindowState), this.#shown!.scale.bounds, true)
+    if (!window) return false
+    if (!this.#isTurning) this.turnTo(window, lastStop).catch(reportError)
+    return true
+  }
+
+  /** To the programme before a row's first one; where there is none, to its channel. */
+  async turnBack(channel: ListedChannel, first: GridProgramme) {
+    if (this.#isTurning) return
+    const isNewest = this.#moves.start()
+    const { bounds } = this.#shown!.scale
+    const window = this.#c.read(guideWindowState)
+    const { epgProgrammes } = this.#c.read(appDatabase)
+    const before = await epgProgrammes
+      .findProgrammeBefore(channel.playlistId, channel.providerStreamId, first.start)
+      .catch(() => null)
+    if (!isNewest()) return
+    if (!before || before.stop <= bounds.start || window.start <= bounds.start) {
+      await focusRegistry.focusZone(`${guideRows}.column.${channel.id}`)
+      return
+    }
+    const page = pageGuideWindow(window, bounds, false)
+    const isNear = first.start <= window.start && page !== null && before.stop > page.start
+    await this.turnTo(isNear ? page : guideWindowBefore(before.start, bounds), new Date(first.start.getTime() - 60_000))
+  }
+
+  /** A finger has come to the edge of the window. */
+  readonly scrolledAcross = (forward: boolean) => {
+    const { scale } = this.#shown!
+    if (scale.metrics.arrangement === 'television' || this.#isTurning) return
+    const { start, end } = this.across.inView
+    let window = this.#c.read(guideWindowState)
+    const isBeyond = () => (forward ? end > scale.placeOf(window.end) - 24 : start < scale.placeOf(window.start) + 24)
+    const first = window
+    while (isBeyond()) {
+      const next = pageGuideWindow(window, scale.bounds, forward)
+      if (!next) break
+      window = next
+    }
+    if (window !== first) this.turnTo(window).catch(reportError)
+  }
+
+  followClock(now: Date) {
+    const { start, end } = this.#c.read(guideWindowState)
+    if (!this.followsNow || !this.#shown) return
+    const hour = 60 * 60_000
+    const next =
+      now > end
+        ? guideWindowAround(now)
+        : end.getTime() - now.getTime() < hour / 2
+          ? { start: new Date(start.getTime() + hour), end: new Date(end.getTime() + hour) }
+          : null
+    if (next) this.#turn(next).catch(reportError)
+  }
+
+  /**
+   * Shows another window once its programmes are there, and then focuses the programme at the given time. Until then, and
+   * if they can't be read, all stays as it is.
+   */
+  async turnTo(window: TimeWindow, focusAt?: Date) {
+    const isNewest = this.#moves.start()
+    if (!(await this.#turn(window))) return
+    this.followsNow = false
+    if (focusAt && isNewest()) await this.focusTime(focusAt)
+  }
+
+  async #turn(window: TimeWindow): Promise<boolean> {
+    const isNewest = this.#turns.start()
+    const { channels, scale } = this.#shown!
+    const { drawn } = new GuideScale(scale.metrics, scale.bounds, window)
+    const blocks = new GuideBlocks(channels, drawn)
+    this.#isTurning = true
+    try {
+      const wanted = new Set(
+        [this.pool.firstInView, this.pool.firstInView + 15, this.#lastIndex].map((i) => blocks.at(i)),
+      )
+      await Promise.all([...wanted].map(async (block) => block && (await loaded(this.#c, block))))
+    } catch {
+      if (isNewest()) {
+        this.across.scrollTo(this.across.inView.start)
+        this.#tellFailure()
+      }
+      return false
+    } finally {
+      if (isNewest()) this.#isTurning = false
+    }
+    if (!isNewest()) return false
+    flushSync(() => this.#c.set(guideWindowState, window))
+    return true
+  }
+}
+
+/** Ends when the value is there, and fails when it can't be read. */
+function loaded<T>(c: Container, watched: Provider<Async<T>>): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const look = () => {
+      const now = c.read(watched)
+      if (now.status === 'loading') return
+      stop()
+      if (now.status === 'data') resolve()
+      else {
+        // The next one who asks tries again.
+        c.invalidate(watched)
+        reject(now.error as Error)
+      }
+    }
+    const stop = c.listen(watched, look)
+    look()
+  })
+}

@@ -1,0 +1,54 @@
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { useClockTime } from '../../../ui/clock_time.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { formatDate } from '../application/guide_day_label.ts'
+import { floorToHalfHour } from '../application/guide_window.ts'
+import type { GuideScale } from './guide_metrics.ts'
+import styles from './time_axis.module.css'
+
+const halfHourMs = 30 * 60_000
+
+/** Each half hour, and where a day begins its date. */
+export function TimeAxis({ scale }: { scale: GuideScale }) {
+  const language = useLanguage()
+  const text = texts(language)
+  const clockTime = useClockTime()
+  const { drawn, metrics, origin } = scale
+  const isLow = metrics.arrangement === 'low'
+  const ticks: Date[] = []
+  for (let time = floorToHalfHour(drawn.start); time < drawn.end; time = new Date(time.getTime() + halfHourMs))
+    ticks.push(time)
+  return (
+    <div className={styles.axis}>
+      <div className={styles.corner}>{text.channels}</div>
+      {ticks.map((time) => {
+        const isMidnight = time.getHours() === 0 && time.getMinutes() === 0
+        return (
+          <div
+            key={time.getTime()}
+            className={styles.tick}
+            data-midnight={isMidnight || undefined}
+            style={{
+              insetInlineStart: metrics.columnWidth + scale.placeOf(time) - origin,
+              inlineSize: scale.widthOf(halfHourMs),
+            }}
+          >
+            {isMidnight && (
+              <span className={styles.date}>
+                {formatDate(time, language, { weekday: 'short', ...(!isLow && { day: 'numeric' }) })}
+              </span>
+            )}
+            <span className={styles.time} dir="ltr">
+              {clockTime(time)}
+            </span>
+          </div>
+        )
+      })}
+      <div className={styles.now} />
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  channels: { en: 'Channels', fr: 'Chaînes', es: 'Canales', ar: 'القنوات' },
+})

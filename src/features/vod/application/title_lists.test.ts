@@ -1,0 +1,101 @@
+import { expect, test, vi } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { settingsStore } from '../../../core/settings/setting.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import { Container } from '../../../core/state/container.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
+import { browseCategories, openCategory } from './browse_categories.ts'
+import type { Shelf } from './browse_section.ts'
+import { allTitles, openCategoryPage, openPage, pageOf, showMoreTitles } from './title_lists.ts'
+
+// The folder is gone before the last choice is stored.
+configureLogger({ print: () => {} })
+
+const shelf: Shelf = { section: 'movies', playlistId: 1 }
+
+/** The page's state over a database with films in these categories: a name, and how many. */
+async function withFilms(categories: Record<string, number>) {
+  const runtime = await fixtureRuntime()
+  const { database, settings } = runtime
+  const now = new Date()
+  await database.playlists.insertPlaylist({ name: 'TV', kind: 'xtream', userAgent: '', createdAt: now, updatedAt: now })
+  await database.transaction(({ connection, movies }) => {
+    for (const [i, [name, count]] of Object.entries(categories).entries()) {
+      connection.run(
+        `INSERT INTO categories (id, playlist_id, provider_category_id, name, kind, is_hidden) VALUES (?, 1, ?, ?, 'vod', ?)`,
+        [i + 1, name, name, name === 'Hidden'],
+      )
+      const film = { playlistId: 1, categoryId: i + 1, providerStreamId: '1', streamUrl: 'x', rating: '5' }
+      movies.insertMovies(
+        Array.from({ length: count }, (_, at) => ({ ...film, title: `${name} ${at}`, sortOrder: at })),
+      )
+    }
+  })
+  const start = () => new Container().override(appDatabase, () => database).override(settingsStore, () => settings)
+  const c = start()
+  return {
+    c,
+    settings,
+    start,
+    async [Symbol.asyncDispose]() {
+      c.dispose()
+      await runtime[Symbol.asyncDispose]()
+    },
+  }
+}
+
+test('hidden categories never show, adult ones only unlocked, and never among others', async () => {
+  await using films = await withFilms({ Drama: 4, Hidden: 9, 'Adults 18+': 9, Short: 3 })
+  const { c, settings } = films
+  await settings.set('parental.lock_enabled_v1', true)
+  const listed = () => valueOr(c.read(browseCategories(shelf)), []).map(({ name }) => name)
+  const all = () => valueOr(c.read(allTitles(shelf)), null)
+  await vi.waitUntil(() => all() && listed().length > 0)
+  expect(listed()).toEqual(['Drama', 'Short'])
+  c.set(adultContentUnlocked, true)
+  expect(listed()).toEqual(['Drama', 'Adults 18+', 'Short'])
+
+  // Too few titles make no rail, but are among the new ones.
+  expect(all()!.categories.map(({ category, count }) => [category.name, count])).toEqual([['Drama', 4]])
+  const names = (titles: readonly { title: string }[]) => new Set(titles.map(({ title }) => title.split(' ')[0]))
+  expect(names(all()!.newest)).toEqual(new Set(['Drama', 'Short']))
+  expect(names(all()!.topRated)).toEqual(new Set(['Drama', 'Short']))
+
+  // Locked again while it is open: all titles show, and it is back with the next PIN.
+  openCategoryPage(c, shelf, 3)
+  const open = () => valueOr(c.read(openCategory(shelf)), null)?.name
+  expect(open()).toBe('Adults 18+')
+  c.set(adultContentUnlocked, false)
+  expect(open()).toBeUndefined()
+  c.set(adultContentUnlocked, true)
+  expect(open()).toBe('Adults 18+')
+})
+
+test('a category grows by 60 titles, keeps them meanwhile, and is remembered for its playlist', async () => {
+  await using films = await withFilms({ Drama: 130, News: 10 })
+  const { c } = films
+  const shown = () => {
+    const page = c.read(openPage(shelf))
+    return (page.status === 'data' ? page : page.last)?.value.titles.length
+  }
+  openCategoryPage(c, shelf, 1)
+  const stop = c.listen(openPage(shelf), () => {})
+  await vi.waitUntil(() => shown() === 60)
+  for (const count of [120, 130, 130]) {
+    const before = shown()!
+    showMoreTitles(c, pageOf(shelf, 1))
+    expect(shown()).toBeGreaterThanOrEqual(before)
+    await vi.waitUntil(() => shown() === count)
+  }
+  openCategoryPage(c, shelf, 2)
+  await vi.waitUntil(() => shown() === 10)
+  openCategoryPage(c, shelf, 1)
+  await vi.waitUntil(() => shown() === 60)
+  stop()
+  // As after a restart.
+  const later = films.start()
+  await vi.waitUntil(() => valueOr(later.read(openCategory(shelf)), null)?.name === 'Drama')
+  later.dispose()
+})

@@ -1,0 +1,89 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { seedTitles } from '../../../../tools/seed.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  // News 1, Sport 2, Cinema 3 and Kids 4, a hundred films in each.
+  seedTitles(connection, 1, 400, 4)
+  connection.run(
+    "INSERT INTO watch_progress VALUES (1, 'movie', 205, '205', 600000, 6000000, 1), (1, 'movie', 7, '7', 1, 9, 2)",
+  )
+  connection.close()
+})
+afterEach(() => program.closePages())
+afterAll(() => program?.close())
+
+/** What has the focus, by its label or text. */
+const focused = (page: Page) =>
+  page
+    .locator('[data-focused]')
+    .last()
+    .evaluate((element) => (element.ariaLabel ?? (element as HTMLElement).innerText).split(',')[0])
+
+async function press(page: Page, key: string, times = 1) {
+  for (let i = 0; i < times; i++) await page.keyboard.press(key)
+}
+
+test('by remote: from the categories to a film far down, and back to it from its page and from home', async () => {
+  const page = await program.open('/vod')
+  await expect.poll(() => focused(page)).toBe('All Movies')
+  await page.getByRole('button', { name: 'Film 205' }).waitFor()
+  await press(page, 'ArrowRight')
+  await press(page, 'ArrowDown', 3)
+  await expect.poll(() => focused(page)).toBe('Film 1')
+
+  await press(page, 'ArrowRight', 9)
+  await expect.poll(() => focused(page)).toBe('Film 10')
+  await press(page, 'ArrowUp')
+  expect(await focused(page)).toBe('See all ›')
+  await press(page, 'Enter')
+  await expect.poll(() => focused(page)).toBe('Film 1')
+
+  // Sixty are there at first.
+  for (const row of [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]) {
+    await press(page, 'ArrowDown')
+    await expect.poll(() => focused(page)).toBe(`Film ${8 * row + 1}`)
+  }
+  await press(page, 'Enter')
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/vod/97')
+  await press(page, 'Escape')
+  await expect.poll(() => focused(page)).toBe('Film 97')
+  await press(page, 'Escape')
+  await expect.poll(() => focused(page)).toBe('Live TV')
+  await press(page, 'ArrowRight')
+  await press(page, 'Enter')
+  await expect.poll(() => focused(page)).toBe('Film 97')
+
+  await press(page, 'ArrowLeft')
+  expect(await focused(page)).toBe('News 1')
+  // The way into the films waits for those of the category that has the focus.
+  await press(page, 'ArrowDown')
+  await press(page, 'ArrowRight')
+  expect(await focused(page)).toBe('Sport 2')
+  await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
+  await press(page, 'ArrowRight')
+  await expect.poll(() => focused(page)).toBe('Film 101')
+})
+
+test('a film that was begun goes on where it was left, until it is taken from the list', async () => {
+  const page = await program.open('/vod')
+  await page.locator('[data-focused]').waitFor()
+  await press(page, 'ArrowUp', 2)
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Recently added' }).waitFor()
+  await press(page, 'ArrowRight')
+  await expect.poll(() => focused(page)).toBe('Film 7')
+  await press(page, 'ContextMenu')
+  await expect.poll(() => focused(page)).toBe('Open details')
+  await press(page, 'ArrowDown')
+  await press(page, 'Enter')
+  await expect.poll(() => focused(page)).toBe('Film 205')
+  await press(page, 'Enter')
+  await expect.poll(() => page.url()).toContain('/player/vod/1/205?resume=600000')
+})

@@ -1,0 +1,36 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openGalleryBrowser, type GalleryBrowser } from '../../gallery/browser.ts'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+})
+afterAll(() => gallery.close())
+
+for (const { dir, ahead } of [
+  { dir: 'ltr', ahead: 'ArrowRight' },
+  { dir: 'rtl', ahead: 'ArrowLeft' },
+]) {
+  test(`a rail comes back as it was left, and only what is in sight exists (${dir})`, async () => {
+    const page = await gallery.open('rails', { dir, calm: '' })
+    const focused = page.locator('[data-focused]')
+    const name = () => focused.getAttribute('aria-label')
+    const press = async (key: string, times: number) => {
+      for (let i = 0; i < times; i++) await page.keyboard.press(key)
+    }
+    await expect.poll(name).toBe('Play')
+    await press('ArrowDown', 3)
+    await press(ahead, 20)
+    expect(await name()).toBe('Film 141')
+    const place = (await focused.boundingBox())!
+    expect(place.x).toBeGreaterThanOrEqual(0)
+    expect(place.x + place.width).toBeLessThanOrEqual(1920)
+
+    await press('ArrowDown', 25)
+    expect(await name()).toBe('Film 1621')
+    await expect.poll(() => page.getByRole('button').count()).toBeLessThan(100)
+    await press('ArrowUp', 25)
+    expect(await name()).toBe('Film 141')
+    expect((await focused.boundingBox())!.x).toBeCloseTo(place.x, 0)
+  })
+}
