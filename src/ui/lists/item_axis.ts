@@ -2,6 +2,7 @@ import { isRightToLeft } from '../focus/focus_zone.ts'
 
 /** What differs between rows below one another and tiles side by side. Places count from where reading starts. */
 export interface ItemAxis {
+  readonly scrollerOf: (content: HTMLElement) => HTMLElement
   readonly scrolled: (scroller: HTMLElement) => number
   readonly scrollTo: (scroller: HTMLElement, place: number) => void
   readonly room: (scroller: HTMLElement) => number
@@ -12,7 +13,6 @@ export interface ItemAxis {
   /** How far to scroll for an item to be in view. */
   readonly restFor: (item: ItemPlace) => number
   readonly translate: (distance: number) => string
-  readonly overflow: 'overflowX' | 'overflowY'
   readonly marginStart: 'marginBlockStart' | 'marginInlineStart'
   readonly paddingEnd: 'paddingBlockEnd' | 'paddingInlineEnd'
 }
@@ -27,6 +27,11 @@ interface ItemPlace {
 }
 
 export const rowAxis: ItemAxis = {
+  scrollerOf(content) {
+    let outer = content.parentElement
+    while (outer && !/auto|scroll/.test(getComputedStyle(outer).overflowY)) outer = outer.parentElement
+    return outer ?? document.documentElement
+  },
   scrolled: (scroller) => scroller.scrollTop,
   scrollTo: (scroller, place) => (scroller.scrollTop = place),
   room: (scroller) => scroller.clientHeight,
@@ -36,12 +41,12 @@ export const rowAxis: ItemAxis = {
   // At a third, but with its end in view; whatever fits below what stands on top leaves that in view.
   restFor: ({ place, size, room }) => (place + size <= room ? 0 : place - Math.max(0, Math.min(room / 3, room - size))),
   translate: (distance) => `translateY(${distance}px)`,
-  overflow: 'overflowY',
   marginStart: 'marginBlockStart',
   paddingEnd: 'paddingBlockEnd',
 }
 
 export const tileAxis: ItemAxis = {
+  scrollerOf: (content) => content.parentElement!,
   // Right to left it counts down from 0.
   scrolled: (scroller) => Math.abs(scroller.scrollLeft),
   scrollTo: (scroller, place) => (scroller.scrollLeft = isRightToLeft() ? -place : place),
@@ -54,7 +59,6 @@ export const tileAxis: ItemAxis = {
   restFor: ({ place, start, size, room, scrolled }) =>
     Math.min(place - start, Math.max(scrolled, place + size * 1.5 + start - room)),
   translate: (distance) => `translateX(${isRightToLeft() ? -distance : distance}px)`,
-  overflow: 'overflowX',
   marginStart: 'marginInlineStart',
   paddingEnd: 'paddingInlineEnd',
 }

@@ -31,6 +31,8 @@ export class ItemWindow {
   #scroller: HTMLElement | null = null
   readonly #sizes = new Map<string, number>()
   #usualSize = 0
+  /** All measures were told beforehand; the page confirms them once it is laid out. */
+  #isExpected = false
   /** Where each item begins, and at last where one more would. */
   #places: readonly number[] = [0]
   #asked: readonly number[] = [0]
@@ -49,6 +51,19 @@ export class ItemWindow {
 
   constructor(axis: ItemAxis) {
     this.#axis = axis
+  }
+
+  /** What to draw first: a single item to measure, or all that there is room for if their size is known. */
+  begin(count: number, expected?: { size: number; gap: number; start: number; room: number }): readonly number[] {
+    if (expected) {
+      const { size, gap, start, room } = expected
+      this.#isExpected = true
+      this.#usualSize = size
+      this.#start = start
+      this.#room = room
+      this.#asked = range(0, Math.ceil((room - start) / (size + gap)), count)
+    }
+    return this.#asked
   }
 
   /** Brings the item into view, and builds it. */
@@ -94,7 +109,7 @@ export class ItemWindow {
   }
 
   follow(content: HTMLElement) {
-    const scroller = scrollerAround(content, this.#axis.overflow)
+    const scroller = this.#axis.scrollerOf(content)
     this.#scroller = scroller
     const onScroll = () => {
       this.#scrolled = this.#axis.scrolled(scroller)
@@ -106,11 +121,14 @@ export class ItemWindow {
     for (const element of new Set([scroller, content, ...scroller.children, ...this.#elements]))
       observer.observe(element)
     scroller.addEventListener('scroll', onScroll, { passive: true })
-    this.#measure()
-    const first = this.#elements[0]
-    if (this.#usualSize === 0 && first) this.#usualSize = this.#axis.sizeOf(first)
-    this.#arrange(null)
-    this.#update(drawnByEffect)
+    if (!this.#isExpected) {
+      this.#measure()
+      const first = this.#elements[0]
+      if (this.#usualSize === 0 && first) this.#usualSize = this.#axis.sizeOf(first)
+      this.#arrange(null)
+      this.#update(drawnByEffect)
+    }
+    this.#isExpected = false
     return () => {
       this.#callOff?.()
       observer.disconnect()
@@ -255,10 +273,4 @@ const inOrder = (indexes: readonly number[]) => [...new Set(indexes)].sort((a, b
 function range(first: number, last: number, count: number): number[] {
   const from = Math.max(0, first)
   return Array.from({ length: Math.max(0, Math.min(last, count - 1) - from + 1) }, (_, i) => from + i)
-}
-
-function scrollerAround(element: HTMLElement, overflow: 'overflowX' | 'overflowY'): HTMLElement {
-  let outer = element.parentElement
-  while (outer && !/auto|scroll/.test(getComputedStyle(outer)[overflow])) outer = outer.parentElement
-  return outer ?? document.documentElement
 }

@@ -14,6 +14,7 @@ import type { FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
 import { contentSidePadding } from '../layout/layout_metrics.tsx'
 import { useLayout } from '../theme/screen.ts'
+import { televisionCanvasScale } from '../theme/theme.ts'
 import { rowAxis, tileAxis } from './item_axis.ts'
 import { ItemWindow } from './item_window.ts'
 import styles from './windowed_items.module.css'
@@ -100,6 +101,7 @@ function Tiles<T>({
   children: (item: T, node: FocusNode) => ReactNode
 }) {
   const side = useLayout(contentSidePadding)
+  const room = useLayout((screen) => screen.width / televisionCanvasScale(screen))
   const { itemKeys } = props
   const drawTile = useCallback(
     (item: T, index: number) => children(item, zone.nodeFor(itemKeys[index]!)),
@@ -110,7 +112,11 @@ function Tiles<T>({
       className={styles.rail}
       style={{ '--side': `${side}px`, '--tile': tileWidth === undefined ? 'auto' : `${tileWidth}px` } as CSSProperties}
     >
-      <Items {...props} className={styles.tiles}>
+      <Items
+        {...props}
+        className={styles.tiles}
+        expected={tileWidth === undefined ? undefined : { size: tileWidth, start: side, room }}
+      >
         {drawTile}
       </Items>
     </div>
@@ -124,11 +130,12 @@ function Items<T>({
   gap = 0,
   children,
   className,
-}: WindowedProps<T> & { className?: string }) {
+  expected,
+}: WindowedProps<T> & { className?: string; expected?: { size: number; start: number; room: number } }) {
   const content = useRef<HTMLDivElement>(null)
   const parent = useFocusParent()
-  const [asked, show] = useState<readonly number[]>([0])
   const count = items.length
+  const [asked, show] = useState(() => window.begin(count, expected && { ...expected, gap }))
   const shown = useMemo(() => (asked.at(-1)! < count ? asked : asked.filter((index) => index < count)), [asked, count])
   useLayoutEffect(() => {
     window.drawn({ content: content.current!, itemKeys, gap, parent, show }, shown)
