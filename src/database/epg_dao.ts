@@ -45,16 +45,24 @@ export class EpgSourceDao {
   }
 
   setSourceEnabled(id: number, isEnabled: boolean) {
+    if (!isEnabled) this.#outdateGuide(id)
     updateRow(this.#db, epgSources, id, { isEnabled })
   }
 
   deleteSource(id: number) {
+    this.#outdateGuide(id)
     // Or it would be fetched on as the playlist's own guide.
     this.#db.run(
       'UPDATE playlists SET epg_url = NULL WHERE (id, trim(epg_url)) IN (SELECT playlist_id, url FROM epg_sources WHERE id = ?)',
       [id],
     )
     this.#db.run('DELETE FROM epg_sources WHERE id = ?', [id])
+  }
+
+  /** The user doesn't want this source's programmes any more, and nobody can tell which they are. */
+  #outdateGuide(id: number) {
+    const ofSource = 'id = (SELECT playlist_id FROM epg_sources WHERE id = ?)'
+    this.#db.run(`UPDATE playlists SET epg_last_refreshed_at = NULL WHERE ${ofSource}`, [id])
   }
 
   /** Null when all went well. */

@@ -230,7 +230,11 @@ test("an account's own guide fills the gaps of the added ones, unless the user h
   expect(await service.refreshPlaylist(id)).toMatchObject({ errors: [] })
   expect(await shownGuide(id)).toEqual(whole)
 
+  // What a source had goes with it, even while another one fails.
   await epgSources.deleteSource(typedSource)
+  await service.refreshPlaylist(id)
+  expect(await shownGuide(id)).toEqual(['a 20 Film'])
+
   const off = await epgSources.addSource(id, `${origin}/xmltv.php?password=a%2bb&username=me`)
   await epgSources.setSourceEnabled(off, false)
   asked = []
@@ -301,6 +305,12 @@ for (const { what, feed, fails, error } of [
   { what: 'refused', feed: 404, error: EpgFetchException, fails: { status: 404, message: /^HTTP 404 fetching EPG/ } },
   { what: 'empty', feed: '', error: EpgFetchException, fails: { message: 'Empty EPG response body' } },
   { what: 'a guide without channels', feed: '<tv/>', error: EpgFetchException, fails: { message: /no usable data/ } },
+  {
+    what: 'one of channels alone',
+    feed: guide(channel('a')),
+    error: EpgFetchException,
+    fails: { message: /no usable/ },
+  },
   { what: 'a web page', feed: '<!doctype html><p>Hi', error: EpgFormatException, fails: { message: /is no XMLTV$/ } },
   {
     what: 'no gzip',

@@ -39,8 +39,9 @@ export class GuideImport {
   readonly #errors: string[] = []
   /** The playlist's: nobody could see the programmes of others. */
   #channelIds: ReadonlySet<string> = new Set()
-  /** The old guide fills the gaps then. */
+  /** The old guide fills the gaps then, unless the user has taken a source away since. */
   #isIncomplete = false
+  #isOldWanted = false
   #parseMs = 0
 
   constructor(
@@ -142,6 +143,7 @@ export class GuideImport {
     const { database } = this.#runtime
     const row = await database.playlists.findPlaylistRow(this.#playlistId)
     if (!row) throw new Error(`Playlist ${this.#playlistId} was deleted during EPG refresh`)
+    this.#isOldWanted = row.epgLastRefreshedAt !== null
     const playlist = playlistFromRow(row)
     const http = createSourceHttpClient(this.#runtime, playlist)
     const sources = await database.epgSources.selectSources(this.#playlistId)
@@ -200,7 +202,7 @@ export class GuideImport {
   }
 
   async #carryOver() {
-    const everything = this.#isIncomplete
+    const everything = this.#isIncomplete && this.#isOldWanted
     try {
       await this.#writer.carryOver({ everything })
     } catch (error) {
