@@ -7,19 +7,15 @@ import { refusalKind, StreamRefused } from './stream_failure.ts'
 /** What ffmpeg makes a transport stream of. `stream` is ffmpeg's own way to name one, such as `a:0`. */
 export interface Conversion {
   /** A stream that is fed in, or an address of our own server where ffmpeg has to find its way around. */
-  readonly input: AsyncIterable<Uint8Array> | FilmInput
+  readonly input:
+    | AsyncIterable<Uint8Array>
+    | { address: string; fromSeconds: number }
+    /** Without the beginning of the film. */
+    | { address: string; leftOutSeconds: number }
   readonly video: { stream: string; copies: boolean } | null
   readonly audio: { stream: string; copies: boolean } | null
   /** Pictures are drawn into the video, texts come as WebVTT. */
   readonly subtitle: { stream: string; isText: boolean } | null
-}
-
-export interface FilmInput {
-  readonly address: string
-  /** Where to begin. */
-  readonly fromSeconds: number
-  /** What the address leaves out of the film's beginning. */
-  readonly leftOutSeconds?: number
 }
 
 /** ffmpeg ends with the signal, and whenever nobody reads on. `onSubtitles` gets pieces of WebVTT. */
@@ -160,8 +156,11 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   return [...words('-v error -nostats'), ...from, ...picture, ...sound, ...form, ...texts]
 }
 
-const placeOf = ({ fromSeconds, leftOutSeconds = 0 }: FilmInput) =>
-  fromSeconds > 0 ? ['-ss', String(fromSeconds)] : ['-itsoffset', String(leftOutSeconds)]
+/** Segments come one after the other, or they couldn't get one even time. */
+const placeOf = (input: { fromSeconds: number } | { leftOutSeconds: number }) =>
+  'fromSeconds' in input
+    ? ['-ss', String(input.fromSeconds)]
+    : [...words('-http_multiple 0 -itsoffset'), String(input.leftOutSeconds)]
 
 /**
  * ffmpeg begins as soon as it has seen all streams that the tables name. By itself it looks on for other programmes, and

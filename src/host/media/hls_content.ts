@@ -20,6 +20,9 @@ import { conversionOf, dropUnplayable, isFirstOfKind, needsFfmpeg, planTracks } 
 import { noTracks, tracksOfFile, tracksOfStream, type Tracks } from './tracks.ts'
 import { isTransportStream, TransportStreamReader, type Programme } from './transport_stream.ts'
 
+/** Less may be a segment that is asked for again, or some that were left out. */
+const leastJumpSeconds = 30
+
 /**
  * HLS: the browser's own library reads it, with all addresses led through the host. What the browser can't decode, and a
  * second sound track inside the segments, goes through ffmpeg, which reads the same playlists.
@@ -35,6 +38,12 @@ export class HlsContent implements MediaContent {
   #tracks: Tracks = noTracks
   readonly #playlists = new Map<string, { text: string; base: string }>()
   readonly #keys = new Map<string, Buffer>()
+  #runs = 0
+  /** For each playlist that ffmpeg reads in its present run: it gets segments with one even time. */
+  readonly #readers = new Map<string, TransportStreamReader>()
+  /** Where the last segment ended for the browser's library. */
+  #endSeconds: number | null = null
+  #isUneven = false
 
   constructor(context: SessionContext, text: string, base: string) {
     this.#context = context
@@ -54,7 +63,7 @@ export class HlsContent implements MediaContent {
   present(choice: Choice) {
     const plan = planTracks(this.#tracks.list, choice)
     const isDecodable = !this.#isAllUndecodable && !needsFfmpeg(plan, this.#context.request.decodes)
-    const isPlain = isDecodable && !choice.isRefused && isFirstOfKind(plan.audio)
+    const isPlain = isDecodable && !choice.isRefused && !this.#isUneven && isFirstOfKind(plan.audio)
     return {
       form: isPlain ? ('hls' as const) : ('transportStream' as const),
       durationSeconds: playlistSeconds(this.#current.text),
@@ -71,12 +80,10 @@ export class HlsContent implements MediaContent {
     if (this.#tracks.list.length === 0) this.#takeTracks(tracksOfFile(await probe(address, signal)))
     const decodes = choice.isRefused ? [] : request.decodes
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), decodes, tell)
-    // After a leap to another place ffmpeg finds no more pictures in these segments.
-    const isFragmented = text.includes('#EXT-X-MAP')
+    // A leap to another place would cost it all pictures of MP4 segments, and the even time of the others.
     const { leftOutSeconds } = playlistFrom(text, fromSeconds)
-    const input = isFragmented
-      ? { address: `${address}&from=${leftOutSeconds}`, fromSeconds: 0, leftOutSeconds }
-      : { address, fromSeconds }
+    this.#readers.clear()
+    const input = { address: `${address}&from=${leftOutSeconds}&run=${++this.#runs}`, leftOutSeconds }
     yield* convertedStream({ ...conversionOf(plan, decodes), input }, tell, signal)
   }
 
@@ -104,26 +111,40 @@ export class HlsContent implements MediaContent {
     const { start, answer } = await peek(await this.#context.client({ url, headers: range, signal }))
     if (isHlsPlaylist(start.toString())) return sendPlaylist(await readPlaylist(answer), answer.url)
     if (start.length === 16) this.#keys.set(url, start)
-    const passed = ['content-type', 'content-length', 'content-range'] as const
+    const isPlain = isTransportStream(start)
+    const run = isPlain ? searchParams.get('run') : null
+    const decipher = isPlain ? null : this.#decipherOf(url)
+    const reader = isPlain || decipher ? (this.#readers.get(run ?? '') ?? new TransportStreamReader()) : null
+    if (run !== null) this.#readers.set(run, reader!)
+    const passed = ['content-type', 'content-range', ...(run === null ? (['content-length'] as const) : [])] as const
     response.writeHead(
       answer.status,
       Object.fromEntries(passed.flatMap((name) => (answer.headers[name] ? [[name, answer.headers[name]]] : []))),
     )
-    const isPlain = isTransportStream(start)
-    const decipher = isPlain ? null : this.#decipherOf(url)
-    const reader = isPlain || decipher ? new TransportStreamReader() : null
     let programme: Programme | null = null
     for await (const chunk of answer.body) {
-      reader?.read(decipher?.update(chunk) ?? chunk)
+      const packets = reader?.read(decipher?.update(chunk) ?? chunk)
       if (reader?.programme && reader.programme !== programme) {
         programme = reader.programme
         this.#takeTracks(tracksOfStream(programme, reader))
       }
-      if (!response.write(chunk)) await once(response, 'drain', { signal })
+      if (!response.write(run === null ? chunk : packets)) await once(response, 'drain', { signal })
     }
     // Only now it tells the bit rates.
     if (programme) this.#takeTracks(tracksOfStream(programme, reader!))
+    if (reader && run === null) this.#checkTime(reader)
     response.end()
+  }
+
+  /** Where time jumps, a playlist should say so. The browser's library stops there for ever, unless it is told. */
+  #checkTime({ startSeconds, seconds }: TransportStreamReader) {
+    const { text } = this.#current
+    if (startSeconds === null || playlistSeconds(text) !== null || text.includes('#EXT-X-DISCONTINUITY')) return
+    const jumpSeconds = Math.abs(startSeconds - (this.#endSeconds ?? startSeconds))
+    this.#endSeconds = startSeconds + seconds
+    if (this.#isUneven || jumpSeconds < leastJumpSeconds) return
+    this.#isUneven = true
+    this.#context.announce()
   }
 
   /**
@@ -137,13 +158,16 @@ export class HlsContent implements MediaContent {
     this.#playlists.set(url, { text, base })
     const rendition = asked.get('rendition')
     const from = asked.get('from')
+    const run = asked.get('run')
+    // Each playlist's segments are a stream of their own.
+    const more = run === null ? '' : `&from=${from}&run=${run}-${[...this.#playlists.keys()].indexOf(url)}`
     const wanted = rendition === null ? text : withOneRendition(text, Number(rendition))
     const served = from === null ? wanted : playlistFrom(wanted, Number(from)).text
     response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
     response.end(
       rewritePlaylist(served, base, (address) => {
         const extension = /^\.\w{1,4}$/.exec(extname(new URL(address).pathname))?.[0] ?? '.ts'
-        return `part${extension}?url=${encodeURIComponent(address)}${from === null ? '' : `&from=${from}`}`
+        return `part${extension}?url=${encodeURIComponent(address)}${more}`
       }),
     )
   }

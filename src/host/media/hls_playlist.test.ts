@@ -53,15 +53,16 @@ two.ts
 #EXTINF:4,
 three.ts
 `
-  for (const [seconds, leftOutSeconds, segments] of [
-    [0, 0, ['one', 'two', 'three']],
-    [4.5, 4.5, ['two', 'three']],
-    [8.6, 8.5, ['three']],
+  for (const [seconds, leftOutSeconds, number, segments] of [
+    [0, 0, 9, ['one', 'two', 'three']],
+    [4.5, 4.5, 10, ['two', 'three']],
+    [8.6, 8.5, 11, ['three']],
   ] as const) {
     const from = playlistFrom(playlist, seconds)
     expect(from.leftOutSeconds).toBe(leftOutSeconds)
     expect(from.text.match(/\w+(?=\.ts)/g)).toEqual(segments)
     expect(from.text).toContain('init.mp4')
+    expect(from.text.match(/SEQUENCE:.*/g)).toEqual([`SEQUENCE:${number}`])
   }
   const keyOf = (segment: string) => findSegmentKey(playlist, 'http://tv.test/', `http://tv.test/${segment}.ts`)
   expect(keyOf('two')).toEqual({ address: 'http://tv.test/key', iv: 'a' })

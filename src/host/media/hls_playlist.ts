@@ -14,7 +14,7 @@ export function rewritePlaylist(
   address: string,
   lead: (address: string, place: string) => string,
 ): string {
-  let number = Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0)
+  let number = firstNumber(playlist)
   const led = (named: string, place: string) => {
     const url = URL.parse(named.trim(), address)
     return url?.protocol === 'http:' || url?.protocol === 'https:' ? lead(url.href, place) : ''
@@ -40,16 +40,24 @@ export function playlistSeconds(playlist: string): number | null {
 
 /** From the segment on that holds this moment. Gives also how much is left out. */
 export function playlistFrom(playlist: string, seconds: number): { text: string; leftOutSeconds: number } {
+  let number = firstNumber(playlist)
   let end = 0
   let leftOutSeconds = 0
-  const text = playlist.replace(/^#EXTINF:([\d.]+).*\n(?:#.*\n)*.*\n?/gm, (segment, duration: string) => {
+  const rest = playlist.replace(/^#EXTINF:([\d.]+).*\n(?:#.*\n)*.*\n?/gm, (segment, duration: string) => {
     end += Number(duration)
     if (end > seconds) return segment
+    number++
     leftOutSeconds = end
     return ''
   })
+  if (leftOutSeconds === 0) return { text: playlist, leftOutSeconds }
+  const text = rest
+    .replace(/^#EXT-X-MEDIA-SEQUENCE:.*\n/m, '')
+    .replace('#EXTM3U', `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}`)
   return { text, leftOutSeconds }
 }
+
+const firstNumber = (playlist: string) => Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0)
 
 /** A rendition with its address. Each line fits in one way only, or a list without an address would take for ever. */
 const renditions = /^#EXT-X-STREAM-INF:.*\r?\n(?:(?:#.*|[^\S\r\n]*)\r?\n)*.+$/gm

@@ -234,7 +234,7 @@ test('MP2 sound comes with its picture, also after half a second of it was lost'
   close()
 })
 
-test('HLS that the browser can’t play: encrypted AC-3 is heard, an HEVC film has its length and seeks', async () => {
+test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and have a length, breaks are passed', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'qorvane-hls-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   const make = (encoding: string) => {
@@ -243,21 +243,30 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, an HEVC film h
   }
   await writeFile(join(folder, 'key'), 'sixteen letters.')
   await writeFile(join(folder, 'keys'), 'key\nkey\n')
+  make('-c:v libx264 -preset ultrafast -c:a ac3 plain.m3u8')
   make('-c:v libx264 -preset ultrafast -c:a ac3 -hls_key_info_file keys encrypted.m3u8')
   make(
     '-c:v libx265 -preset ultrafast -x265-params log-level=error -tag:v hvc1 -c:a aac -hls_segment_type fmp4 hevc.m3u8',
   )
   const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
   await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
+  const plain = await readFile(join(folder, 'plain.m3u8'), 'utf8')
+  const [segments] = /#EXTINF[^]*ts\n/.exec(plain)!
+  await writeFile(join(folder, 'looped.m3u8'), plain.replace(segments, `${segments}#EXT-X-DISCONTINUITY\n${segments}`))
   const names = await readdir(folder)
   const files = await Promise.all(names.map(async (name) => [name, await readFile(join(folder, name))] as const))
   const { address, close } = await serve(Object.fromEntries(files))
-  for (const file of ['encrypted', 'hevc', 'master']) {
+  for (const { file, seconds = 12, to = 7 } of [
+    { file: 'encrypted' },
+    { file: 'hevc' },
+    { file: 'master' },
+    { file: 'looped', seconds: 24, to: 11.5 },
+  ]) {
     await open(`${address}/${file}.m3u8`)
     await untilItPlays()
-    await page.evaluate(() => main.engine.seek(7000))
-    await expect.poll(async () => (await played()).positionMs, { message: file }).toBeGreaterThan(7200)
-    expect(await page.evaluate(() => main.engine.durationMs / 1000)).toBeCloseTo(12, 0)
+    await page.evaluate((to) => main.engine.seek(to), to * 1000)
+    await expect.poll(async () => (await played()).positionMs, { message: file }).toBeGreaterThan(to * 1000 + 700)
+    expect(await page.evaluate(() => main.engine.durationMs / 1000)).toBeCloseTo(seconds, 0)
     expect(await errors()).toEqual([])
   }
   close()
