@@ -33,17 +33,18 @@ test('a new user gets to know the program by remote and reaches home, and starts
     await focus(page, button)
     await press(page, 'Enter')
   }
-  await focus(page, 'Live TV')
+  await focus(page, 'Movies')
   await page.reload()
-  await focus(page, 'Live TV')
+  await focus(page, 'Movies')
   expect(path(page)).toBe('/')
 })
 
 test('by remote: the side rail leads between the branches, and each is as it was left', async () => {
   const page = await program.open('/')
-  await focus(page, 'Live TV')
-  await press(page, 'Enter')
+  await focus(page, 'Movies')
+  await press(page, 'ArrowLeft', 'Enter')
   await focus(page, 'All channels')
+  await page.getByText('News 1', { exact: false }).first().waitFor()
   await press(page, 'ArrowRight')
   await focus(page, 'News 1 HD')
   await press(page, ...Array<string>(30).fill('ArrowDown'))
@@ -72,7 +73,7 @@ test('by remote: the side rail leads between the branches, and each is as it was
   await focus(page, 'All channels')
   await press(page, 'Escape')
   await focus(page, 'Live TV')
-  expect(path(page)).toBe('/')
+  expect(path(page)).toBe('/home')
 })
 
 test('OK pressed in the moment in which a page appears is not lost', async () => {
@@ -89,8 +90,8 @@ test('OK pressed in the moment in which a page appears is not lost', async () =>
     watching.observe(document, { subtree: true, childList: true })
   })
   await page.reload()
-  await focus(page, 'All channels')
-  expect(path(page)).toBe('/live')
+  await focus(page, 'All Movies')
+  expect(path(page)).toBe('/vod')
 })
 
 test('whoever moves on in the side rail before the chosen page is ready stays in it', async () => {
@@ -137,7 +138,7 @@ test.each([
   await page.reload()
   await page.getByRole('heading', { name: title }).waitFor()
   await page.goBack()
-  await focus(page, 'Live TV')
+  await focus(page, 'Movies')
   expect(path(page)).toBe('/home')
   await page.goBack()
   await expect.poll(() => path(page)).toBe('/home')
@@ -145,7 +146,7 @@ test.each([
 
 test('a link that waits for the start never leads to another server', async () => {
   const page = await program.open('/splash?next=%2F%5Cother.test')
-  await focus(page, 'Live TV')
+  await focus(page, 'Movies')
   expect(path(page)).toBe('/')
 })
 

@@ -210,9 +210,9 @@ test('movies by rating, as a number, and movies with artwork', () => {
     movie({ rating: '' }),
     movie({}),
   ])
-  expect([...objects.movies.listTopRatedMovies(1, 5)].map(({ id }) => id)).toEqual([2, 1])
-  expect([...objects.movies.listTopRatedMovies(1, 1)].map(({ id }) => id)).toEqual([2])
-  expect([...objects.movies.listMoviesWithArtwork(1, 5)].map(({ id }) => id)).toEqual([3, 2])
+  expect([...objects.movies.listTopRatedTitles(1, [], 5)].map(({ id }) => id)).toEqual([2, 1])
+  expect([...objects.movies.listTopRatedTitles(1, [], 1)].map(({ id }) => id)).toEqual([2])
+  expect([...objects.movies.listTitlesWithArt(1, [], 5)].map(({ id }) => id)).toEqual([3, 2])
 })
 
 for (const { what, first, second, rows } of [

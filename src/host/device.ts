@@ -6,10 +6,12 @@ import type { PreferencesService } from '../core/settings/preferences.ts'
 
 export class Device implements DeviceService {
   readonly #preferences: PreferencesService
+  readonly #close: () => void
   #id: Promise<string> | null = null
 
-  constructor(preferences: PreferencesService) {
+  constructor(preferences: PreferencesService, close: () => void) {
     this.#preferences = preferences
+    this.#close = close
   }
 
   /** Found once: two askers must not get two ids by chance. */
@@ -34,6 +36,10 @@ export class Device implements DeviceService {
 
   async operatingSystem() {
     return { name: type(), version: release() }
+  }
+
+  async closeProgram() {
+    this.#close()
   }
 
   async #findId() {

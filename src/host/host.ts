@@ -47,11 +47,14 @@ export async function startHost({
   port,
   key,
   pageFolder,
+  closeProgram = () => {},
 }: {
   home: string
   port: number
   key: string
   pageFolder: string
+  /** Ends the program, window included. */
+  closeProgram?: () => void
 }): Promise<Host> {
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })
   const room = new DiskRoom(home)
@@ -67,7 +70,7 @@ export async function startHost({
   const mpv = new MpvPlayers(streams, media)
   const services: Services = {
     preferences,
-    device: new Device(preferences),
+    device: new Device(preferences, closeProgram),
     files,
     log: { print: async (lines: readonly string[]) => void process.stdout.write(`${lines.join('\n')}\n`) },
     writePlace: new WritePlace(),

@@ -4,7 +4,7 @@ import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
 import { startHost } from './host.ts'
 
 export type FromLauncher = { type: 'start'; key: string; port: number }
-export type ToLauncher = { type: 'ready'; port: number } | { type: 'failed'; message: string }
+export type ToLauncher = { type: 'ready'; port: number } | { type: 'failed'; message: string } | { type: 'close' }
 
 configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
 // Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
@@ -19,6 +19,7 @@ process.on('message', (message: FromLauncher) => {
     key: message.key,
     port: message.port,
     pageFolder: fileURLToPath(new URL('../../dist', import.meta.url)),
+    closeProgram: () => answer({ type: 'close' }),
   }).then(
     ({ port }) => answer({ type: 'ready', port }),
     (error: Error) => {

@@ -22,6 +22,8 @@ export interface DeviceService {
   packageInfo(): Promise<PackageInfo>
   /** Name and version, such as "Linux" and "6.12.1". */
   operatingSystem(): Promise<{ name: string; version: string }>
+  /** As the window's own button does; without a window the program ends. */
+  closeProgram(): Promise<void>
 }
 
 /** Files of the program's own folder; other paths are refused. */

@@ -5,7 +5,7 @@ import { PlayerScreen } from '../../features/player/presentation/player_screen.t
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
 import { SearchScreen } from '../../features/search/presentation/search_screen.tsx'
 import { BrowseScreen } from '../../features/vod/presentation/browse_screen.tsx'
-import { HomePage } from '../plain_pages/home_page.tsx'
+import { HomeScreen } from '../../features/home/presentation/hub/home_screen.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
 import { HomeShell } from '../shell/home_shell.tsx'
 import { SplashPage, startupStatus } from '../start/splash_screen.tsx'
@@ -29,7 +29,7 @@ export const appRoutes: readonly Route[] = [
   { path: '/', transition: 'gate', build: () => <StartGate /> },
   { path: '/onboarding', transition: 'gate', build: () => <StartGate /> },
   { path: '/splash', transition: 'gate', build: ({ query }) => <SplashPage next={query.get('next')} /> },
-  { path: '/home', transition: 'gate', build: () => <HomePage /> },
+  { path: '/home', transition: 'gate', build: () => <HomeScreen /> },
   { path: '/catchup', transition: 'standard', build: () => <PlainPage name="catchup" /> },
   { path: '/playlists', transition: 'standard', build: () => <PlaylistsScreen /> },
   {

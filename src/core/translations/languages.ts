@@ -53,6 +53,19 @@ export function formatCount(language: Language, count: number): string {
   return countFormats[language].format(count)
 }
 
+/** For large numbers in little room: "999", "1.5K", "25K", "1.2M". */
+export function formatCompactCount(language: Language, count: number): string {
+  const format = (number: number, digits: number) =>
+    new Intl.NumberFormat(numberFormatLocale(language), {
+      minimumFractionDigits: digits,
+      maximumFractionDigits: digits,
+    }).format(number)
+  if (count < 1000) return format(count, 0)
+  if (count < 10_000) return `${format(count / 1000, 1)}K`
+  if (count < 1_000_000) return `${format(Math.floor(count / 1000), 0)}K`
+  return `${format(count / 1_000_000, 1)}M`
+}
+
 const countFormats: Partial<Record<Language, Intl.NumberFormat>> = {}
 
 export function dayPeriodLabels(language: Language): DayPeriodLabels {

@@ -13,6 +13,8 @@ interface HostOptions {
   isPortFixed: boolean
   /** It has run before, in the care of another launcher. */
   wasReady: boolean
+  /** The user has closed the program from its page. */
+  onClosed: () => void
 }
 
 const steadyMs = 10_000
@@ -47,7 +49,7 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
 
 /** Runs one host to its end, and says why it ended. */
 function runHost(
-  { program, home, key, port }: HostOptions,
+  { program, home, key, port, onClosed }: HostOptions,
   signal: AbortSignal,
   onReady: (port: number) => void,
 ): Promise<string> {
@@ -71,6 +73,7 @@ function runHost(
     signal.addEventListener('abort', letGo)
     host.on('message', (message: ToLauncher) => {
       if (message.type === 'ready') return onReady(message.port)
+      if (message.type === 'close') return onClosed()
       failure = message.message
       letGo()
     })

@@ -11,6 +11,8 @@ interface FolderOptions {
   program: string
   /** The port that the user asked for, 0 for any free one. Without it, the port of last time. */
   port: number | undefined
+  /** The user has closed the program from its page. */
+  onClosed: () => void
 }
 
 /**
@@ -18,7 +20,7 @@ interface FolderOptions {
  * address and stand by. When that launcher ends, we start the host again with the same port and key.
  */
 export async function serveFolder(options: FolderOptions, tellAddress: (address: string) => void, signal: AbortSignal) {
-  const { home, program } = options
+  const { home, program, onClosed } = options
   const file = join(home, 'instance.json')
   const lock = new ProcessLock(join(home, 'instance.lock'))
   try {
@@ -42,7 +44,7 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
       writeInstance(file, instance)
       tellAddress(addressOf(instance))
     }
-    await keepHost({ program, home, key, port, isPortFixed, wasReady: others !== undefined }, onReady, signal)
+    await keepHost({ program, home, key, port, isPortFixed, wasReady: others !== undefined, onClosed }, onReady, signal)
   } finally {
     lock.release()
   }

@@ -33,7 +33,7 @@ function tellAddress(url: string) {
 mkdirSync(home, { recursive: true, mode: 0o700 })
 // Without it not even the lock of the folder can be taken.
 new DiskRoom(home).makeRoom()
-const tasks = [serveFolder({ home, program, port }, tellAddress, stopping.signal)]
+const tasks = [serveFolder({ home, program, port, onClosed: stop }, tellAddress, stopping.signal)]
 const chromium = findChromium()
 if (chromium && isWindowWanted()) {
   const device = env.QORVANE_DEVICE === 'phone' ? 'phone' : 'television'

@@ -326,7 +326,7 @@ export class FocusZone {
         await ensureZone(zoneId)
         await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: framesToWait })
       } else if (zone && (!zone.isMounted || zone.config.status === 'loading')) {
-        await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: framesToWait })
+        await focusRegistry.waitForTarget(zoneId, { guard: isCurrent })
       }
       if (isCurrent()) await focusRegistry.focusZone(zoneId)
     } finally {

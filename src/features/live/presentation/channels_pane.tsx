@@ -55,7 +55,14 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
     memoryKey: { scope: 'liveTv', section: 'channels', ownerId: playlistId, subKey: categoryKey(category) },
     neighbours: { start: 'liveTv.categories', end: 'liveTv.preview' },
   }
-  if (channels.status === 'loading') return <SkeletonRowList rowHeight={rowHeight} />
+  if (channels.status === 'loading') {
+    // A key that leads here meanwhile waits for the channels.
+    return (
+      <Placeholder {...zone} status="loading">
+        {() => <SkeletonRowList rowHeight={rowHeight} />}
+      </Placeholder>
+    )
+  }
   if (channels.status === 'error') {
     return (
       <Placeholder {...zone} status="error">

@@ -47,7 +47,8 @@ test('fingers go the same way, in Arabic too, and may swipe', async () => {
   await tap('التالي')
   await tap('التالي')
   await tap('ادخل إلى التطبيق')
-  await expect.poll(() => focusedLabel(page)).toBe(completed)
+  // Fingers need no focus.
+  await page.getByRole('button', { name: completed, exact: true }).waitFor()
 })
 
 test('Back goes slide by slide, then page by page, and never out', async () => {

@@ -1,0 +1,317 @@
+import { latestOf, valueOr } from '../../../../core/state/async.ts'
+import { provider } from '../../../../core/state/container.ts'
+import { useWatch } from '../../../../core/state/react.tsx'
+import { normalisedTitle } from '../../../../core/text/title.ts'
+import { counted } from '../../../../core/translations/counted.ts'
+import { defineTexts, formatCompactCount, type Language } from '../../../../core/translations/languages.ts'
+import { fromDatabase } from '../../../../platform/services.ts'
+import { appLanguage, useLanguage } from '../../../../ui/language.ts'
+import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
+import { recentChannels } from '../../../live/application/last_watched.ts'
+import { effectivePlaylistId, playlistList } from '../../../playlists/application/playlist_state.ts'
+import { movieContinueWatching, seriesContinueWatching } from '../../../vod/application/continue_watching.ts'
+import { homeCounts } from '../../application/home_art.ts'
+import { focusedHomeItem, homeLabels, type HomeItem, type HomeTile } from './home_items.ts'
+import styles from './home_screen.module.css'
+import { homeTexts } from './home_texts.ts'
+
+/** What the focused item is, and what it holds. */
+export function HomeCaptionLine() {
+  const item = useWatch(focusedHomeItem)
+  const caption = useWatch(homeCaption)
+  const language = useLanguage()
+  const { captionTextSize, captionPadding } = useLayoutMetrics()
+  return (
+    <div className={styles.caption} style={{ fontSize: captionTextSize, gap: captionPadding }}>
+      <span className={styles.captionLabel}>
+        <span aria-hidden>◆</span>
+        {homeLabels(language)[item]}
+      </span>
+      <span className={styles.captionText} dir="auto">
+        {caption}
+      </span>
+    </div>
+  )
+}
+
+const favoriteCount = provider('favoriteCount', (ref) => {
+  const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
+  if (playlistId === null) return null
+  return fromDatabase(
+    ref,
+    (db) => db.channels.listFavoriteProviderIds,
+    [playlistId],
+    (ids) => ids.length,
+  )
+})
+
+/** Only what the present item tells of is looked up. */
+const homeCaption = provider('homeCaption', (ref): string => {
+  const language = ref.watch(appLanguage)
+  const text = texts(language)
+  const item = ref.watch(focusedHomeItem)
+  const short = (count: number) => formatCompactCount(language, count)
+  if (isFixed(item)) return text[item]
+  const list = latestOf(ref.watch(playlistList))
+  if (item === 'refresh' || item === 'playlists') {
+    if (list.status !== 'data') return text.loading
+    const times = list.value.flatMap(({ lastRefreshedAt }) => (lastRefreshedAt ? [lastRefreshedAt.getTime()] : []))
+    const age = times.length > 0 ? captionAgeText(language, new Date(Math.max(...times))) : null
+    if (item === 'refresh') {
+      if (list.value.length === 0) return text.addBeforeRefresh
+      return age === null ? text.tapToRefresh : text.lastSync(age)
+    }
+    if (list.value.length === 0) return text.addFirst
+    return `${text.playlistCount(list.value.length)} · ${age === null ? text.neverRefreshed : text.refreshed(age)}`
+  }
+  const counts = ref.watch(homeCounts)
+  const [channels, movies, series] = [counts.channels, counts.movies, counts.series].map((one) =>
+    valueOr(latestOf(one), 0),
+  ) as [number, number, number]
+  if (item === 'search')
+    return channels + movies + series === 0
+      ? text.findAnything
+      : text.searchIn(short(channels), short(movies), short(series))
+  if (item === 'guide') return channels === 0 ? text.fullGuide : text.nowPlaying(short(channels))
+  if (item === 'favorites') {
+    const favorites = ref.watch(favoriteCount)
+    if (favorites?.status !== 'data') return text.starred
+    return favorites.value === 0 ? text.starOne : text.favoriteCount(favorites.value)
+  }
+  if (list.status !== 'data') return text.loading
+  const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
+  if (list.value.length === 0 || playlistId === null) return text.addPlaylist
+  if (item === 'live') {
+    const last = valueOr(latestOf(ref.watch(recentChannels)), [])[0]
+    if (last) return text.lastWatched(normalisedTitle(last).title)
+  } else if (item === 'movies') {
+    const begun = valueOr(latestOf(ref.watch(movieContinueWatching(playlistId))), [])[0]
+    if (begun) return text.resume(begun.title, watchedPercent(begun))
+  } else {
+    const begun = valueOr(latestOf(ref.watch(seriesContinueWatching(playlistId))), [])[0]
+    if (begun) return text.upNext(begun.title, begun.seasonNumber, begun.episodeNumber)
+  }
+  const count = latestOf(counts[item === 'live' ? 'channels' : item])
+  if (count.status !== 'data') return text.counting
+  return count.value === 0
+    ? text.empty[item]
+    : text.ready(homeTexts(language)[countName[item]](count.value, short(count.value)))
+})
+
+const countName = { live: 'channels', movies: 'movies', series: 'series' } as const
+
+const fixedItems = ['catchup', 'recordings', 'settings'] as const
+const isFixed = (item: HomeItem): item is (typeof fixedItems)[number] => fixedItems.some((fixed) => fixed === item)
+
+function watchedPercent({ positionMs, durationMs }: { positionMs: number; durationMs: number }): number {
+  return durationMs < 1 ? 0 : Math.trunc(Math.min(100, Math.max(0, (positionMs / durationMs) * 100)))
+}
+
+/** In weeks at most: the hub tells whether something is fresh, not its history. */
+export function captionAgeText(language: Language, time: Date, now = new Date()): string {
+  const text = texts(language)
+  const minutes = Math.trunc((now.getTime() - time.getTime()) / 60_000)
+  if (minutes < 1) return text.justNow
+  if (minutes < 60) return text.minutesAgo(minutes)
+  const hours = Math.trunc(minutes / 60)
+  if (hours < 24) return text.hoursAgo(hours)
+  const days = Math.trunc(hours / 24)
+  return days < 7 ? text.daysAgo(days) : text.weeksAgo(Math.trunc(days / 7))
+}
+
+const texts = defineTexts({
+  loading: {
+    en: 'loading your library…',
+    fr: 'chargement de ta bibliothèque…',
+    es: 'cargando tu biblioteca…',
+    ar: 'جارٍ تحميل مكتبتك…',
+  },
+  addPlaylist: {
+    en: 'add a playlist to get started',
+    fr: 'ajoute une playlist pour commencer',
+    es: 'añade una lista para empezar',
+    ar: 'أضف قائمة تشغيل للبدء',
+  },
+  addBeforeRefresh: {
+    en: 'add a playlist before refreshing',
+    fr: "ajoute une playlist avant d'actualiser",
+    es: 'añade una lista antes de actualizar',
+    ar: 'أضف قائمة تشغيل قبل التحديث',
+  },
+  addFirst: {
+    en: 'add your first playlist',
+    fr: 'ajoute ta première playlist',
+    es: 'añade tu primera lista',
+    ar: 'أضف قائمتك الأولى',
+  },
+  tapToRefresh: {
+    en: 'tap to pull fresh channels',
+    fr: 'appuie pour récupérer les chaînes',
+    es: 'pulsa para traer canales nuevos',
+    ar: 'اضغط لجلب أحدث القنوات',
+  },
+  counting: { en: 'loading…', fr: 'chargement…', es: 'cargando…', ar: 'جارٍ التحميل…' },
+  empty: {
+    en: {
+      live: 'no channels yet — refresh your playlist',
+      movies: 'no movies yet — refresh your playlist',
+      series: 'no series yet — refresh your playlist',
+    } as Record<HomeTile, string>,
+    fr: {
+      live: 'pas encore de chaînes — actualise ta playlist',
+      movies: 'pas encore de films — actualise ta playlist',
+      series: 'pas encore de séries — actualise ta playlist',
+    },
+    es: {
+      live: 'aún no hay canales — actualiza tu lista',
+      movies: 'aún no hay películas — actualiza tu lista',
+      series: 'aún no hay series — actualiza tu lista',
+    },
+    ar: {
+      live: 'لا قنوات بعد — حدّث قائمتك',
+      movies: 'لا أفلام بعد — حدّث قائمتك',
+      series: 'لا مسلسلات بعد — حدّث قائمتك',
+    },
+  },
+  ready: {
+    en: (what: string) => `${what} · ready to browse`,
+    fr: (what) => `${what} · à parcourir`,
+    es: (what) => `${what} · para explorar`,
+    ar: (what) => `${what} · للتصفّح`,
+  },
+  findAnything: {
+    en: 'find anything across your library',
+    fr: 'trouve tout dans ta bibliothèque',
+    es: 'encuentra lo que sea en tu biblioteca',
+    ar: 'اعثر على أي شيء في مكتبتك',
+  },
+  searchIn: {
+    en: (channels: string, movies: string, series: string) =>
+      `search ${channels} channels · ${movies} movies · ${series} series`,
+    fr: (channels, movies, series) => `cherche dans ${channels} chaînes · ${movies} films · ${series} séries`,
+    es: (channels, movies, series) => `busca en ${channels} canales · ${movies} películas · ${series} series`,
+    ar: (channels, movies, series) => `ابحث في ${channels} قناة · ${movies} فيلم · ${series} مسلسل`,
+  },
+  fullGuide: {
+    en: 'browse the full TV guide',
+    fr: 'parcours tout le guide TV',
+    es: 'explora la guía completa',
+    ar: 'تصفّح دليل البرامج كاملًا',
+  },
+  nowPlaying: {
+    en: (channels: string) => `now playing across ${channels} channels`,
+    fr: (channels) => `en ce moment sur ${channels} chaînes`,
+    es: (channels) => `ahora mismo en ${channels} canales`,
+    ar: (channels) => `ما يُعرض الآن على ${channels} قناة`,
+  },
+  starred: {
+    en: 'your starred channels',
+    fr: 'tes chaînes favorites',
+    es: 'tus canales favoritos',
+    ar: 'قنواتك المفضّلة',
+  },
+  starOne: {
+    en: 'star a channel to add it here',
+    fr: "mets une étoile à une chaîne pour l'ajouter ici",
+    es: 'marca un canal para añadirlo aquí',
+    ar: 'ميّز قناة بنجمة لإضافتها هنا',
+  },
+  favoriteCount: counted({
+    en: { one: '1 favorite', other: '{n} favorites' },
+    fr: { zero: 'aucun favori', one: '1 favori', other: '{n} favoris' },
+    es: { one: '1 favorito', other: '{n} favoritos' },
+    ar: { zero: 'لا مفضّلات', one: 'مفضّلة واحدة', two: 'مفضّلتان', few: '{n} مفضّلات', other: '{n} مفضّلة' },
+  }),
+  playlistCount: counted({
+    en: { one: '1 playlist', other: '{n} playlists' },
+    fr: { zero: 'aucune playlist', one: '1 playlist', other: '{n} playlists' },
+    es: { one: '1 lista', other: '{n} listas' },
+    ar: {
+      zero: 'لا قوائم تشغيل',
+      one: 'قائمة تشغيل واحدة',
+      two: 'قائمتا تشغيل',
+      few: '{n} قوائم تشغيل',
+      other: '{n} قائمة تشغيل',
+    },
+  }),
+  catchup: {
+    en: 'replay the last 7 days',
+    fr: 'revois les 7 derniers jours',
+    es: 'revive los últimos 7 días',
+    ar: 'أعد مشاهدة آخر 7 أيام',
+  },
+  recordings: {
+    en: 'scheduled · ongoing · library',
+    fr: 'programmés · en cours · bibliothèque',
+    es: 'programadas · en curso · biblioteca',
+    ar: 'مجدولة · جارية · المكتبة',
+  },
+  settings: {
+    en: 'preferences · accounts · parental',
+    fr: 'préférences · comptes · contrôle parental',
+    es: 'preferencias · cuentas · control parental',
+    ar: 'التفضيلات · الحسابات · الرقابة الأبوية',
+  },
+  lastSync: {
+    en: (age: string) => `last sync · ${age}`,
+    fr: (age) => `dernière synchro · ${age}`,
+    es: (age) => `última sincronización · ${age}`,
+    ar: (age) => `آخر مزامنة · ${age}`,
+  },
+  refreshed: {
+    en: (age: string) => `refreshed ${age}`,
+    fr: (age) => `actualisée ${age}`,
+    es: (age) => `actualizada ${age}`,
+    ar: (age) => `حُدِّثت ${age}`,
+  },
+  neverRefreshed: { en: 'never refreshed', fr: 'jamais actualisée', es: 'nunca actualizada', ar: 'لم تُحدَّث قط' },
+  lastWatched: {
+    en: (name: string) => `last watched · ${name}`,
+    fr: (name) => `regardée en dernier · ${name}`,
+    es: (name) => `vista por última vez · ${name}`,
+    ar: (name) => `آخر مشاهدة · ${name}`,
+  },
+  resume: {
+    en: (name: string, percent: number) => `resume · ${name}${percent > 0 ? ` · ${percent}%` : ''}`,
+    fr: (name, percent) => `reprendre · ${name}${percent > 0 ? ` · ${percent} %` : ''}`,
+    es: (name, percent) => `reanudar · ${name}${percent > 0 ? ` · ${percent} %` : ''}`,
+    ar: (name, percent) => `استئناف · ${name}${percent > 0 ? ` · ${percent}%` : ''}`,
+  },
+  upNext: {
+    en: (name: string, season: number, episode: number) => `up next · ${name} · S${season}E${episode}`,
+    fr: (name, season, episode) => `à suivre · ${name} · S${season}E${episode}`,
+    es: (name, season, episode) => `a continuación · ${name} · T${season}E${episode}`,
+    ar: (name, season, episode) => `التالي · ${name} · م${season}ح${episode}`,
+  },
+  justNow: { en: 'just now', fr: "à l'instant", es: 'ahora mismo', ar: 'الآن' },
+  minutesAgo: counted({
+    en: '{n}m ago',
+    fr: 'il y a {n} min',
+    es: 'hace {n} min',
+    ar: { one: 'قبل دقيقة', two: 'قبل دقيقتين', few: 'قبل {n} دقائق', other: 'قبل {n} دقيقة' },
+  }),
+  hoursAgo: counted({
+    en: '{n}h ago',
+    fr: 'il y a {n} h',
+    es: 'hace {n} h',
+    ar: { one: 'قبل ساعة', two: 'قبل ساعتين', few: 'قبل {n} ساعات', other: 'قبل {n} ساعة' },
+  }),
+  daysAgo: counted({
+    en: '{n}d ago',
+    fr: 'il y a {n} j',
+    es: 'hace {n} d',
+    ar: { one: 'قبل يوم', two: 'قبل يومين', few: 'قبل {n} أيام', many: 'قبل {n} يوماً', other: 'قبل {n} يوم' },
+  }),
+  weeksAgo: counted({
+    en: '{n}w ago',
+    fr: 'il y a {n} sem',
+    es: 'hace {n} sem',
+    ar: {
+      one: 'قبل أسبوع',
+      two: 'قبل أسبوعين',
+      few: 'قبل {n} أسابيع',
+      many: 'قبل {n} أسبوعاً',
+      other: 'قبل {n} أسبوع',
+    },
+  }),
+})

@@ -1,0 +1,35 @@
+import { state } from '../../../../core/state/container.ts'
+import { defineTexts } from '../../../../core/translations/languages.ts'
+import type { PaintedIconName } from '../../../../ui/icons/painted_icon.tsx'
+
+export const homeTiles = ['live', 'movies', 'series'] as const
+export type HomeTile = (typeof homeTiles)[number]
+
+/** The rail beside the tiles, from above; phones have the same places below them, in an order of their own. */
+export const homeShortcuts = ['settings', 'playlists', 'catchup', 'favorites', 'guide', 'recordings'] as const
+export const phoneShortcuts = ['guide', 'favorites', 'catchup', 'recordings', 'playlists', 'settings'] as const
+export type HomeShortcut = (typeof homeShortcuts)[number] & PaintedIconName
+
+export type HomeItem = HomeTile | HomeShortcut | 'search' | 'refresh'
+
+/** What has the focus, or had it when the hub was left: colour, backdrop and caption follow it. */
+export const focusedHomeItem = state<HomeItem>('focusedHomeItem', 'movies')
+
+export const homeLabels = defineTexts({
+  live: { en: 'Live TV', fr: 'Direct', es: 'En vivo', ar: 'البث المباشر' },
+  movies: { en: 'Movies', fr: 'Films', es: 'Cine', ar: 'أفلام' },
+  series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'مسلسلات' },
+  settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
+  playlists: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
+  catchup: { en: 'Catch-up', fr: 'Replay', es: 'Diferido', ar: 'مؤجل' },
+  favorites: { en: 'Favorites', fr: 'Favoris', es: 'Favoritos', ar: 'المفضّلة' },
+  search: { en: 'Search', fr: 'Recherche', es: 'Buscar', ar: 'بحث' },
+  guide: { en: 'Guide', fr: 'Guide', es: 'Guía', ar: 'الدليل' },
+  recordings: { en: 'Recordings', fr: 'Enreg.', es: 'Grabaciones', ar: 'التسجيلات' },
+  refresh: {
+    en: 'Refresh channels',
+    fr: 'Actualiser les chaînes',
+    es: 'Actualizar canales',
+    ar: 'تحديث القنوات',
+  },
+})

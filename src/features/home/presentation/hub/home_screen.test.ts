@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { TestProgram } from '../../../../host/test_program.ts'
+import type { DeviceService } from '../../../../platform/contracts.ts'
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+})
+afterAll(() => program?.close())
+
+const focused = (page: Page) => page.locator('[data-focused]').first().getAttribute('aria-label')
+
+test('by remote: every part of the hub is reached, the focus comes back, and Back twice closes the program', async () => {
+  const page = await program.open('/home')
+  await expect.poll(() => focused(page)).toBe('Movies')
+  for (const [key, label] of [
+    ['ArrowRight', 'Series'],
+    ['ArrowRight', 'Settings'],
+    ['ArrowUp', 'Search'],
+    ['ArrowRight', 'Refresh channels'],
+    ['ArrowDown', 'Settings'],
+    ['ArrowDown', 'Playlists'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect.poll(() => focused(page)).toBe(label)
+  }
+  await expect.poll(() => page.getByText('1 playlist · ').isVisible()).toBe(true)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.url()).toContain('/playlists')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => focused(page)).toBe('Playlists')
+
+  const close = vi.spyOn(program.host.services.device as DeviceService, 'closeProgram')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByText('Press Back again to exit').isVisible()).toBe(true)
+  expect(close).not.toHaveBeenCalled()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => close.mock.calls.length).toBeGreaterThan(0)
+})

@@ -1,0 +1,100 @@
+import { isNarrowLayout } from '../../../../core/device/layout.ts'
+import { valueOr } from '../../../../core/state/async.ts'
+import { minuteClock } from '../../../../core/state/minute_clock.ts'
+import { useContainer, useWatch } from '../../../../core/state/react.tsx'
+import { numberFormatLocale } from '../../../../core/translations/languages.ts'
+import { useClockTime } from '../../../../ui/clock_time.ts'
+import { FocusSurfaceButton } from '../../../../ui/controls/focus_surface_button.tsx'
+import { focusRegistry } from '../../../../ui/focus/focus_registry.ts'
+import { FocusZoneRegion } from '../../../../ui/focus/react.tsx'
+import { Icon } from '../../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../../ui/language.ts'
+import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
+import { useLayout } from '../../../../ui/theme/screen.ts'
+import { playlistList } from '../../../playlists/application/playlist_state.ts'
+import { homeRefreshBusy } from '../../application/home_refresh.ts'
+import { expiryStripZone } from '../../shared/playlist_expiry_strip.tsx'
+import { BrandWordmark } from '../onboarding/brand_wordmark.tsx'
+import { focusedHomeItem, homeLabels, type HomeItem } from './home_items.ts'
+import styles from './home_screen.module.css'
+
+const buttons = ['search', 'refresh'] as const
+
+export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (item: HomeItem) => void }) {
+  const c = useContainer()
+  const labels = homeLabels(useLanguage())
+  const narrow = useLayout(isNarrowLayout)
+  const { topBarHeight, topBarGap, wordmarkSize, buttonSize, buttonGlyphSize } = useLayoutMetrics()
+  const isRefreshing = useWatch(homeRefreshBusy)
+  const hasPlaylist = useWatch(playlistList, (list) => valueOr(list, []).length > 0)
+  return (
+    <header className={styles.topBar} style={{ blockSize: topBarHeight, marginBlockEnd: topBarGap }}>
+      <BrandWordmark height={wordmarkSize * 1.4} />
+      <HomeClock />
+      <FocusZoneRegion
+        zoneId="home.topbar"
+        memoryKey={{ scope: 'home', section: 'topbar' }}
+        itemKeys={buttons}
+        autofocus={first === 'search' || first === 'refresh'}
+        preferredKey={first}
+        axis="horizontal"
+        neighbours={{ above: expiryStripZone, below: 'home.tiles' }}
+        onEdge={(direction) => {
+          const rail = focusRegistry.lookup('home.rail')
+          // The rail stands right below that button.
+          if (direction !== 'below' || c.read(focusedHomeItem) !== 'refresh' || !rail) return false
+          return Boolean(rail.requestFocus('settings'))
+        }}
+        onFocus={(key) => c.set(focusedHomeItem, key as HomeItem)}
+        className={styles.buttons}
+      >
+        {(zone) =>
+          buttons.map((item) => (
+            <FocusSurfaceButton
+              key={item}
+              node={zone.nodeFor(item)}
+              label={labels[item]}
+              onSelect={() => onSelect(item)}
+              radius={6}
+              style={{ inlineSize: narrow ? 44 : buttonSize, blockSize: narrow ? 44 : buttonSize, padding: 0 }}
+            >
+              <span
+                className={styles.glyph}
+                data-turning={(item === 'refresh' && isRefreshing) || undefined}
+                data-dimmed={(item === 'refresh' && !hasPlaylist) || undefined}
+              >
+                <Icon name={item} size={buttonGlyphSize} />
+              </span>
+            </FocusSurfaceButton>
+          ))
+        }
+      </FocusZoneRegion>
+    </header>
+  )
+}
+
+/** Hours and minutes, with a colon that blinks; on large screens the date below. */
+function HomeClock() {
+  const now = useWatch(minuteClock)
+  const language = useLanguage()
+  const { clockSize, badgeTextSize, isSpacious } = useLayoutMetrics()
+  const [hours, rest = ''] = useClockTime()(now).split(':')
+  const [minutes, period] = rest.split(/\s/, 2)
+  const date = new Intl.DateTimeFormat(numberFormatLocale(language), { weekday: 'short' }).format(now)
+  const day = new Intl.DateTimeFormat(numberFormatLocale(language), { day: 'numeric', month: 'short' }).format(now)
+  return (
+    <div className={styles.clock}>
+      <div dir="ltr" style={{ fontSize: clockSize }}>
+        {hours}
+        <span className={styles.colon}>:</span>
+        {minutes}
+        {period && <small style={{ fontSize: badgeTextSize }}> {period}</small>}
+      </div>
+      {isSpacious && (
+        <div className={styles.date} style={{ fontSize: badgeTextSize }}>
+          {date} · {day}
+        </div>
+      )}
+    </div>
+  )
+}
