@@ -9,7 +9,7 @@ import { HomeArtPage } from './home_art_page.tsx'
 import { IconsPage } from './icons_page.tsx'
 import { ListsPage } from './lists_page.tsx'
 import { OnboardingPage } from './onboarding_page.tsx'
-import { PagesPage } from './pages_page.tsx'
+import { PagesPage, SlowPage } from './pages_page.tsx'
 import { PopupsPage } from './popups_page.tsx'
 import { PostersPage } from './posters_page.tsx'
 import { RailsPage } from './rails_page.tsx'
@@ -32,4 +32,5 @@ export const galleryPages: Record<string, ComponentType> = {
   onboarding: OnboardingPage,
   pages: PagesPage,
   popups: PopupsPage,
+  slow_page: SlowPage,
 }

@@ -1,7 +1,10 @@
+import { useEffect, useState } from 'react'
 import { FocusSurfaceButton } from '../ui/controls/focus_surface_button.tsx'
 import { PrimaryActionButton } from '../ui/controls/primary_action_button.tsx'
 import { usePress } from '../ui/controls/pressable_surface.tsx'
 import type { FocusNode } from '../ui/focus/focus_tree.ts'
+import { SkeletonCardList } from '../ui/controls/skeletons.tsx'
+import { SecondaryPageFrame } from '../ui/layout/secondary_page_frame.tsx'
 import { RowList } from '../ui/lists/row_list.tsx'
 import { useNavigator } from '../ui/navigation/page.ts'
 import { showAppBottomSheet } from '../ui/popups/popups.tsx'
@@ -18,6 +21,7 @@ export function PagesPage() {
         more={{
           Sheet: () => showAppBottomSheet(navigator, () => <Actions more={{}} />),
           'More like this': () => navigator.replace('/pages?similar'),
+          'Slow page': () => navigator.open('/slow_page'),
         }}
       />
       <RowList
@@ -30,6 +34,20 @@ export function PagesPage() {
         {(episode, _, node) => <Episode node={node}>{episode}</Episode>}
       </RowList>
     </div>
+  )
+}
+
+/** Its content takes half a second: until then OK must not meet the way back. */
+export function SlowPage() {
+  const [isThere, setIsThere] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setIsThere(true), 500)
+    return () => clearTimeout(timer)
+  }, [])
+  return (
+    <SecondaryPageFrame section="series" title="Slow page">
+      {isThere ? <Actions more={{}} /> : <SkeletonCardList />}
+    </SecondaryPageFrame>
   )
 }
 

@@ -17,6 +17,8 @@ export class FocusNode {
   canRequestFocus: boolean
   /** Left out when an arrow key looks for the nearest item. */
   skipTraversal: boolean
+  /** The button that closes the page: OK must not meet it while the page's own things are still to come. */
+  isWayOut = false
   onKey: KeyHandler | null = null
   /** A page, sheet or dialog: arrows don't leave it, and it remembers which of its nodes had the focus. */
   readonly isScope: boolean
@@ -103,6 +105,9 @@ export class FocusNode {
   }
 }
 
+/** How long a page may take before its way out has the focus. */
+const patienceMs = 700
+
 /** Keys show where the focus is, fingers don't need it. On a television it always shows. */
 export type HighlightMode = 'traditional' | 'touch'
 
@@ -113,6 +118,7 @@ class FocusTree {
   #root: HTMLElement | null = null
   #front: FocusNode | null = null
   #settling = false
+  #waiting: ReturnType<typeof setTimeout> | undefined
   #repeatedThisFrame = false
   #lastId = 0
   /** Asked before the focused item: the on-screen keyboard, while it is open. */
@@ -251,7 +257,10 @@ class FocusTree {
     requestAnimationFrame(() =>
       requestAnimationFrame(() => {
         this.#settling = false
-        if (this.#isUnsettled) this.#focusFirstIn(this.#front!)
+        if (!this.#isUnsettled) return
+        this.#focusFirstIn(this.#front!)
+        clearTimeout(this.#waiting)
+        this.#waiting = setTimeout(() => this.#isUnsettled && this.#focusFirstIn(this.#front!, true), patienceMs)
       }),
     )
   }
@@ -266,12 +275,12 @@ class FocusTree {
     return !primary?.isAttached && !(primary?.isParked && primary.parent?.isAttached)
   }
 
-  #focusFirstIn(scope: FocusNode) {
+  #focusFirstIn(scope: FocusNode, evenTheWayOut = false) {
     // What was left may be gone, but not its neighbours.
     const zoneLeft = [...pathOf(scope.lastFocused)].find((node) => node.enter)
     for (const place of [zoneLeft, scope.start])
       if (place?.isAttached && (place.enter ? place.enter() : this.focus(place))) return
-    const first = firstOf(focusablesIn(scope))
+    const first = firstOf(focusablesIn(scope).filter(({ isWayOut }) => evenTheWayOut || !isWayOut))
     if (!first) return
     for (const node of pathOf(first)) if (node.enter) return void node.enter()
     this.focus(first)

@@ -3,6 +3,7 @@ import { isTvLayout } from '../../core/device/layout.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
 import type { FocusNode } from '../focus/focus_tree.ts'
+import { useFocusNode } from '../focus/react.tsx'
 import { Icon } from '../icons/icon.tsx'
 import { useLanguage } from '../language.ts'
 import { useLayout } from '../theme/screen.ts'
@@ -27,9 +28,11 @@ export function PageHeader({
   onBack: () => void
 }) {
   const television = useLayout(isTvLayout)
+  const node = useFocusNode('page.back', backNode)
+  node.isWayOut = true
   return (
     <header className={styles.header}>
-      <FocusSurfaceButton node={backNode} label={texts(useLanguage()).back} onSelect={onBack} className={styles.back}>
+      <FocusSurfaceButton node={node} label={texts(useLanguage()).back} onSelect={onBack} className={styles.back}>
         <Icon name="back" size={television ? 26 : 20} mirrored />
       </FocusSurfaceButton>
       <div className={styles.texts}>

@@ -49,7 +49,23 @@ test('a page and a sheet begin at their main button, and come back as they were 
 
   await press(page, ...Array<string>(40).fill('ArrowDown'))
   expect(await focusedText(page)).toBe('Episode 40')
-  const scrolledTo = await page.getByRole('list').evaluate((list) => list.scrollTop)
+  const scrolledTo = await page.locator('[data-focused]').evaluate((row) => row.closest('[role=list]')!.scrollTop)
   await openAndWait(page)
   expect(await goBack(page)).toEqual(['Episode 40', scrolledTo])
+})
+
+test('OK on a page that is still empty reaches neither the page behind it nor its way back', async () => {
+  const page = await gallery.open('pages')
+  await press(page, ...Array<string>(4).fill('ArrowRight'))
+  expect(await focusedText(page)).toBe('Slow page')
+  const pagesThen = await page.evaluate(async () => {
+    const isEmpty = () => document.querySelectorAll('[aria-label=Play]').length === 1
+    for (let i = 0; i < 6 && isEmpty(); i++) {
+      for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key: 'Enter' }))
+      await new Promise(requestAnimationFrame)
+    }
+    return document.querySelectorAll('[data-place]').length
+  })
+  expect(pagesThen).toBe(2)
+  await expect.poll(() => focusedText(page)).toBe('PLAY')
 })
