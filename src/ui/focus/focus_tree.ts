@@ -117,6 +117,8 @@ class FocusTree {
   #alwaysHighlight = false
   #root: HTMLElement | null = null
   #front: FocusNode | null = null
+  /** Has the focus only because nothing better was there. */
+  #makeshift: FocusNode | null = null
   #settling = false
   #waiting: ReturnType<typeof setTimeout> | undefined
   #repeatedThisFrame = false
@@ -241,6 +243,9 @@ class FocusTree {
     const { scope } = node
     if (!scope) return
     scope.start = node
+    // A list that comes late doesn't fetch back whoever has moved on, or was led elsewhere.
+    const { lastFocused } = scope
+    if (node.enter && lastFocused?.isAttached && lastFocused !== this.#makeshift) return
     scope.lastFocused = null
     if (scope === this.#front) this.#focusFirstIn(scope)
   }
@@ -282,8 +287,10 @@ class FocusTree {
       if (place?.isAttached && (place.enter ? place.enter() : this.focus(place))) return
     const first = firstOf(focusablesIn(scope).filter(({ isWayOut }) => evenTheWayOut || !isWayOut))
     if (!first) return
-    for (const node of pathOf(first)) if (node.enter) return void node.enter()
-    this.focus(first)
+    const zone = [...pathOf(first)].find((node) => node.enter)
+    if (zone) zone.enter!()
+    else this.focus(first)
+    this.#makeshift = this.primary
   }
 
   /** Does what the remote's Back does, for the browser's own. */

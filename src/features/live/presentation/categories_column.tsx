@@ -35,6 +35,7 @@ export function CategoriesColumn() {
   return (
     <CategoryList
       zoneId="liveTv.categories"
+      autofocus
       categories={categories.value}
       neighbours={{ end: 'liveTv.channels', passThrough: 'start' }}
       onMoved={(key) => steps.moveTo(key)}

@@ -22,7 +22,7 @@ export function CategoryList({
   onSelect,
   onLeave,
   ...zone
-}: Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'onMoved'> & {
+}: Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'onMoved' | 'autofocus'> & {
   categories: readonly Category[]
   rowHeight: number
   paddingEnd: number
