@@ -256,8 +256,8 @@ class FocusTree {
    */
   settleLater() {
     if (this.#settling || !this.#isUnsettled) return
-    // A finger that has taken the focused item away would see a list scroll to another one: that waits for the first key.
-    if (this.#highlightMode === 'touch' && this.#front!.lastFocused) return
+    // A finger that has taken the focused item away would see its list scroll to another: that waits for the first key.
+    if (this.#highlightMode === 'touch' && zoneAround(this.#front!.lastFocused)?.isAttached) return
     this.#settling = true
     requestAnimationFrame(() =>
       requestAnimationFrame(() => {
@@ -282,12 +282,11 @@ class FocusTree {
 
   #focusFirstIn(scope: FocusNode, evenTheWayOut = false) {
     // What was left may be gone, but not its neighbours.
-    const zoneLeft = [...pathOf(scope.lastFocused)].find((node) => node.enter)
-    for (const place of [zoneLeft, scope.start])
+    for (const place of [zoneAround(scope.lastFocused), scope.start])
       if (place?.isAttached && (place.enter ? place.enter() : this.focus(place))) return
     const first = firstOf(focusablesIn(scope).filter(({ isWayOut }) => evenTheWayOut || !isWayOut))
     if (!first) return
-    const zone = [...pathOf(first)].find((node) => node.enter)
+    const zone = zoneAround(first)
     if (zone) zone.enter!()
     else this.focus(first)
     this.#makeshift = this.primary
@@ -361,6 +360,8 @@ function pathOf(node: FocusNode | null): Set<FocusNode> {
   for (let one = node; one; one = one.parent) path.add(one)
   return path
 }
+
+const zoneAround = (node: FocusNode | null) => [...pathOf(node)].find(({ enter }) => enter)
 
 function focusablesIn(scope: FocusNode): FocusNode[] {
   const found: FocusNode[] = []
