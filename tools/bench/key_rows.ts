@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { startBuiltGallery } from '../../src/gallery/server.ts'
+import { seedTitles } from '../seed.ts'
 import { channelsOf, launch, realPage, startProgram } from './page_rows.ts'
 import type { BenchRow } from './row.ts'
 
@@ -23,6 +24,13 @@ async function startLiveTv() {
     [start, start + 7200, playlistId],
   )
   return { address: channelsOf(address), close }
+}
+
+/** 100,000 films in 500 categories, and as many series. */
+async function startFilms() {
+  const { address, connection, playlistId, close } = await startProgram(realPage)
+  seedTitles(connection, playlistId, 100_000, 500)
+  return { address: address.replace('/?', '/vod?'), close }
 }
 
 type Start = () => Promise<{ address: string; close: () => Promise<void> }>
@@ -131,5 +139,5 @@ export const keyRows: BenchRow[] = [
   categoryRow,
   // Each run ends where it began.
   keyRow('2,000 rows of a guide', { Down: 30, Right: 6, Up: 30, Left: 6 }, () => startGallery('guide')),
-  keyRow('500 rails of films', { Down: 20, Right: 20, Up: 20, Left: 20 }, () => startGallery('rails')),
+  keyRow('500 rails of films', { Down: 20, Right: 20, Left: 20, Up: 20 }, startFilms, 'Right'),
 ]

@@ -147,20 +147,22 @@ const topRatedInCategory = keyed('topRatedInCategory', (ref, { section, playlist
   ]),
 )
 
-/** What the picture at the top shows until the user walks through the titles: a good one that has a picture. */
-export const featuredTitle = keyed(
-  'featuredTitle',
-  (ref: Ref<ListedTitle | null>, shelf: Shelf): ListedTitle | null => {
-    const open = ref.watch(openPage(shelf))
-    const before = ref.current() ?? null
-    if (open.status !== 'data') return before
-    const { category, titles } = open.value
-    const best = ref.watch(category ? topRatedInCategory(pageOf(shelf, category.id)) : topRatedTitles(shelf))
-    const others = category ? data(titles) : ref.watch(newestTitles(shelf))
-    if (best.status !== 'data' || others.status !== 'data') return before
-    return [...best.value, ...others.value].find(({ posterUrl }) => posterUrl) ?? others.value[0] ?? null
-  },
-)
+type Featured = ListedTitle | null | undefined
+
+/**
+ * What the picture at the top shows until the user walks through the titles: a good one that has a picture. None where
+ * there are no titles, undefined until that is known.
+ */
+export const featuredTitle = keyed('featuredTitle', (ref: Ref<Featured>, shelf: Shelf): Featured => {
+  const open = ref.watch(openPage(shelf))
+  const before = ref.current()
+  if (open.status !== 'data') return before
+  const { category, titles } = open.value
+  const best = ref.watch(category ? topRatedInCategory(pageOf(shelf, category.id)) : topRatedTitles(shelf))
+  const others = category ? data(titles) : ref.watch(newestTitles(shelf))
+  if (best.status !== 'data' || others.status !== 'data') return before
+  return [...best.value, ...others.value].find(({ posterUrl }) => posterUrl) ?? others.value[0] ?? null
+})
 
 /** For after a failure. */
 export function readTitlesAgain(c: Container, shelf: Shelf) {

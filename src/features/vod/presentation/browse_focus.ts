@@ -1,9 +1,9 @@
-import type { Container } from '../../../core/state/container.ts'
-import { byKey, state } from '../../../core/state/container.ts'
+import { byKey, state, type Container } from '../../../core/state/container.ts'
 import type { ListedTitle } from '../../../database/title_dao.ts'
 import { focusMemory, type FocusMemoryKey } from '../../../ui/focus/focus_memory.ts'
 import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { focusTree } from '../../../ui/focus/focus_tree.ts'
 import { browseRules, type BrowseSection, type Shelf } from '../application/browse_section.ts'
 
 /** The title that the focus rests on, and the one that is likely to be next. */
@@ -54,6 +54,11 @@ export class BrowseFocus {
 
   /** After the content was drawn, and whenever its rows change. */
   showContent(content: ContentZones) {
+    const last = this.#lastZone ?? ''
+    const lastIndex = this.#content.ids.indexOf(last)
+    // The row in which the focus was has gone, such as "Continue watching" with its only entry.
+    if (lastIndex >= 0 && !content.ids.includes(last) && !focusTree.primary?.isAttached)
+      this.#awaited ??= content.ids[Math.min(lastIndex, content.ids.length - 1)]
     this.#content = content
     const awaited = this.#awaited
     if (awaited === undefined || !content.ids.includes(awaited)) return
@@ -61,6 +66,7 @@ export class BrowseFocus {
     focusRegistry
       .waitForTarget(awaited, { guard: () => this.#awaited === awaited })
       .then((zone) => {
+        if (this.#awaited !== awaited) return false
         this.#awaited = undefined
         return zone?.requestFocus()
       })

@@ -57,6 +57,8 @@ export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: Br
       memoryKey={focus.memoryKey('empty')}
       itemKeys={browseRules[section].offersRefresh ? ['refresh'] : []}
       neighbours={{ start: focus.zone('categories') }}
+      // All that the page scrolls, whatever stands around it.
+      style={{ position: 'absolute', inset: 0 }}
     >
       {(zone) => (
         <VodStatusPanel

@@ -23,11 +23,12 @@ export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean })
   // Another page of titles begins with its own, until the focus moves on.
   const [begun, setBegun] = useState({ candidateId: candidate?.id, atRest })
   if (begun.candidateId !== candidate?.id) setBegun({ candidateId: candidate?.id, atRest })
+  if (candidate === null) return null
   const title = atRest && atRest !== begun.atRest ? atRest.title : candidate
   const next = atRest?.next && backdropOf(atRest.next)
   return (
     <FeaturedBackdrop
-      featured={title && featuredItem(shelf.section, title, language)}
+      featured={title ? featuredItem(shelf.section, title, language) : null}
       upcoming={next ? [next] : []}
       height={height}
       art={(item) => <FeaturedArt item={item} />}
