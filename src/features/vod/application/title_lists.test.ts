@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { configureLogger } from '../../../core/log/logger.ts'
+import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
 import { settingsStore } from '../../../core/settings/setting.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
@@ -10,15 +10,13 @@ import { browseCategories, openCategory } from './browse_categories.ts'
 import type { Shelf } from './browse_section.ts'
 import { allTitles, openCategoryPage, openPage, pageOf, showMoreTitles } from './title_lists.ts'
 
-// The folder is gone before the last choice is stored.
-configureLogger({ print: () => {} })
-
 const shelf: Shelf = { section: 'movies', playlistId: 1 }
 
 /** The page's state over a database with films in these categories: a name, and how many. */
 async function withFilms(categories: Record<string, number>) {
   const runtime = await fixtureRuntime()
-  const { database, settings } = runtime
+  const { database } = runtime
+  const settings = await fixtureSettings()
   const now = new Date()
   await database.playlists.insertPlaylist({ name: 'TV', kind: 'xtream', userAgent: '', createdAt: now, updatedAt: now })
   await database.transaction(({ connection, movies }) => {
