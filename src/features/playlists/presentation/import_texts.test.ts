@@ -8,7 +8,7 @@ import {
 import { ImportCancelled, noProgress, type PhaseProgress } from '../application/playlist_import.ts'
 import { importFailureMessage } from './import_failure_message.ts'
 import { overallFraction, phaseStatusText } from './import_labels.ts'
-import { relativeAgoText } from './playlist_status_lines.tsx'
+import { relativeAgoText } from '../../../ui/relative_ago.ts'
 
 const context = { language: 'en', connectTimeoutSeconds: 10, receiveTimeoutSeconds: 20 } as const
 

@@ -2,11 +2,12 @@ import { latestOf } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { counted } from '../../../core/translations/counted.ts'
-import { defineTexts, formatCount, numberFormatLocale, type Language } from '../../../core/translations/languages.ts'
+import { defineTexts, formatCount, numberFormatLocale } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { relativeAgoText } from '../../../ui/relative_ago.ts'
 import { guideRefreshingPlaylists } from '../../epg/application/epg_refresh_state.ts'
 import {
   playlistChannelCount,
@@ -107,31 +108,6 @@ const accountIcons: Record<Exclude<ProviderAccountState, 'unknown'>, IconName> =
   banned: 'cancelled',
   trial: 'endsSoon',
 }
-
-/** How long ago it was, in a few letters. A moment to come counts as now. */
-export function relativeAgoText(moment: Date, language: Language, now = new Date()): string {
-  const text = ages(language)
-  const minutes = Math.floor((now.getTime() - moment.getTime()) / 60_000)
-  if (minutes < 1) return text.now
-  if (minutes < 60) return text.minutes(minutes)
-  const hours = Math.floor(minutes / 60)
-  if (hours < 24) return text.hours(hours)
-  const days = Math.floor(hours / 24)
-  return days < 30 ? text.days(days) : text.months(Math.round(days / 30))
-}
-
-const ages = defineTexts({
-  now: { en: 'just now', fr: "à l'instant", es: 'justo ahora', ar: 'الآن' },
-  minutes: counted({ en: '{n}m ago', fr: 'il y a {n} min', es: 'hace {n} min', ar: 'قبل {n} د' }),
-  hours: counted({ en: '{n}h ago', fr: 'il y a {n} h', es: 'hace {n} h', ar: 'قبل {n} س' }),
-  days: counted({ en: '{n}d ago', fr: 'il y a {n} j', es: 'hace {n} d', ar: 'قبل {n} ي' }),
-  months: counted({
-    en: '{n}mo ago',
-    fr: 'il y a {n} mois',
-    es: { one: 'hace 1 mes', other: 'hace {n} meses' },
-    ar: 'قبل {n} ش',
-  }),
-})
 
 const texts = defineTexts({
   channels: { en: 'channels', fr: 'chaînes', es: 'canales', ar: 'قنوات' },

@@ -1,0 +1,38 @@
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { localizations } from '../../../core/translations/app_localizations.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { appLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { epgRefreshService } from '../application/epg_refresh_state.ts'
+
+/** Refreshes a playlist's guide and tells how it went, whatever the user has turned to meanwhile. */
+export async function refreshGuideWithNotices(c: Container, playlistId: number) {
+  const language = c.read(appLanguage)
+  const text = texts(language)
+  showAppSnackBar(c, text.refreshingGuide)
+  try {
+    const result = await c.read(epgRefreshService).refreshPlaylist(playlistId)
+    const { skipped, programmesImported, channelsImported } = result
+    // Another refresh is at it.
+    if (!skipped) showAppSnackBar(c, localizations(language).guideRefreshed(programmesImported, channelsImported))
+  } catch (error) {
+    showAppSnackBar(c, text.guideRefreshFailed + userMessageForError(error, c.read(messageContext)))
+  }
+}
+
+const texts = defineTexts({
+  refreshingGuide: {
+    en: 'Refreshing EPG…',
+    fr: "Actualisation de l'EPG…",
+    es: 'Actualizando EPG…',
+    ar: 'جارٍ تحديث EPG…',
+  },
+  guideRefreshFailed: {
+    en: 'EPG refresh failed: ',
+    fr: "Échec de l'actualisation de l'EPG : ",
+    es: 'Error al actualizar la EPG: ',
+    ar: 'فشل تحديث EPG: ',
+  },
+})
