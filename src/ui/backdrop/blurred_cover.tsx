@@ -6,7 +6,7 @@ import styles from './blurred_cover.module.css'
 export function BlurredCover({ address }: { address: string }) {
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
-    if ('lowTier' in document.documentElement.dataset) return
+    if ('plainBackdrop' in document.documentElement.dataset) return
     const image = new Image()
     image.onload = () => {
       const target = canvas.current

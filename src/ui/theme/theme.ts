@@ -13,6 +13,8 @@ export interface Theme {
   readonly textScale: number
   /** Drops costly effects. */
   readonly isLowTier: boolean
+  /** Nothing but colour behind the pages; by default on a low tier. */
+  readonly hasPlainBackdrop?: boolean
 }
 
 const largestTextScale = 1.4
@@ -21,7 +23,10 @@ const largestTextScale = 1.4
  * Writes the theme as custom properties: `var(--text-primary)`, `var(--accent)`, and for each text style a class of its
  * name (`typeTitle`, see page.css). Screens never hold a colour of their own.
  */
-export function applyTheme(target: HTMLElement, { mode, accent, screen, textScale, isLowTier }: Theme) {
+export function applyTheme(
+  target: HTMLElement,
+  { mode, accent, screen, textScale, isLowTier, hasPlainBackdrop = isLowTier }: Theme,
+) {
   const television = isTvLayout(screen)
   const { style, dataset } = target
   for (const [name, colour] of Object.entries(paletteProperties(mode, accent))) style.setProperty(name, colour)
@@ -45,6 +50,7 @@ export function applyTheme(target: HTMLElement, { mode, accent, screen, textScal
   dataset.theme = mode
   dataset.layout = television ? 'television' : Math.min(screen.width, screen.height) < 600 ? 'phone' : 'tablet'
   setFlag(dataset, 'lowTier', isLowTier)
+  setFlag(dataset, 'plainBackdrop', hasPlainBackdrop)
   setFlag(dataset, 'reducedMotion', motion.reduced)
 }
 
