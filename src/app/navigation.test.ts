@@ -120,7 +120,7 @@ test('a page that covers the shell gives it back as it was', async () => {
   await press(page, 'ArrowDown', 'ArrowLeft')
   await focus(page, 'Live')
   await press(page, ...Array<string>(9).fill('ArrowDown'), 'Enter')
-  await page.getByRole('heading', { name: 'Settings' }).waitFor()
+  await page.getByRole('heading', { name: 'Appearance' }).first().waitFor()
   expect(path(page)).toBe('/settings')
   await press(page, 'Escape')
   await focus(page, 'News')

@@ -7,7 +7,6 @@ import { SecondaryPageFrame } from '../../ui/layout/secondary_page_frame.tsx'
 
 const pages = {
   catchup: { section: 'catchup', icon: 'noRecents' },
-  settings: { section: 'settings', icon: 'notHere' },
   hiddenCategories: { section: 'settings', icon: 'hidden' },
   favorites: { section: 'favorites', icon: 'noFavorites' },
   recents: { section: 'recents', icon: 'noRecents' },

@@ -4,6 +4,7 @@ import { LiveTvScreen } from '../../features/live/presentation/live_tv_screen.ts
 import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
 import { SearchScreen } from '../../features/search/presentation/search_screen.tsx'
+import { SettingsScreen } from '../../features/settings/presentation/settings_screen.tsx'
 import { BrowseScreen } from '../../features/vod/presentation/browse_screen.tsx'
 import { HomeScreen } from '../../features/home/presentation/hub/home_screen.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
@@ -35,7 +36,7 @@ export const appRoutes: readonly Route[] = [
   {
     path: '/settings',
     transition: 'standard',
-    build: (match) => <PlainPage name="settings" args={settingsSection(match)} />,
+    build: (match) => <SettingsScreen args={settingsSection(match)} />,
   },
   {
     path: '/settings/hidden-categories',

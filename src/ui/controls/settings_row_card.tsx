@@ -16,6 +16,7 @@ export function SettingsRowCard({
   note,
   trailing,
   active = false,
+  hasControls = false,
   node,
   onSelect,
 }: {
@@ -27,6 +28,8 @@ export function SettingsRowCard({
   trailing?: ReactNode
   /** The one among its neighbours that is in use. */
   active?: boolean
+  /** What changes the value stands at the end, or below the text where that would get too narrow. */
+  hasControls?: boolean
   node?: FocusNode
   onSelect?: () => void
 }) {
@@ -41,7 +44,12 @@ export function SettingsRowCard({
       tvFocusScale={1.02}
       pressIn={onSelect !== undefined}
       radius={12}
-      className={classNames(styles.card, onSelect && styles.pressable, active && styles.active)}
+      className={classNames(
+        styles.card,
+        (onSelect || hasControls) && styles.pressable,
+        hasControls && styles.withControls,
+        active && styles.active,
+      )}
     >
       <Icon name={icon} size={television ? 30 : 24} />
       <div className={styles.texts}>

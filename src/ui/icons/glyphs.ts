@@ -19,6 +19,7 @@ import clockCounterClockwise from '@phosphor-icons/core/assets/bold/clock-counte
 import code from '@phosphor-icons/core/assets/bold/code-bold.svg?raw'
 import copy from '@phosphor-icons/core/assets/bold/copy-bold.svg?raw'
 import cornersOut from '@phosphor-icons/core/assets/bold/corners-out-bold.svg?raw'
+import cpu from '@phosphor-icons/core/assets/bold/cpu-bold.svg?raw'
 import dotsThree from '@phosphor-icons/core/assets/bold/dots-three-bold.svg?raw'
 import dotsSixVertical from '@phosphor-icons/core/assets/bold/dots-six-vertical-bold.svg?raw'
 import downloadSimple from '@phosphor-icons/core/assets/bold/download-simple-bold.svg?raw'
@@ -26,6 +27,7 @@ import eye from '@phosphor-icons/core/assets/bold/eye-bold.svg?raw'
 import eyeSlash from '@phosphor-icons/core/assets/bold/eye-slash-bold.svg?raw'
 import fastForward from '@phosphor-icons/core/assets/bold/fast-forward-bold.svg?raw'
 import filmSlate from '@phosphor-icons/core/assets/bold/film-slate-bold.svg?raw'
+import gauge from '@phosphor-icons/core/assets/bold/gauge-bold.svg?raw'
 import gearSix from '@phosphor-icons/core/assets/bold/gear-six-bold.svg?raw'
 import headset from '@phosphor-icons/core/assets/bold/headset-bold.svg?raw'
 import heart from '@phosphor-icons/core/assets/bold/heart-bold.svg?raw'
@@ -35,6 +37,7 @@ import link from '@phosphor-icons/core/assets/bold/link-bold.svg?raw'
 import lock from '@phosphor-icons/core/assets/bold/lock-bold.svg?raw'
 import magnifyingGlass from '@phosphor-icons/core/assets/bold/magnifying-glass-bold.svg?raw'
 import minus from '@phosphor-icons/core/assets/bold/minus-bold.svg?raw'
+import palette from '@phosphor-icons/core/assets/bold/palette-bold.svg?raw'
 import pencilSimple from '@phosphor-icons/core/assets/bold/pencil-simple-bold.svg?raw'
 import pulse from '@phosphor-icons/core/assets/bold/pulse-bold.svg?raw'
 import queue from '@phosphor-icons/core/assets/bold/queue-bold.svg?raw'
@@ -47,6 +50,8 @@ import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?
 import speakerHigh from '@phosphor-icons/core/assets/bold/speaker-high-bold.svg?raw'
 import speakerSlash from '@phosphor-icons/core/assets/bold/speaker-slash-bold.svg?raw'
 import televisionSimple from '@phosphor-icons/core/assets/bold/television-simple-bold.svg?raw'
+import timer from '@phosphor-icons/core/assets/bold/timer-bold.svg?raw'
+import translate from '@phosphor-icons/core/assets/bold/translate-bold.svg?raw'
 import trash from '@phosphor-icons/core/assets/bold/trash-bold.svg?raw'
 import userCircle from '@phosphor-icons/core/assets/bold/user-circle-bold.svg?raw'
 import x from '@phosphor-icons/core/assets/bold/x-bold.svg?raw'
@@ -148,6 +153,14 @@ export const glyphs = {
   guideSources: rss,
   drag: dotsSixVertical,
   import: downloadSimple,
+
+  // Settings.
+  appearance: palette,
+  language: translate,
+  motion: pulse,
+  engine: cpu,
+  buffer: gauge,
+  timeLimit: timer,
 
   // Marks on pictures and beside text.
   rating: starFill,

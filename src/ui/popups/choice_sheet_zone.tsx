@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { FocusZone } from '../focus/focus_zone.ts'
+import type { FocusNeighbours, FocusZone } from '../focus/focus_zone.ts'
 import { FocusZoneRegion } from '../focus/react.tsx'
 
 export const choiceKey = (index: number) => `choice.${index}`
@@ -14,6 +14,7 @@ export function ChoiceSheetZone({
   preferredKey?: string
   axis?: 'vertical' | 'horizontal'
   columns?: number
+  neighbours?: FocusNeighbours
   className?: string
   children: (zone: FocusZone) => ReactNode
 }) {

@@ -7,9 +7,12 @@ import { showAppSnackBar } from './snack_bar.tsx'
 /** For settings that the user changes: one that can't be kept goes back on screen, and a notice says so. */
 export async function saveSettingWithNotice<T>(c: Container, changed: Setting<T>, value: T): Promise<boolean> {
   const isSaved = await writeSettingWithReadBack(c, changed, value)
-  if (!isSaved) showAppSnackBar(c, texts(c.read(appLanguage)).notSaved)
+  if (!isSaved) tellSettingNotSaved(c)
   return isSaved
 }
+
+/** For what is set elsewhere than among the settings, such as in the database. */
+export const tellSettingNotSaved = (c: Container) => showAppSnackBar(c, texts(c.read(appLanguage)).notSaved)
 
 const texts = defineTexts({
   notSaved: {

@@ -1,0 +1,160 @@
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
+import { latestOf } from '../../../core/state/async.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { TypingDots } from '../../../ui/controls/marks.tsx'
+import { messageContext } from '../../../ui/message_context.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
+import { relativeAgoText } from '../../../ui/relative_ago.ts'
+import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
+import { choosePlaylist, playlistList } from '../../playlists/application/playlist_state.ts'
+import { sectionZone, SettingRow, SettingsNote, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
+
+export function PlaylistsPage() {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const context = useWatch(messageContext)
+  const { language } = context
+  const text = texts(language)
+  const list = useWatch(playlistList, latestOf)
+  const playlists = list.status === 'data' ? list.value : []
+  const wanted = useWatch(defaultPlaylistSetting)
+  const manage = () => navigator.replace('/playlists')
+  const sources = playlists.map((playlist) => {
+    const { id, name, kind, lastRefreshedAt } = playlist
+    const age = lastRefreshedAt ? text.refreshed + relativeAgoText(lastRefreshedAt, language) : text.neverRefreshed
+    const state = `${kind === 'xtream' ? 'Xtream Codes' : text.m3uUrl} · ${age}`
+    const row = (
+      <SettingRow
+        icon="playlists"
+        title={name}
+        subtitle={state}
+        help={text.sourceHelp}
+        current={state}
+        onSelect={manage}
+      />
+    )
+    return [`playlists.source.${id}`, row] as const
+  })
+  return (
+    <>
+      {list.status === 'loading' && <TypingDots />}
+      {list.status === 'data' && playlists.length === 0 && <SettingsNote>{text.none}</SettingsNote>}
+      <SettingsRows
+        zoneId={sectionZone('playlists')}
+        rows={{
+          'playlists.retry': list.status === 'error' && (
+            <SettingRow
+              icon="refresh"
+              title={text.retry}
+              subtitle={text.loadFailed + userMessageForError(list.error, context)}
+              onSelect={() => c.invalidate(playlistList)}
+            />
+          ),
+          ...Object.fromEntries(sources),
+          'playlists.manage': (
+            <>
+              <SettingRow
+                icon="edit"
+                title={text.manage}
+                subtitle={text.manageHint}
+                help={text.manageHelp}
+                onSelect={manage}
+              />
+              <SettingsNote>{text.notEncrypted}</SettingsNote>
+            </>
+          ),
+          'playlists.default': playlists.length > 0 && (
+            <SettingsPickerRow<number | null>
+              icon="favorites"
+              title={text.default}
+              subtitle={text.defaultHint}
+              help={text.defaultHelp}
+              options={[
+                { value: null, label: text.first },
+                ...playlists.map(({ id, name }) => ({ value: id, label: name })),
+              ]}
+              value={wanted}
+              onChoose={(id) => chooseDefaultPlaylist(c, playlists, id)}
+            />
+          ),
+        }}
+      />
+    </>
+  )
+}
+
+/** The program shows it at once, also when the choice can't be kept. */
+function chooseDefaultPlaylist(c: Container, playlists: readonly Playlist[], id: number | null) {
+  const playlist = choosePlaylist(playlists, [id])
+  if (playlist) selectPlaylist(c, playlist.id)
+  return saveSettingWithNotice(c, defaultPlaylistSetting, id)
+}
+
+const texts = defineTexts({
+  retry: buttonTexts.retry,
+  m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
+  neverRefreshed: { en: 'never refreshed', fr: 'jamais actualisée', es: 'nunca actualizada', ar: 'لم تُحدَّث قط' },
+  refreshed: { en: 'refreshed ', fr: 'actualisée ', es: 'actualizada ', ar: 'حُدِّثت ' },
+  loadFailed: {
+    en: 'Could not load playlists: ',
+    fr: 'Impossible de charger les playlists : ',
+    es: 'No se han podido cargar las listas: ',
+    ar: 'تعذّر تحميل قوائم التشغيل: ',
+  },
+  none: {
+    en: "You haven't added any playlists yet.",
+    fr: "Tu n'as pas encore ajouté de playlist.",
+    es: 'Aún no has añadido ninguna lista.',
+    ar: 'لم تُضف أي قائمة تشغيل بعد.',
+  },
+  sourceHelp: {
+    en: 'One IPTV source. Open it to change its address, sign-in details or guide URL.',
+    fr: "Une source IPTV. Ouvre-la pour changer son adresse, ses identifiants ou l'URL de son guide.",
+    es: 'Una fuente IPTV. Ábrela para cambiar su dirección, sus datos de acceso o la URL de su guía.',
+    ar: 'مصدر IPTV واحد. افتحه لتغيير عنوانه أو بيانات الدخول أو رابط دليله.',
+  },
+  manage: { en: 'Manage playlists', fr: 'Gérer les playlists', es: 'Gestionar listas', ar: 'إدارة قوائم التشغيل' },
+  manageHint: {
+    en: 'Add, rename, refresh, or delete playlists',
+    fr: 'Ajouter, renommer, actualiser ou supprimer des playlists',
+    es: 'Añadir, renombrar, actualizar o eliminar listas',
+    ar: 'إضافة قوائم التشغيل أو إعادة تسميتها أو تحديثها أو حذفها',
+  },
+  manageHelp: {
+    en: 'Add, edit or remove the IPTV sources this app loads channels from.',
+    fr: "Ajoute, modifie ou retire les sources IPTV dont l'app charge les chaînes.",
+    es: 'Añade, edita o quita las fuentes IPTV de las que la app carga los canales.',
+    ar: 'أضف مصادر IPTV التي يحمّل التطبيق القنوات منها أو عدّلها أو أزلها.',
+  },
+  notEncrypted: {
+    en: 'Playlist addresses and logins are kept on this device and are not encrypted.',
+    fr: 'Les adresses et identifiants des playlists sont gardés sur cet appareil et ne sont pas chiffrés.',
+    es: 'Las direcciones y los accesos de las listas se guardan en este dispositivo y no están cifrados.',
+    ar: 'تُحفظ عناوين قوائم التشغيل وبيانات دخولها على هذا الجهاز دون تشفير.',
+  },
+  default: {
+    en: 'Default playlist',
+    fr: 'Playlist par défaut',
+    es: 'Lista predeterminada',
+    ar: 'قائمة التشغيل الافتراضية',
+  },
+  defaultHint: {
+    en: 'Which playlist opens when the app starts',
+    fr: "La playlist qui s'ouvre au démarrage de l'app",
+    es: 'Qué lista se abre al arrancar la app',
+    ar: 'قائمة التشغيل التي تُفتح عند بدء التطبيق',
+  },
+  defaultHelp: {
+    en: 'The playlist the app opens with. Change it any time — your favourites and channel order stay with each playlist.',
+    fr: "La playlist avec laquelle l'app s'ouvre. Change-la quand tu veux : tes favoris et l'ordre des chaînes restent avec chaque playlist.",
+    es: 'La lista con la que se abre la app. Cámbiala cuando quieras: tus favoritos y el orden de los canales se quedan con cada lista.',
+    ar: 'القائمة التي يُفتح بها التطبيق. غيّرها متى شئت: تبقى مفضلتك وترتيب القنوات مع كل قائمة.',
+  },
+  first: { en: 'First playlist', fr: 'Première playlist', es: 'Primera lista', ar: 'قائمة التشغيل الأولى' },
+})

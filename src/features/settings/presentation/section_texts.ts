@@ -1,0 +1,122 @@
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { IconName } from '../../../ui/icons/glyphs.ts'
+
+/** The sections that there are, in the order of the rail. */
+export const shownSections = ['appearance', 'language', 'playlists', 'playback', 'epg'] as const
+export type ShownSection = (typeof shownSections)[number]
+
+export const sectionIcons: Record<ShownSection, IconName> = {
+  appearance: 'appearance',
+  language: 'language',
+  playlists: 'playlists',
+  playback: 'play',
+  epg: 'guide',
+}
+
+interface SectionText {
+  label: string
+  /** What the page holds, in a few words. */
+  caption: string
+  subtitle: string
+}
+
+export const sectionTexts = defineTexts<Record<ShownSection, SectionText>>({
+  appearance: {
+    en: {
+      label: 'Appearance',
+      caption: 'theme · backdrop · motion',
+      subtitle: 'How the app looks — theme, accent and motion.',
+    },
+    fr: {
+      label: 'Apparence',
+      caption: 'thème · fond · animations',
+      subtitle: "L'allure de l'app : thème, accent et animations.",
+    },
+    es: {
+      label: 'Apariencia',
+      caption: 'tema · fondo · movimiento',
+      subtitle: 'El aspecto de la app: tema, acento y movimiento.',
+    },
+    ar: { label: 'المظهر', caption: 'السمة · الخلفية · الحركة', subtitle: 'شكل التطبيق: السمة ولون التمييز والحركة.' },
+  },
+  language: {
+    en: {
+      label: 'Language',
+      caption: 'app language · region',
+      subtitle: 'Which language the app speaks, and how it reads.',
+    },
+    fr: {
+      label: 'Langue',
+      caption: "langue de l'app · région",
+      subtitle: "La langue que parle l'app, et son sens de lecture.",
+    },
+    es: {
+      label: 'Idioma',
+      caption: 'idioma de la app · región',
+      subtitle: 'El idioma que habla la app y su sentido de lectura.',
+    },
+    ar: { label: 'اللغة', caption: 'لغة التطبيق · المنطقة', subtitle: 'اللغة التي يتحدث بها التطبيق واتجاه قراءتها.' },
+  },
+  playlists: {
+    en: {
+      label: 'Playlists',
+      caption: 'sources · refresh · credentials',
+      subtitle: 'The IPTV sources this app loads channels from.',
+    },
+    fr: {
+      label: 'Playlists',
+      caption: 'sources · actualisation · identifiants',
+      subtitle: "Les sources IPTV dont l'app charge les chaînes.",
+    },
+    es: {
+      label: 'Listas',
+      caption: 'fuentes · actualización · credenciales',
+      subtitle: 'Las fuentes IPTV de las que la app carga los canales.',
+    },
+    ar: {
+      label: 'قوائم التشغيل',
+      caption: 'المصادر · التحديث · بيانات الدخول',
+      subtitle: 'مصادر IPTV التي يحمّل التطبيق القنوات منها.',
+    },
+  },
+  playback: {
+    en: {
+      label: 'Playback',
+      caption: 'engine · buffer · hardware decode',
+      subtitle: 'How streams start, buffer and decode.',
+    },
+    fr: {
+      label: 'Lecture',
+      caption: 'moteur · tampon · décodage matériel',
+      subtitle: 'Comment les flux démarrent, se chargent et se décodent.',
+    },
+    es: {
+      label: 'Reproducción',
+      caption: 'motor · búfer · decodificación por hardware',
+      subtitle: 'Cómo empiezan, se cargan y se decodifican las emisiones.',
+    },
+    ar: {
+      label: 'التشغيل',
+      caption: 'المحرك · التخزين المؤقت · فك الترميز',
+      subtitle: 'كيف يبدأ البث ويُخزَّن مؤقتًا ويُفك ترميزه.',
+    },
+  },
+  epg: {
+    en: {
+      label: 'EPG',
+      caption: 'guide · auto-refresh',
+      subtitle: 'How often the TV guide refreshes in the background.',
+    },
+    fr: {
+      label: 'EPG',
+      caption: 'guide · actualisation auto',
+      subtitle: "La fréquence d'actualisation du guide TV en arrière-plan.",
+    },
+    es: {
+      label: 'EPG',
+      caption: 'guía · actualización automática',
+      subtitle: 'Con qué frecuencia se actualiza la guía de TV en segundo plano.',
+    },
+    ar: { label: 'EPG', caption: 'الدليل · التحديث التلقائي', subtitle: 'كم مرة يُحدَّث دليل التلفزيون في الخلفية.' },
+  },
+})

@@ -1,0 +1,92 @@
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import type { IconName } from '../../../ui/icons/glyphs.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { sectionIcons, sectionTexts, shownSections, type ShownSection } from './section_texts.ts'
+import { railZone, sectionZone } from './settings_rows.tsx'
+import styles from './settings_rail.module.css'
+
+/** The sections. The one in focus is shown at once; on an upright phone it has to be opened. */
+export function SettingsRail({
+  section,
+  onFocus,
+  onOpen,
+}: {
+  section: ShownSection
+  onFocus: (section: ShownSection) => void
+  onOpen: () => void
+}) {
+  const navigator = useNavigator()
+  const text = sectionTexts(useLanguage())
+  return (
+    <FocusZoneRegion
+      zoneId={railZone}
+      memoryKey={{ scope: 'settings', section: railZone }}
+      itemKeys={['back', ...shownSections]}
+      policy="selectedFirst"
+      preferredKey={section}
+      neighbours={{ end: sectionZone(section) }}
+      onFocus={(key) => {
+        const focused = shownSections.find((one) => one === key)
+        if (focused) onFocus(focused)
+      }}
+      autofocus
+      className={styles.rail}
+    >
+      {(zone) => (
+        <>
+          <RailItem icon="back" node={zone.nodeFor('back')} onSelect={() => navigator.popOrGoHome()} />
+          <hr className={styles.line} />
+          {shownSections.map((one) => (
+            <RailItem
+              key={one}
+              icon={sectionIcons[one]}
+              label={text[one].label}
+              node={zone.nodeFor(one)}
+              selected={one === section}
+              onSelect={onOpen}
+            />
+          ))}
+        </>
+      )}
+    </FocusZoneRegion>
+  )
+}
+
+/** Without a label it is the way back. */
+export function RailItem({
+  icon,
+  label,
+  node,
+  selected,
+  onSelect,
+}: {
+  icon: IconName
+  label?: string
+  node: FocusNode
+  selected?: boolean
+  onSelect: () => void
+}) {
+  const { back } = texts(useLanguage())
+  return (
+    <PressableSurface
+      node={node}
+      label={label ?? back}
+      selected={selected}
+      focusScale={1.03}
+      tvFocusScale={1.03}
+      pressIn
+      className={styles.item}
+      onSelect={onSelect}
+    >
+      <Icon name={icon} size={24} mirrored={icon === 'back'} />
+      <span className={styles.label}>{label ?? back}</span>
+    </PressableSurface>
+  )
+}
+
+const texts = defineTexts({ back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' } })

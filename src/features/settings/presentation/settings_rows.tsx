@@ -1,0 +1,198 @@
+import { createContext, use, type ComponentProps, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import type { Setting } from '../../../core/settings/setting.ts'
+import { state } from '../../../core/state/container.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { CurrentValueLabel, SettingsRowCard } from '../../../ui/controls/settings_row_card.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import type { FocusNeighbours } from '../../../ui/focus/focus_zone.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { OptionList, showOptionPicker, type PickerOption } from '../../../ui/popups/option_picker.tsx'
+import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
+import styles from './settings_rows.module.css'
+
+export const railZone = 'settings.rail'
+export const sectionZone = (section: string) => `settings.section.${section}`
+const choicesZone = 'settings.choices'
+
+/** Key of the row that the pane explains; none while the user is among the sections. */
+export const explainedRow = state<string | null>('explainedRow', null)
+
+/** The pane beside the rows; none where there is no room for it. */
+export const PaneContext = createContext<HTMLElement | null>(null)
+
+const RowContext = createContext<{ key: string; zoneId: string; node?: FocusNode }>({ key: '', zoneId: '' })
+
+/** Rows that the focus walks through, by their keys. What is false isn't there. */
+export function SettingsRows({
+  zoneId,
+  rows,
+  neighbours,
+}: {
+  zoneId: string
+  rows: Readonly<Record<string, ReactNode>>
+  neighbours?: FocusNeighbours
+}) {
+  const c = useContainer()
+  const shown = Object.entries(rows).filter(([, row]) => Boolean(row))
+  return (
+    <FocusZoneRegion
+      zoneId={zoneId}
+      memoryKey={{ scope: 'settings', section: zoneId }}
+      itemKeys={shown.map(([key]) => key)}
+      neighbours={{ start: railZone, ...neighbours }}
+      onFocus={(key) => c.set(explainedRow, key)}
+      className={styles.rows}
+    >
+      {(zone) =>
+        shown.map(([key, row]) => (
+          <RowContext key={key} value={{ key, zoneId, node: zone.nodeFor(key) }}>
+            {row}
+          </RowContext>
+        ))
+      }
+    </FocusZoneRegion>
+  )
+}
+
+type CardProps = Omit<ComponentProps<typeof SettingsRowCard>, 'node'>
+
+export interface SettingRowProps extends CardProps {
+  /** What the setting is for, if there is more to say than the row does. */
+  help?: string
+  /** What it is at present, in the explanation. */
+  current?: string
+  /** In place of the explanation. */
+  pane?: ReactNode
+}
+
+export function SettingRow({ help, current, pane, ...card }: SettingRowProps) {
+  const { key, node } = use(RowContext)
+  return (
+    <>
+      <SettingsRowCard {...card} node={node} />
+      <PaneContent rowKey={key}>
+        {pane ?? <HelpCard title={card.title} body={help ?? card.subtitle} current={current} />}
+      </PaneContent>
+    </>
+  )
+}
+
+/** Shown in the pane for as long as that row is explained. It changes with the row's value. */
+export function PaneContent({ rowKey, children }: { rowKey: string; children: ReactNode }) {
+  const pane = use(PaneContext)
+  const isExplained = useWatch(explainedRow, (key) => key === rowKey)
+  return pane && isExplained && createPortal(<div className={styles.pane}>{children}</div>, pane)
+}
+
+export function HelpCard({ title, body, current }: { title: string; body?: string; current?: string }) {
+  const text = texts(useLanguage())
+  return (
+    <div className={styles.help}>
+      {current && <CurrentValueLabel value={current} caption={text.current} />}
+      <h2 className={styles.helpTitle} dir="auto">
+        {title}
+      </h2>
+      <p className={styles.helpBody}>{body}</p>
+    </div>
+  )
+}
+
+/** On or off, changed by pressing the row. */
+export function SettingsSwitchRow({
+  setting,
+  value,
+  states,
+  ...row
+}: Omit<SettingRowProps, 'subtitle' | 'trailing' | 'onSelect' | 'current'> & {
+  setting: Setting<boolean> | Setting<boolean | null>
+  value: boolean
+  /** What the row says while it is on, and while it is off. */
+  states: readonly [on: string, off: string]
+}) {
+  const c = useContainer()
+  const text = texts(useLanguage())
+  return (
+    <SettingRow
+      {...row}
+      subtitle={states[value ? 0 : 1]}
+      current={value ? text.on : text.off}
+      trailing={<span className={styles.switch} role="switch" aria-checked={value} />}
+      onSelect={() => {
+        saveSettingWithNotice<boolean>(c, setting as Setting<boolean>, !value).catch(reportError)
+      }}
+    />
+  )
+}
+
+/** One of several: chosen in a popup, or beside the row where the page has room for that. */
+export function SettingsPickerRow<Value>({
+  options,
+  value,
+  choosesBeside = false,
+  onChoose,
+  ...row
+}: Omit<SettingRowProps, 'trailing' | 'onSelect' | 'active' | 'current'> & {
+  options: readonly PickerOption<Value>[]
+  value: Value
+  choosesBeside?: boolean
+  /** Called with another value than the present one. */
+  onChoose: (value: Value) => Promise<unknown>
+}) {
+  const navigator = useNavigator()
+  const { key, zoneId } = use(RowContext)
+  const isBeside = use(PaneContext) !== null && choosesBeside
+  const isExplained = useWatch(explainedRow, (one) => one === key)
+  const { label } = options.find((option) => option.value === value) ?? options[0]!
+  const choose = (option?: PickerOption<Value>) => {
+    if (option && option.value !== value) onChoose(option.value).catch(reportError)
+  }
+  return (
+    <SettingRow
+      {...row}
+      current={label}
+      active={isBeside && isExplained}
+      trailing={
+        <span className={styles.choice}>
+          <span className={styles.choiceLabel} dir="auto">
+            {label}
+          </span>
+          <Icon name={isBeside ? 'open' : 'expand'} size={18} mirrored={isBeside} />
+        </span>
+      }
+      pane={
+        isBeside ? (
+          <OptionList
+            options={options}
+            value={value}
+            zoneId={choicesZone}
+            neighbours={{ start: zoneId }}
+            onChoose={choose}
+          />
+        ) : undefined
+      }
+      onSelect={() => {
+        const chosen = isBeside
+          ? focusRegistry.focusZone(choicesZone).then(() => {})
+          : showOptionPicker(navigator, { title: row.title, options, value }).then(choose)
+        chosen.catch(reportError)
+      }}
+    />
+  )
+}
+
+export const SettingsHeading = ({ children }: { children: ReactNode }) => <h2 className={styles.heading}>{children}</h2>
+
+/** Something to know about the rows around it. */
+export const SettingsNote = ({ children }: { children: ReactNode }) => <p className={styles.note}>{children}</p>
+
+const texts = defineTexts({
+  current: { en: 'Current', fr: 'Actuel', es: 'Actual', ar: 'الحالي' },
+  on: { en: 'On', fr: 'Activé', es: 'Activado', ar: 'مفعّل' },
+  off: { en: 'Off', fr: 'Désactivé', es: 'Desactivado', ar: 'معطّل' },
+})

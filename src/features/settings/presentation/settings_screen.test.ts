@@ -1,0 +1,115 @@
+import { mkdir, readFile, rename, rmdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { seedChannels } from '../../../../tools/seed.ts'
+import type { PreferencesService } from '../../../core/settings/preferences.ts'
+import { AccessObjects } from '../../../database/access_objects.ts'
+import { focusedText } from '../../../gallery/browser.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start({
+    onboarding_completed_v1: true,
+    'startup.resumeLastChannel': false,
+    // It has been deleted.
+    'playlist.default': 99,
+  })
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run("UPDATE playlists SET name = 'Home'")
+  const second = seedChannels(connection, 100)
+  new AccessObjects(connection).playlists.updatePlaylist(second, {
+    name: 'Holiday',
+    activeEpgRevision: 1,
+    epgRefreshInterval: 9 * 3_600_000,
+  })
+  connection.run("INSERT INTO epg_channels (id, playlist_id, provider_channel_id) VALUES (1, ?, 'a')", [second])
+  connection.run(
+    `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, title, start, stop, revision)
+     SELECT playlist_id, 1, provider_stream_id, 'News', 0, 1, 1 FROM channels WHERE playlist_id = ? AND sort_order < 49`,
+    [second],
+  )
+  connection.close()
+})
+afterEach(async () => {
+  await program.closePages()
+  const preferences = program.host.services.preferences as PreferencesService
+  for (const key of ['i18n.language', 'theme.mode']) await preferences.remove(key)
+})
+afterAll(() => program?.close())
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+const focus = (page: Page, text: string) => expect.poll(() => focusedText(page)).toContain(text)
+const root = (page: Page) => page.locator('html')
+
+test('by remote: what is changed takes effect at once, and is kept', async () => {
+  const page = await program.open('/settings?section=Playback')
+  await focus(page, 'Appearance')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Theme')
+  await press(page, 'Enter', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
+  await expect.poll(() => root(page).getAttribute('data-theme')).toBe('light')
+
+  await press(page, 'ArrowLeft', 'ArrowLeft', 'ArrowDown')
+  await focus(page, 'Language')
+  await press(page, 'ArrowRight', 'Enter')
+  await focus(page, 'System')
+  await press(page, 'ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
+  await expect.poll(() => root(page).getAttribute('dir')).toBe('rtl')
+
+  // From here on Left leads on, and steps up.
+  await focus(page, 'لغة التطبيق')
+  await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowLeft', 'ArrowDown', 'ArrowDown')
+  await focus(page, '8s')
+  for (let i = 0; i < 14; i++) await press(page, 'ArrowLeft')
+  await focus(page, '20s')
+  await press(page, 'ArrowRight')
+  await focus(page, '19s')
+
+  const kept = () => readFile(join(program.home, 'preferences.json'), 'utf8')
+  await expect.poll(kept).toContain('"playback.buffer_size_seconds": 19')
+  await program.host.close()
+  await program.startHostAgain()
+  const after = await program.open('/settings?section=playback')
+  await expect.poll(() => after.getByText('19s').isVisible()).toBe(true)
+  expect([await root(after).getAttribute('data-theme'), await root(after).getAttribute('dir')]).toEqual([
+    'light',
+    'rtl',
+  ])
+})
+
+test('on a phone: another default playlist, its guide, and a change that can’t be kept', async () => {
+  const page = await program.open('/settings', {
+    device: 'phone',
+    viewport: { width: 400, height: 800 },
+    hasTouch: true,
+  })
+  const tap = (name: string) => page.getByRole('button', { name, exact: true }).last().tap()
+  await tap('Playlists')
+  await expect.poll(() => page.getByText('First playlist').isVisible()).toBe(true)
+  await tap('Default playlist')
+  await page.getByRole('button', { name: 'First playlist' }).waitFor()
+  expect(await page.locator('[aria-pressed=true]').count()).toBe(0)
+  await tap('Holiday')
+  await tap('Back')
+  await tap('EPG')
+  for (const text of ['49 of 100 channels have guide data.', '49%', 'Every 6 hours'])
+    await page.getByText(text, { exact: true }).waitFor()
+  await page.getByText('Adding your own XMLTV source').waitFor()
+
+  await tap('Back')
+  await tap('Playback')
+  const file = join(program.home, 'preferences.json')
+  await rename(file, `${file}.away`)
+  await mkdir(file) // nothing can take its place now
+  await page.getByRole('button', { name: '11 s' }).tap()
+  await page.getByText("Couldn't save that setting. Try again.").waitFor()
+  await page.getByText('10s', { exact: true }).waitFor()
+  await rmdir(file)
+  await rename(`${file}.away`, file)
+})
