@@ -43,24 +43,3 @@ export class FocusRegistry {
 }
 
 export const focusRegistry = new FocusRegistry()
-
-/** A page's first focus: asked for at each render, given once, until it is armed again. */
-export class PendingFocusRequest {
-  #armed = true
-  #scheduled = false
-
-  schedule(zoneId: string, isMounted: () => boolean, condition: boolean, target?: string) {
-    if (!this.#armed || !condition || this.#scheduled) return
-    this.#scheduled = true
-    requestAnimationFrame(() => {
-      this.#scheduled = false
-      if (!this.#armed || !isMounted()) return
-      this.#armed = false
-      focusRegistry.focusZone(zoneId, target).catch(reportError)
-    })
-  }
-
-  rearm() {
-    this.#armed = true
-  }
-}
