@@ -92,6 +92,7 @@ test('a category grows by 60 titles, keeps them meanwhile, and is remembered for
   openCategoryPage(c, shelf, 1)
   await vi.waitUntil(() => shown() === 60)
   stop()
+  await vi.waitUntil(() => films.settings.get('browse_last_category_v1:movies:1') === 1)
   // As after a restart.
   const later = films.start()
   await vi.waitUntil(() => valueOr(later.read(openCategory(shelf)), null)?.name === 'Drama')
