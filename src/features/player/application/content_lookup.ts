@@ -1,10 +1,12 @@
-import type { Container } from '../../../core/state/container.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import { keyed, type Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
 import type { CategoryKind, Playlist, WatchProgressKind } from '../../../database/records.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
 import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
 import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
+import { playlistWork } from '../../playlists/application/playlist_work.ts'
 import { playlistList } from '../../playlists/application/playlist_state.ts'
 import type { PlaybackSource, RecordingSource } from './playback_source.ts'
 
@@ -57,9 +59,34 @@ async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): 
   const channel = await channels.findById(itemId)
   if (channel?.playlistId !== playlist.id || channel.isHidden) return null
   if (catchupProgrammeId === null) return [{ kind: 'live', playlist, channel }, 'live', channel.categoryId]
-  const programme = await findProgramme(c, args)
-  return programme && [{ kind: 'catchup', playlist, channel, programme }, 'live', channel.categoryId]
+  const [programme, serverTimeZone] = await Promise.all([
+    findProgramme(c, args),
+    channel.tvArchive ? findServerTimeZone(c, playlist) : undefined,
+  ])
+  return programme && [{ kind: 'catchup', playlist, channel, programme, serverTimeZone }, 'live', channel.categoryId]
 }
+
+const longestWaitMs = 5000
+
+/** Asked once in a run. A server that doesn't answer now gets the device's time. */
+async function findServerTimeZone(c: Container, { id, kind }: Playlist): Promise<string | undefined> {
+  if (kind !== 'xtream') return undefined
+  const known = serverTimeZones(id)
+  try {
+    const late = new Promise<null>((resolve) => setTimeout(resolve, longestWaitMs, null))
+    return (await Promise.race([c.read(known), late])) ?? undefined
+  } catch (error) {
+    AppLogger.warn(`the time zone of playlist ${id}'s archive isn't known: ${String(error)}`)
+    c.invalidate(known)
+    return undefined
+  }
+}
+
+const serverTimeZones = keyed(
+  'serverTimeZones',
+  (ref, playlistId: number) => ref.read(playlistWork).findServerTimeZone(playlistId),
+  { keepMs: Infinity },
+)
 
 /** A guide refresh gives programmes other ids: their channel and start are more certain. */
 async function findProgramme(c: Container, args: PlayerRouteArgs) {

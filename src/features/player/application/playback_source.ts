@@ -19,6 +19,8 @@ export interface CatchupSource {
   readonly playlist: Playlist
   readonly channel: Channel
   readonly programme: ChannelProgramme
+  /** In which the archive reads times, if the server tells. */
+  readonly serverTimeZone?: string
 }
 export interface MovieSource {
   readonly kind: 'movie'
@@ -177,7 +179,7 @@ function streamAddress(source: Exclude<PlaybackSource, RecordingSource>): string
     case 'live':
       return source.channel.streamUrl
     case 'catchup':
-      return buildCatchupUrl(source.playlist, source.channel, source.programme)
+      return buildCatchupUrl(source.playlist, source.channel, source.programme, source.serverTimeZone)
     case 'movie':
       return source.movie.streamUrl
     case 'episode':

@@ -65,6 +65,13 @@ test.each<[string, Playlist, Partial<Channel>, string]>([
   expect(buildCatchupUrl(playlist, { ...channel, ...more }, programme)).toBe(address)
 })
 
+test.each([
+  ['America/New_York', '2024-03-03:13-05'],
+  ['Asia/Kolkata', '2024-03-03:23-35'],
+])('an archive in %s is asked in its own time', (zoneOfServer, time) => {
+  expect(buildCatchupUrl(xtream, channel, programme, zoneOfServer)).toContain(`/60/${time}/`)
+})
+
 test('the length is given in whole minutes, and under half a minute there is nothing to play', () => {
   const lasting = (seconds: number) => ({ ...programme, stop: new Date(programme.start.getTime() + seconds * 1000) })
   expect(buildCatchupUrl(xtream, channel, lasting(90))).toContain('/2/2024-')

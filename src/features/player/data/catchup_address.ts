@@ -13,9 +13,15 @@ export class CatchupUrlError extends Error {
 
 type Programme = Pick<EpgProgram, 'start' | 'stop'>
 
-/** Where a past programme of the channel can be played. */
-export function buildCatchupUrl(playlist: Playlist, channel: Channel, programme: Programme): string {
-  const address = buildXtreamTimeshiftUrl(playlist, channel, programme) ?? expandCatchupTemplate(channel, programme)
+/** Where a past programme of the channel can be played. Without the server's time zone, the device's has to do. */
+export function buildCatchupUrl(
+  playlist: Playlist,
+  channel: Channel,
+  programme: Programme,
+  serverTimeZone?: string,
+): string {
+  const address =
+    buildXtreamTimeshiftUrl(playlist, channel, programme, serverTimeZone) ?? expandCatchupTemplate(channel, programme)
   if (address !== null) return address
   const isXtream = playlist.kind === 'xtream'
   throw new CatchupUrlError(
@@ -32,17 +38,27 @@ export function archiveStepMs(playlist: Playlist, channel: Channel): number {
   return knowsSeconds ? 1000 : 60_000
 }
 
-function buildXtreamTimeshiftUrl(playlist: Playlist, channel: Channel, { start, stop }: Programme): string | null {
+function buildXtreamTimeshiftUrl(
+  playlist: Playlist,
+  channel: Channel,
+  { start, stop }: Programme,
+  timeZone: string | undefined,
+): string | null {
   const { host, username, password } = playlist
   const streamId = xtreamStreamIdOrDerived(channel)
   const minutes = wholeMinutes(seconds(stop) - seconds(start))
   if (playlist.kind !== 'xtream' || !channel.tvArchive || !host || !username || !password) return null
   if (!streamId || minutes <= 0) return null
-  // These servers expect local time.
-  const day = `${start.getFullYear()}-${twoDigits(start.getMonth() + 1)}-${twoDigits(start.getDate())}`
-  const time = `${twoDigits(start.getHours())}-${twoDigits(start.getMinutes())}`
   const login = `${encodeURIComponent(username)}/${encodeURIComponent(password)}`
-  return `${normaliseProviderHost(host)}/timeshift/${login}/${minutes}/${day}:${time}/${encodeURIComponent(streamId)}.ts`
+  return `${normaliseProviderHost(host)}/timeshift/${login}/${minutes}/${localTime(start, timeZone)}/${encodeURIComponent(streamId)}.ts`
+}
+
+/** As these servers expect it: "2024-03-03:20-05". */
+function localTime(time: Date, timeZone: string | undefined): string {
+  const wanted = { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
+  const parts = new Intl.DateTimeFormat('en', { ...wanted, hourCycle: 'h23', timeZone }).formatToParts(time)
+  const { year, month, day, hour, minute } = Object.fromEntries(parts.map(({ type, value }) => [type, value]))
+  return `${year}-${month}-${day}:${hour}-${minute}`
 }
 
 function normaliseProviderHost(host: string): string {

@@ -84,6 +84,15 @@ export class PlaylistRepository {
     })
   }
 
+  /** In which the archive of an Xtream server reads times; none where it doesn't say. */
+  async findServerTimeZone(id: number): Promise<string | null> {
+    const playlist = await getPlaylist(this.#runtime.database, id)
+    const { host, username, password } = playlist
+    if (playlist.kind !== 'xtream' || !host || !username || !password) return null
+    const client = playlistXtreamClient(this.#runtime, { ...playlist, host, username, password })
+    return (await client.getUserInfo()).timeZone
+  }
+
   /** The channel is now the first of those last watched. */
   async markChannelWatched(channelId: number) {
     await this.#runtime.database.channels.markWatched(channelId, new Date())

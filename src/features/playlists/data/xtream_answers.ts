@@ -12,6 +12,8 @@ export interface XtreamUserInfo {
   status: string | null
   trial: boolean | null
   username: string | null
+  /** In which the server's archive reads times: "Europe/Paris". */
+  timeZone: string | null
 }
 
 export interface XtreamCategory {
@@ -71,6 +73,17 @@ export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
     status: looseString(info, 'status'),
     trial: trial === null ? null : trial !== 0,
     username: looseString(info, 'username'),
+    timeZone: readTimeZone(answer['server_info']),
+  }
+}
+
+/** None where the server names one that nobody knows. */
+function readTimeZone(server: unknown): string | null {
+  const timeZone = isObject(server) ? looseString(server, 'timezone') : null
+  try {
+    return timeZone && new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone
+  } catch {
+    return null
   }
 }
 
