@@ -61,7 +61,9 @@ export function seedGuide(connection: Connection, playlistId: number, { daysBack
       playlistId,
     ])
     const [epgChannelId] = db.epgChannels.insertChannels([{ playlistId, providerChannelId: 'all', displayNames: [] }])
-    const ids = connection.values('SELECT provider_stream_id FROM channels WHERE playlist_id = ?', [playlistId]).flat()
+    const ids = connection
+      .values('SELECT provider_stream_id FROM channels WHERE playlist_id = ? ORDER BY sort_order', [playlistId])
+      .flat()
     for (const [index, providerChannelId] of (ids as string[]).entries()) {
       const programmes: Parameters<typeof db.epgProgrammes.insertProgrammes>[0][number][] = []
       let start = midnight - daysBack * daySeconds

@@ -127,6 +127,35 @@ test('deleting a playlist deletes all that hangs on it and tells every table', (
   expect(others.filter((name) => db.values(`SELECT 1 FROM ${name}`).length > 0)).toEqual([])
 })
 
+test('the guide is read by channel: what a time holds, what came before it, and how far it reaches', () => {
+  const { objects } = testDatabase()
+  const { epgProgrammes } = objects
+  addChannels(objects, [{ providerStreamId: 'one' }, { providerStreamId: 'two' }, { providerStreamId: 'none' }])
+  objects.epgChannels.insertChannels([{ playlistId: 1, providerChannelId: 'one', displayNames: [] }])
+  const hour = (count: number) => new Date(now.getTime() + count * 3_600_000)
+  const add = (providerChannelId: string, start: number, stop: number, title: string, revision = 0) =>
+    epgProgrammes.insertProgrammes([
+      { playlistId: 1, epgChannelId: 1, providerChannelId, start: hour(start), stop: hour(stop), title, revision },
+    ])
+  add('one', 0, 1, 'a')
+  add('one', 1, 2, 'b')
+  add('one', 2, 2, 'of no length')
+  add('one', 2, 3, 'c')
+  add('two', -5, 1.5, 'd')
+  // Its wrong date doesn't stretch the guide.
+  add('two', -9, 900, 'e')
+  add('two', 0, 900, 'of a refresh that still runs', 1)
+
+  const titles = [...epgProgrammes.listGridWindow(1, ['one', 'two'], hour(1), hour(2))].map(({ title }) => title)
+  expect(titles).toEqual(['b', 'e', 'd'])
+  expect(epgProgrammes.findProgrammeBefore(1, 'one', hour(1))?.title).toBe('a')
+  expect(epgProgrammes.findProgrammeBefore(1, 'one', hour(0))).toBeNull()
+  expect(epgProgrammes.selectChannelsWithProgrammes(1, hour(2), hour(3))).toEqual(['one', 'two'])
+  const seconds = (count: number) => hour(count).getTime() / 1000
+  expect(epgProgrammes.findGuideSpan(1)).toEqual({ start: seconds(-9), end: seconds(3) })
+  expect(epgProgrammes.findGuideSpan(2)).toBeNull()
+})
+
 test('playlists are found by what the portal knows of them', () => {
   const { objects } = testDatabase()
   const { playlists } = objects

@@ -271,7 +271,7 @@ export class EpgProgrammeDao {
    */
   findGuideSpan(playlistId: number): { start: number; end: number } | null {
     const edge = (order: 'ASC' | 'DESC') =>
-      `(SELECT e.id FROM epg_programs e WHERE e.playlist_id = ? AND e.provider_channel_id = c.id
+      `(SELECT e.id FROM epg_programs e WHERE e.playlist_id = ? AND e.provider_channel_id = c.id AND e.stop > e.start
           AND +e.revision = (SELECT active_epg_revision FROM playlists WHERE id = ?) ORDER BY e.start ${order} LIMIT 1)`
     const [row] = this.#db.values(
       `WITH c AS (SELECT DISTINCT provider_stream_id AS id FROM channels WHERE playlist_id = ?),

@@ -1,14 +1,7 @@
 import type { Page } from 'playwright-core'
-import { startBuiltGallery } from '../../src/gallery/server.ts'
-import { seedTitles } from '../seed.ts'
 import { channelsOf, launch, realPage, startProgram } from './page_rows.ts'
+import { seedGuide, seedTitles } from '../seed.ts'
 import type { BenchRow } from './row.ts'
-
-/** For lists whose screens are still to come. */
-async function startGallery(name: string) {
-  const { address, close } = await startBuiltGallery('production')
-  return { address: `${address}?page=${name}`, close }
-}
 
 /** 50,000 channels in 500 categories, with something on each. */
 async function startLiveTv() {
@@ -31,6 +24,14 @@ async function startFilms() {
   const { address, connection, playlistId, close } = await startProgram(realPage)
   seedTitles(connection, playlistId, 100_000, 500)
   return { address: address.replace('/?', '/vod?'), close }
+}
+
+/** 10,000 channels with programmes all day. */
+async function startGuide() {
+  const { address, connection, playlistId, close } = await startProgram(realPage)
+  connection.run('DELETE FROM channels WHERE sort_order >= 10000')
+  seedGuide(connection, playlistId)
+  return { address: address.replace('/?', '/epg-grid?channel=100&'), close }
 }
 
 type Start = () => Promise<{ address: string; close: () => Promise<void> }>
@@ -133,11 +134,55 @@ const categoryRow: BenchRow = {
   },
 }
 
+/** While the guide goes on by three hours, there and back. */
+const guidePageRow: BenchRow = {
+  name: 'block: longest page block while the guide turns its page',
+  goal: 12,
+  unit: 'ms',
+  async prepare() {
+    const { address, close } = await startGuide()
+    const browser = await launch()
+    const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+    await page.goto(address)
+    await page.locator('[data-air][data-focused]').waitFor()
+    await page.evaluate(() => {
+      const { port1, port2 } = new MessageChannel()
+      let before = performance.now()
+      Object.assign(globalThis, { times: [0] })
+      port1.onmessage = () => {
+        const now = performance.now()
+        times[0] = Math.max(times[0]!, now - before)
+        before = now
+        port2.postMessage(0)
+      }
+      port2.postMessage(0)
+    })
+    return {
+      async run() {
+        await page.evaluate(() => void (times[0] = 0))
+        for (const key of ['ArrowRight', 'ArrowLeft']) {
+          const axis = await page.getByText('Channels').locator('..').textContent()
+          while (axis === (await page.getByText('Channels').locator('..').textContent())) {
+            await page.keyboard.press(key)
+            await page.waitForTimeout(100)
+          }
+        }
+        return page.evaluate(() => times[0]!)
+      },
+      async close() {
+        await browser.close()
+        await close()
+      },
+    }
+  },
+}
+
 export const keyRows: BenchRow[] = [
   keyRow('50,000 channels', { Down: 60 }, startLiveTv, 'Right'),
   keyRow('500 categories of channels', { Down: 60 }, startLiveTv),
   categoryRow,
   // Each run ends where it began.
-  keyRow('2,000 rows of a guide', { Down: 30, Right: 6, Up: 30, Left: 6 }, () => startGallery('guide')),
+  keyRow('guide of 10,000 channels', { Down: 30, Right: 6, Up: 30, Left: 6 }, startGuide),
+  guidePageRow,
   keyRow('500 rails of films', { Down: 20, Right: 20, Left: 20, Up: 20 }, startFilms, 'Right'),
 ]

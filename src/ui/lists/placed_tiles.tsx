@@ -1,5 +1,5 @@
 import { use, useMemo, type ReactNode } from 'react'
-import type { FocusNode } from '../focus/focus_tree.ts'
+import { focusTree, type FocusNode } from '../focus/focus_tree.ts'
 import type { FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion } from '../focus/react.tsx'
 import type { RowZoneConfig } from './row_zones.ts'
@@ -38,6 +38,8 @@ export function PlacedTiles<T>({
       policy="selectedFirst"
       preferredKey={(keys) => keys[across.nearest(places)]}
       reveal={(index) => {
+        // A finger that has taken the focused tile away would be led to its neighbour.
+        if (focusTree.highlightMode === 'touch') return
         zoneConfig.reveal()
         across.reveal(places[index]!)
       }}

@@ -146,6 +146,16 @@ export class RowPool<T> {
     return Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
   }
 
+  /** The same, but what is far away comes with rows on both sides of it. */
+  revealAmid(index: number) {
+    const { rowHeight, rows } = this.#config ?? { rowHeight: 1, rows: [] }
+    const { firstInView } = this
+    const shown = Math.floor(this.#height / rowHeight)
+    if (index < firstInView || index >= firstInView + shown)
+      this.reveal(Math.min(rows.length - 1, index + Math.floor(shown / 2)))
+    this.reveal(index)
+  }
+
   #assignLater() {
     this.#callOff ??= afterNextFrame(() => {
       this.#callOff = null

@@ -10,7 +10,7 @@ export interface TilePlace {
 export interface AcrossSizes {
   /** The place at which the rows begin. When it moves, what is in view stays where it is. */
   readonly origin?: number
-  /** What the remote control may bring into view; without it, all. */
+  /** What may be brought into view, and where it begins; without it, all. A finger may get further. */
   readonly range?: TilePlace
   /** How much of the list's width a column covers that stays at its start. */
   readonly columnWidth?: number
@@ -33,14 +33,13 @@ export class RowsAcross {
   /** Before the frame in which the rows change. */
   configure(viewport: HTMLElement, sizes: AcrossSizes) {
     const { origin = 0, range } = sizes
-    const before = this.#sizes.origin ?? 0
     const isNew = this.#viewport !== viewport
+    const hasMoved = origin !== (this.#sizes.origin ?? 0)
     this.#sizes = sizes
     this.#viewport = viewport
     if (isNew) this.#width = viewport.clientWidth
-    if (isNew && this.#scrolled === 0) this.#scrolled = origin
-    const target = range ? this.#within(this.#scrolled) : this.#scrolled
-    if (target !== this.#scrolled || (before !== origin && !isNew)) this.#moveTo(target)
+    if (isNew) this.#moveTo(range?.start ?? origin)
+    else if (hasMoved) this.#moveTo(this.#scrolled)
   }
 
   resize(width: number) {
@@ -79,6 +78,11 @@ export class RowsAcross {
   /** As far as the rows may be scrolled. */
   scrollTo(place: number) {
     this.#moveTo(this.#within(place))
+  }
+
+  /** After what may be in view has changed. */
+  backIntoRange() {
+    this.scrollTo(this.#scrolled)
   }
 
   get #room() {

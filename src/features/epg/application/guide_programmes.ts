@@ -3,7 +3,7 @@ import { keyed, provider, state, type Container, type Provider, type Ref } from 
 import { fromPromise } from '../../../core/state/sources.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { GridProgramme } from '../../../database/epg_dao.ts'
-import { appDatabase } from '../../../platform/services.ts'
+import { appDatabase, readBeside } from '../../../platform/services.ts'
 import { visibleLiveChannels } from '../../live/application/channel_lists.ts'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
 import { guideWindowAround, type GuideSpan, type TimeWindow } from './guide_window.ts'
@@ -21,7 +21,7 @@ export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, 
   const revision = ref.watch(activeGuideRevision(playlistId))
   if (revision.status !== 'data') return withLast(revision, ref.current())
   return fromPromise(ref, async () => {
-    const span = await epgProgrammes.findGuideSpan(playlistId)
+    const span = await readBeside(epgProgrammes.findGuideSpan, [playlistId])
     return span && { start: new Date(span.start * 1000), end: new Date(span.end * 1000) }
   })
 })
@@ -102,11 +102,8 @@ const channelsWithProgrammes = keyed(
     const { epgProgrammes } = ref.watch(appDatabase)
     const revision = ref.watch(activeGuideRevision(key.playlistId))
     if (revision.status !== 'data') return withLast(revision, ref.current())
-    const window = [new Date(key.from), new Date(key.until)] as const
-    return fromPromise(
-      ref,
-      async () => new Set(await epgProgrammes.selectChannelsWithProgrammes(key.playlistId, ...window)),
-    )
+    const args: [number, Date, Date] = [key.playlistId, new Date(key.from), new Date(key.until)]
+    return fromPromise(ref, async () => new Set(await readBeside(epgProgrammes.selectChannelsWithProgrammes, args)))
   },
 )
 

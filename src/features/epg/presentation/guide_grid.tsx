@@ -46,7 +46,10 @@ export function GuideGrid({
       range: { start: scale.placeOf(start), end: scale.placeOf(end) + (isAtEnd ? scale.endWidth : 0) },
     }
   }, [scale, metrics])
-  useLayoutEffect(() => page.show({ channels, scale }), [page, channels, scale])
+  useLayoutEffect(() => {
+    page.show({ channels, scale })
+    return () => page.show(null)
+  }, [page, channels, scale])
   // The page does it once.
   useEffect(() => void page.enter(channelId).catch(reportError), [page, channelId])
   useEffect(() => {

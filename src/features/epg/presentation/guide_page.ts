@@ -6,6 +6,7 @@ import { untilData } from '../../../core/state/until_data.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { GridProgramme } from '../../../database/epg_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
+import { focusMemory } from '../../../ui/focus/focus_memory.ts'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { RowPool } from '../../../ui/lists/row_pool.ts'
 import { RowsAcross } from '../../../ui/lists/rows_across.ts'
@@ -24,6 +25,8 @@ import {
 import { GuideScale } from './guide_metrics.ts'
 
 export const guideRows = 'guide.row'
+export const emptyZone = 'guide.empty'
+export const toolbarMemory = { scope: 'guide', section: 'toolbar' }
 
 /** What the screen shows, for what keys and fingers do with it. */
 interface Shown {
@@ -53,7 +56,8 @@ export class GuidePage {
     c.set(guideWindowState, guideWindowAround(new Date()))
   }
 
-  show(shown: Shown) {
+  /** None while there are no rows. */
+  show(shown: Shown | null) {
     this.#shown = shown
   }
 
@@ -63,25 +67,32 @@ export class GuidePage {
   async enter(askedFor: number | null) {
     if (this.#hasEntered) return
     this.#hasEntered = true
+    // Not "Close", where the focus waited for the rows.
+    focusMemory.remember(toolbarMemory, 'now')
     const isNewest = this.#moves.start()
     this.#showTime(new Date())
     const watched = await untilData(this.#c, lastWatchedChannelId, AbortSignal.timeout(1000))
-    const known = new Set(this.#shown!.channels.map(({ id }) => id))
+    const known = new Set(this.#shown?.channels.map(({ id }) => id))
     const wanted = [askedFor, watched].find((id) => typeof id === 'number' && known.has(id))
     if (isNewest()) await this.focusTime(new Date(), wanted ?? null)
   }
 
-  /** A pressed key wins over whatever the program is about to focus. */
-  readonly keyPressed = () => this.#moves.cancel()
+  /** What the user does wins over whatever the program is about to focus. */
+  readonly userActs = () => this.#moves.cancel()
 
-  /** The zone of the row that the user was in, for coming back from above. */
-  get lastZone(): string | undefined {
+  /** Where the user was, for coming back from above; without rows it is what stands in their place. */
+  get lastZone(): string {
     const channel = this.#shown?.channels[this.#lastIndex]
-    return channel && `${guideRows}${this.isInColumn ? '.column' : ''}.${channel.id}`
+    return channel ? `${guideRows}${this.isInColumn ? '.column' : ''}.${channel.id}` : emptyZone
+  }
+
+  /** Back into the grid, where the user was. */
+  focusLastRow() {
+    focusRegistry.focusZone(this.lastZone).catch(reportError)
   }
 
   revealLastRow() {
-    this.pool.reveal(this.#lastIndex)
+    this.pool.revealAmid(this.#lastIndex)
   }
 
   get #lastIndex(): number {
@@ -91,7 +102,8 @@ export class GuidePage {
   /** The programme at that time in the channel's row, else in the row that the user was in. */
   async focusTime(time: Date, channelId = this.channelId) {
     const isNewest = this.#moves.start()
-    const { scale, channels } = this.#shown!
+    if (!this.#shown) return
+    const { scale, channels } = this.#shown
     this.channelId = channelId
     this.isInColumn = false
     this.across.cursor = scale.placeOf(time)
@@ -105,7 +117,7 @@ export class GuidePage {
   /** With a part of what came before. */
   #showTime(time: Date) {
     const { across } = this
-    const place = this.#shown!.scale.placeOf(time)
+    const place = this.#shown?.scale.placeOf(time) ?? 0
     const { start, end } = across.inView
     if (place < start || place > end - 80) across.scrollTo(place - (end - start) / 6)
   }
@@ -161,7 +173,9 @@ export class GuidePage {
 
   /** A finger has come to the edge of the window. */
   readonly scrolledAcross = (forward: boolean) => {
-    const { scale } = this.#shown!
+    this.userActs()
+    if (!this.#shown) return
+    const { scale } = this.#shown
     if (scale.metrics.arrangement === 'television' || this.#isTurning) return
     const { start, end } = this.across.inView
     let window = this.#c.read(guideWindowState)
@@ -172,7 +186,11 @@ export class GuidePage {
       if (!next) break
       window = next
     }
-    if (window !== first) this.turnTo(window).catch(reportError)
+    if (window !== first) this.#turnUnderFinger(window).catch(reportError)
+  }
+
+  async #turnUnderFinger(window: TimeWindow) {
+    if (await this.#turn(window, true)) this.followsNow = false
   }
 
   followClock(now: Date) {
@@ -192,16 +210,21 @@ export class GuidePage {
    * Shows another window once its programmes are there, and then focuses the programme at the given time. Until then, and
    * if they can't be read, all stays as it is.
    */
-  async turnTo(window: TimeWindow, focusAt?: Date) {
+  async turnTo(window: TimeWindow, focusAt: Date) {
     const isNewest = this.#moves.start()
     if (!(await this.#turn(window))) return
     this.followsNow = false
-    if (focusAt && isNewest()) await this.focusTime(focusAt)
+    if (isNewest()) await this.focusTime(focusAt)
   }
 
-  async #turn(window: TimeWindow): Promise<boolean> {
+  async #turn(window: TimeWindow, underFinger = false): Promise<boolean> {
     const isNewest = this.#turns.start()
-    const { channels, scale } = this.#shown!
+    if (!this.#shown) {
+      // Nothing to wait for.
+      this.#c.set(guideWindowState, window)
+      return true
+    }
+    const { channels, scale } = this.#shown
     const { drawn } = new GuideScale(scale.metrics, scale.bounds, window)
     const blocks = new GuideBlocks(channels, drawn)
     this.#isTurning = true
@@ -212,7 +235,7 @@ export class GuidePage {
       await Promise.all([...wanted].map(async (block) => block && (await loaded(this.#c, block))))
     } catch {
       if (isNewest()) {
-        this.across.scrollTo(this.across.inView.start)
+        this.across.backIntoRange()
         this.#tellFailure()
       }
       return false
@@ -221,6 +244,7 @@ export class GuidePage {
     }
     if (!isNewest()) return false
     flushSync(() => this.#c.set(guideWindowState, window))
+    if (!underFinger) this.across.backIntoRange()
     return true
   }
 }

@@ -13,7 +13,7 @@ import { formatGuideDayLabel } from '../application/guide_day_label.ts'
 import { epgOnlyFilterState, guideWindowState } from '../application/guide_programmes.ts'
 import { guideDaysWithin, guideWindowDay, isSameCalendarDay } from '../application/guide_window.ts'
 import { guideMetrics } from './guide_metrics.ts'
-import type { GuidePage } from './guide_page.ts'
+import { toolbarMemory, type GuidePage } from './guide_page.ts'
 import styles from './guide_toolbar.module.css'
 
 export const toolbarZone = 'guide.toolbar'
@@ -53,7 +53,7 @@ export function GuideToolbar({
     <FocusZoneRegion
       zoneId={toolbarZone}
       itemKeys={toolbarKeys}
-      memoryKey={{ scope: 'guide', section: 'toolbar' }}
+      memoryKey={toolbarMemory}
       preferredKey="now"
       axis="horizontal"
       neighbours={{ resolve: (direction) => (direction === 'below' ? (below ?? page.lastZone) : undefined) }}
@@ -76,7 +76,7 @@ export function GuideToolbar({
             <div className={styles.window}>
               <Icon name="time" size={20} />
               <span dir="ltr">
-                {clockTime(window.start)} – {clockTime(window.end)}
+                <bdi>{clockTime(window.start)}</bdi> – <bdi>{clockTime(window.end)}</bdi>
               </span>
             </div>
             <span className={styles.space} />

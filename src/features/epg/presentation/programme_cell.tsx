@@ -1,41 +1,37 @@
-import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
 import type { GridProgramme } from '../../../database/epg_dao.ts'
-import { useClockTime } from '../../../ui/clock_time.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
-import { airState } from '../application/programme_air.ts'
+import { useFocusRef } from '../../../ui/focus/react.tsx'
+import type { ProgramAirState } from '../application/programme_air.ts'
 import styles from './programme_cell.module.css'
 
-/** What doesn't fit beside the title's first words is left out, the time first. */
+/**
+ * A hundred of them come with each page of the guide, so they only have the focus; presses are their row's. What doesn't
+ * fit beside the title's first words is left out, the time first.
+ */
 export function ProgrammeCell({
-  programme,
-  now,
+  programme: { title },
+  time,
+  air,
+  cellKey,
   node,
-  onSelect,
 }: {
   programme: GridProgramme
-  now: Date
+  /** When it starts. */
+  time: string
+  air: ProgramAirState
+  /** In the row's zone. */
+  cellKey: string
   node: FocusNode
-  onSelect: () => void
 }) {
-  const clockTime = useClockTime()
-  const { title, start } = programme
+  const ref = useFocusRef<HTMLDivElement>(node)
   return (
-    <PressableSurface
-      node={node}
-      label={title}
-      highlight="soft"
-      radius={12}
-      className={styles.cell}
-      onSelect={onSelect}
-    >
-      <div className={styles.title} dir="auto" data-air={airState(programme, now)}>
+    <div ref={ref} role="button" aria-label={title} className={styles.cell} data-air={air} data-key={cellKey}>
+      <div className={styles.title} dir="auto">
         {title}
       </div>
       <div className={styles.line}>
-        <span className={styles.time} dir="ltr">
-          {clockTime(start)}
-        </span>
+        <span dir="ltr">{time}</span>
       </div>
-    </PressableSurface>
+    </div>
   )
 }

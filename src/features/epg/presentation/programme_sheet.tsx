@@ -64,7 +64,8 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
       <div className={styles.time}>
         <Icon name="time" size={20} />
         <span dir="ltr">
-          {clockTime(start)} – {clockTime(stop)} · {formatProgrammeDuration(stop.getTime() - start.getTime())}
+          <bdi>{clockTime(start)}</bdi> – <bdi>{clockTime(stop)}</bdi> ·{' '}
+          {formatProgrammeDuration(stop.getTime() - start.getTime())}
         </span>
       </div>
       {details?.rating?.trim() && (

@@ -1,0 +1,103 @@
+import type { Page } from 'playwright-core'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { seedGuide } from '../../../../tools/seed.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true })
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const [[playlistId]] = connection.values('SELECT max(id) FROM playlists') as [[number]]
+  seedGuide(connection, playlistId, { daysBack: 1, daysAhead: 2 })
+  connection.run("DELETE FROM epg_programs WHERE provider_channel_id = 'sample.3'")
+  connection.close()
+})
+afterEach(() => program.closePages())
+afterAll(() => program.close())
+
+const focused = (page: Page) => page.locator('[data-focused]')
+/** The focused programme's number in its channel's day: "News 3.57" is the 57th. */
+async function numberFocused(page: Page, channel: number) {
+  await focused(page)
+    .and(page.locator(`[aria-label*=" ${channel}."]`))
+    .waitFor()
+  return Number((await focused(page).getAttribute('aria-label'))!.split('.')[1])
+}
+
+/** The first Back may only close what lies over the picture. */
+async function leavePlayer(page: Page) {
+  const isInGuide = async () => {
+    if (!page.url().includes('/player/')) return true
+    await page.keyboard.press('Escape')
+    return false
+  }
+  await expect.poll(isInGuide, { interval: 1000 }).toBe(true)
+}
+
+test('by remote: from what is on now through the days, to a past programme and back to its row', async () => {
+  const page = await program.open('/epg-grid?channel=3')
+  const onAir = await numberFocused(page, 3)
+  expect(await focused(page).getAttribute('data-air')).toBe('live')
+
+  // Far enough for the guide to go on.
+  const shown = page.getByRole('button', { name: /^Day/ }).locator('xpath=following-sibling::div[1]')
+  const before = await shown.textContent()
+  for (let i = 1; i <= 20; i++) {
+    await page.keyboard.press('ArrowRight')
+    await expect.poll(() => numberFocused(page, 3)).toBe(onAir + i)
+  }
+  expect(await shown.textContent()).not.toBe(before)
+  for (let i = 19; i >= -4; i--) {
+    await page.keyboard.press('ArrowLeft')
+    await expect.poll(() => numberFocused(page, 3)).toBe(onAir + i)
+  }
+
+  await page.keyboard.press('Enter')
+  await focused(page)
+    .and(page.getByRole('button', { name: 'Catch up' }))
+    .waitFor()
+  await page.keyboard.press('Enter')
+  await page.waitForURL(/\/player\/\d+\/3\?catchup=/)
+  await leavePlayer(page)
+  expect(await numberFocused(page, 3)).toBe(onAir - 4)
+
+  // "Now" stands above all rows.
+  await page.keyboard.press('ArrowUp')
+  await numberFocused(page, 2)
+  await page.keyboard.press('ArrowUp')
+  await numberFocused(page, 1)
+  await page.keyboard.press('ArrowUp')
+  await focused(page)
+    .and(page.getByRole('button', { name: 'Jump to now' }))
+    .waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focused(page).getAttribute('data-air')).toBe('live')
+})
+
+test('by touch in Arabic: time runs from right to left, and the guide goes on under the finger without a jump', async () => {
+  const page = await program.open('/epg-grid?channel=3', {
+    device: 'phone',
+    locale: 'ar',
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+  })
+  const cells = page.locator('[data-air]')
+  await cells.first().waitFor()
+  /** How far each programme of the first channel lies from the right edge. */
+  const places = async (): Promise<Map<string, number>> =>
+    new Map(
+      await cells.evaluateAll((all) =>
+        all.map((cell): [string, number] => [cell.ariaLabel!, innerWidth - cell.getBoundingClientRect().right]),
+      ),
+    )
+  const before = [...(await places())].filter(([name]) => name.includes(' 1.'))
+  expect(before.map(([, place]) => place)).toEqual(before.map(([, place]) => place).toSorted((a, b) => a - b))
+
+  const [last, place] = before.at(-1)!
+  await page.getByRole('list').evaluate((list) => (list.scrollLeft -= 500))
+  const next = last.replace(/\d+$/, (number) => String(Number(number) + 2)).replace(/^\S+/, '')
+  await page.locator(`[data-air][aria-label$="${next}"]`).waitFor()
+  expect((await places()).get(last)).toBeCloseTo(place - 500, 0)
+})
