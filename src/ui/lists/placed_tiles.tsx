@@ -1,4 +1,4 @@
-import { use, useMemo, type ReactNode } from 'react'
+import { use, useMemo, useRef, type ReactNode } from 'react'
 import { focusTree, type FocusNode } from '../focus/focus_tree.ts'
 import type { FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion } from '../focus/react.tsx'
@@ -28,6 +28,7 @@ export function PlacedTiles<T>({
   }) {
   const across = use(AcrossContext)!
   const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])
+  const elements = useElements(itemKeys)
   const places = useMemo(() => items.map(placeOf), [items, placeOf])
   return (
     <FocusZoneRegion
@@ -49,19 +50,38 @@ export function PlacedTiles<T>({
       }}
     >
       {(zone) =>
-        items.map((item, index) => {
+        elements.map((key, element) => {
+          const index = key === undefined ? -1 : itemKeys.indexOf(key)
+          if (index < 0) return null
           const { start, end } = places[index]!
           return (
             <div
-              key={index}
+              key={element}
               className={styles.tile}
               style={{ insetInlineStart: start - origin, inlineSize: end - start }}
             >
-              {children(item, zone.nodeFor(itemKeys[index]!))}
+              {children(items[index]!, zone.nodeFor(key!))}
             </div>
           )
         })
       }
     </FocusZoneRegion>
   )
+}
+
+/**
+ * Which tile stands in which element: what stays keeps its own, what comes takes one that is free. So the browser lays out
+ * only what is new when a row goes on.
+ */
+function useElements(itemKeys: readonly string[]): readonly (string | undefined)[] {
+  const last = useRef<{ itemKeys: readonly string[]; elements: readonly (string | undefined)[] }>(undefined)
+  if (last.current?.itemKeys !== itemKeys) {
+    const coming = new Set(itemKeys)
+    const kept = (last.current?.elements ?? []).map((key) =>
+      key !== undefined && coming.delete(key) ? key : undefined,
+    )
+    const free = [...coming]
+    last.current = { itemKeys, elements: [...kept.map((key) => key ?? free.shift()), ...free] }
+  }
+  return last.current.elements
 }

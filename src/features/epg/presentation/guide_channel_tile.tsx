@@ -3,17 +3,21 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
+import { channelNumberText } from '../../live/shared/channel_title.tsx'
 import styles from './guide_channel_tile.module.css'
 import type { GuideMetrics } from './guide_metrics.ts'
 
 /** The channel at the start of its row; a press plays it. */
 export function GuideChannelTile({
   channel,
+  number,
   metrics: { logoSize },
   node,
   onSelect,
 }: {
   channel: ListedChannel
+  /** That it answers to. */
+  number: number | undefined
   metrics: GuideMetrics
   node: FocusNode
   onSelect: () => void
@@ -29,8 +33,11 @@ export function GuideChannelTile({
       onSelect={onSelect}
     >
       {logoSize > 0 && <ChannelLogoTile name={title} address={channel.logoUrl} size={logoSize} />}
-      <span className={styles.name} dir="auto">
-        {title}
+      <span className={styles.texts}>
+        <span className={styles.name} dir="auto">
+          {title}
+        </span>
+        {number !== undefined && <span className={styles.number}>{channelNumberText(number)}</span>}
       </span>
     </PressableSurface>
   )

@@ -8,6 +8,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { ZoneRowList } from '../../../ui/lists/row_list.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { channelNumberMap } from '../../live/application/channel_numbers.ts'
 import { GuideBlocks, guideSpan, guideWindowState } from '../application/guide_programmes.ts'
 import { computeGuideBounds, floorToHalfHour } from '../application/guide_window.ts'
 import styles from './guide_grid.module.css'
@@ -36,6 +37,7 @@ export function GuideGrid({
 }) {
   const scale = useGuideScale(playlistId)
   const { metrics } = scale
+  const numbers = useWatch(channelNumberMap)
   const blocks = useMemo(() => new GuideBlocks(channels, scale.drawn), [channels, scale])
   const sizes = useMemo(() => {
     const { start, end } = scale.drawn
@@ -82,6 +84,7 @@ export function GuideGrid({
         {(channel, index, zone, columnZone) => (
           <GuideRow
             channel={channel}
+            number={numbers.get(channel.id)}
             index={index}
             zone={zone}
             columnZone={columnZone}

@@ -31,6 +31,7 @@ import { touchTargets } from './touch_targets.ts'
 /** A channel, and what it shows. */
 export function GuideRow({
   channel,
+  number,
   index,
   zone,
   columnZone,
@@ -40,6 +41,7 @@ export function GuideRow({
   onFailed,
 }: {
   channel: ListedChannel
+  number: number | undefined
   index: number
   zone: RowZoneConfig
   columnZone: RowZoneConfig
@@ -97,6 +99,7 @@ export function GuideRow({
         {(column) => (
           <GuideChannelTile
             channel={channel}
+            number={number}
             metrics={scale.metrics}
             node={column.nodeFor('channel')}
             onSelect={playLive}

@@ -30,4 +30,4 @@ export function ChannelTitle({
 }
 
 /** At least three digits: 007. */
-const channelNumberText = (number: number) => String(number).padStart(3, '0')
+export const channelNumberText = (number: number) => String(number).padStart(3, '0')
