@@ -156,11 +156,12 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   return [...words('-v error -nostats'), ...from, ...picture, ...sound, ...form, ...texts]
 }
 
-/** Segments come one after the other, or they couldn't get one even time. */
-const placeOf = (input: { fromSeconds: number } | { leftOutSeconds: number }) =>
-  'fromSeconds' in input
-    ? ['-ss', String(input.fromSeconds)]
-    : [...words('-http_multiple 0 -itsoffset'), String(input.leftOutSeconds)]
+function placeOf(input: { fromSeconds: number } | { leftOutSeconds: number }): string[] {
+  // Segments come one after the other, or they couldn't get one even time.
+  if ('leftOutSeconds' in input) return [...words('-http_multiple 0 -itsoffset'), String(input.leftOutSeconds)]
+  // Some files don't even let it leap to their beginning, and it loses pictures there.
+  return input.fromSeconds > 0 ? ['-ss', String(input.fromSeconds)] : []
+}
 
 /**
  * ffmpeg begins as soon as it has seen all streams that the tables name. By itself it looks on for other programmes, and

@@ -15,6 +15,8 @@ export class FilmContent implements MediaContent {
   #tracks: Tracks = noTracks
   #durationSeconds: number | null = null
   #hasKnownForm = true
+  /** AVI only tells in which order pictures are decoded: to show them right, each must be. */
+  #isAvi = false
 
   constructor(context: SessionContext, file: FilmFile) {
     this.#context = context
@@ -32,6 +34,7 @@ export class FilmContent implements MediaContent {
     this.#tracks = tracksOfFile(probed)
     this.#durationSeconds = Number(probed.format.duration ?? 0) || null
     this.#hasKnownForm = /mov|matroska|ogg|mp3|flac|wav/.test(probed.format.format_name)
+    this.#isAvi = probed.format.format_name === 'avi'
     tell({ type: 'tracks', tracks: [...this.#tracks.list] })
   }
 
@@ -53,7 +56,9 @@ export class FilmContent implements MediaContent {
     const { request, tell, ownAddress } = this.#context
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), request.decodes, tell)
     const input = { address: `${ownAddress}film`, fromSeconds: choice.atSeconds }
-    yield* convertedStream({ ...conversionOf(plan, request.decodes), input }, tell, signal)
+    const conversion = conversionOf(plan, request.decodes)
+    const video = conversion.video && { ...conversion.video, copies: conversion.video.copies && !this.#isAvi }
+    yield* convertedStream({ ...conversion, video, input }, tell, signal)
   }
 
   async isOver() {
