@@ -106,3 +106,17 @@ test('quick writes of one key end with the last one, whatever the host repeats m
   await Promise.all([1, 2, 3, 4].map((value) => store.set('key', value)))
   expect(seen).toEqual([1, 2, 3, 4])
 })
+
+test('of three quick changes only the first fails: the last one stays', async () => {
+  let writes = 0
+  const store = await SettingsStore.load({
+    readAll: async () => ({}),
+    write: async () => ++writes > 1,
+    remove: async () => true,
+    listen: async () => {},
+  })
+  const c = new Container().override(settingsStore, () => store)
+  const saves = [11, 12, 13].map((seconds) => writeSettingWithReadBack(c, connectTimeoutSetting, seconds))
+  expect(await Promise.all(saves)).toEqual([false, true, true])
+  expect(c.read(connectTimeoutSetting)).toBe(13)
+})

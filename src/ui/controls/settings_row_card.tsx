@@ -28,7 +28,7 @@ export function SettingsRowCard({
   trailing?: ReactNode
   /** The one among its neighbours that is in use. */
   active?: boolean
-  /** What changes the value stands at the end, or below the text where that would get too narrow. */
+  /** What stands at the end goes below the text where that would get too narrow. */
   hasControls?: boolean
   node?: FocusNode
   onSelect?: () => void

@@ -157,6 +157,7 @@ export function SettingsPickerRow<Value>({
       {...row}
       current={label}
       active={isBeside && isExplained}
+      hasControls
       trailing={
         <span className={styles.choice}>
           <span className={styles.choiceLabel} dir="auto">
