@@ -21,16 +21,16 @@ export async function startGallery(port: number) {
 
 /**
  * The same for tests, built once: from the sources, each page that they open would take seconds. Unlike the program's page
- * it has React's development version, which has more to say; speed is measured with the other one.
+ * it has React's development version, which has more to say.
  */
-export async function startBuiltGallery(mode: 'development' | 'production' = 'development') {
-  const outDir = join(root, '.setup/gallery', mode)
+export async function startBuiltGallery() {
+  const outDir = join(root, '.setup/gallery')
   const page = join(root, 'gallery.html')
   const sources = hashOf('package-lock.json', 'vite.config.ts', 'gallery.html', 'public', 'src')
-  await once(`gallery_page_${mode}`, sources, join(outDir, 'gallery.html'), async () => {
+  await once('gallery_page', sources, join(outDir, 'gallery.html'), async () => {
     await build({
       root,
-      mode,
+      mode: 'development',
       logLevel: 'warn',
       build: { outDir, emptyOutDir: true, rolldownOptions: { input: page } },
     })

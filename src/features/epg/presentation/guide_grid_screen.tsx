@@ -15,7 +15,7 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { readLiveListsAgain } from '../../live/application/channel_lists.ts'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
 import { coverageToTell } from '../application/guide_coverage.ts'
-import { epgOnlyFilterState, guideChannels, type GuideBlocks } from '../application/guide_programmes.ts'
+import { epgOnlyFilterState, guideChannels, guideSpan, type GuideBlocks } from '../application/guide_programmes.ts'
 import { coverageZone, CoverageNotice } from './coverage_notice.tsx'
 import { GuideGrid } from './guide_grid.tsx'
 import styles from './guide_grid_screen.module.css'
@@ -81,6 +81,7 @@ function GuideBody({
   if (playlist.status === 'error' || channels.status === 'error') {
     return (
       <Problem
+        page={page}
         above={above}
         message={text.noChannelList}
         label={text.tryAgain}
@@ -91,6 +92,7 @@ function GuideBody({
   if (playlist.status === 'data' && playlist.value === null) {
     return (
       <Problem
+        page={page}
         above={above}
         icon="noPlaylists"
         message={text.noPlaylist}
@@ -106,13 +108,15 @@ function GuideBody({
   if (failed) {
     const retry = () => {
       failed.readAgain(c)
+      if (playlist.value !== null) c.invalidate(guideSpan(playlist.value))
       setFailed(null)
     }
-    return <Problem above={above} message={text.noGuide} label={text.tryAgain} onSelect={retry} />
+    return <Problem page={page} above={above} message={text.noGuide} label={text.tryAgain} onSelect={retry} />
   }
   if (list.length === 0) {
     return isFiltered ? (
       <Problem
+        page={page}
         above={above}
         icon="noGuide"
         message={text.allFiltered}
@@ -121,6 +125,7 @@ function GuideBody({
       />
     ) : (
       <Problem
+        page={page}
         above={above}
         icon="noChannels"
         message={text.noChannels}
@@ -144,25 +149,27 @@ function GuideBody({
 const actionKeys = ['action']
 
 function Problem({
+  page,
   above,
   icon = 'warning',
   message,
   label,
   onSelect,
 }: {
+  page: GuidePage
   above: string
   icon?: IconName
   message: string
   label: string
   onSelect: () => void
 }) {
+  useEffect(() => void page.focusProblem().catch(reportError), [page])
   return (
     <FocusZoneRegion
       zoneId={emptyZone}
       itemKeys={actionKeys}
       memoryKey={{ scope: 'guide', section: 'empty' }}
       neighbours={{ above }}
-      autofocus
       className={styles.problem}
     >
       {(zone) => <StatusPanel icon={icon} title={message} action={{ label, onSelect, node: zone.nodeFor('action') }} />}

@@ -63,18 +63,28 @@ export class GuidePage {
 
   #hasEntered = false
 
+  /** What stands in the place of the rows has the one thing that helps. */
+  async focusProblem() {
+    const isNewest = this.#moves.start()
+    // When it has helped, the guide begins anew.
+    this.#hasEntered = false
+    const zone = await focusRegistry.waitForTarget(emptyZone, { guard: isNewest })
+    if (isNewest()) await zone?.requestFocus()
+  }
+
   /** Begins at the programme on air, in the row asked for or watched last. */
   async enter(askedFor: number | null) {
     if (this.#hasEntered) return
     this.#hasEntered = true
-    // Not "Close", where the focus waited for the rows.
-    focusMemory.remember(toolbarMemory, 'now')
     const isNewest = this.#moves.start()
     this.#showTime(new Date())
     const watched = await untilData(this.#c, lastWatchedChannelId, AbortSignal.timeout(1000))
     const known = new Set(this.#shown?.channels.map(({ id }) => id))
     const wanted = [askedFor, watched].find((id) => typeof id === 'number' && known.has(id))
-    if (isNewest()) await this.focusTime(new Date(), wanted ?? null)
+    if (!isNewest()) return
+    await this.focusTime(new Date(), wanted ?? null)
+    // Up leads there, not to "Close", where the focus waited for the rows.
+    focusMemory.remember(toolbarMemory, 'now')
   }
 
   /** What the user does wins over whatever the program is about to focus. */
