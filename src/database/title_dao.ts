@@ -1,7 +1,7 @@
 import { whereCategoryVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
 import { movies, series } from './schema.ts'
-import type { RecordOf, Rows } from './table.ts'
+import { pick, type RecordOf, type Rows } from './table.ts'
 
 const movie = movies.columns
 const show = series.columns
@@ -41,7 +41,22 @@ export const titleColumns = {
 }
 export type ListedTitle = RecordOf<typeof titleColumns.movies>
 
+/** What a title's own page shows of it. */
+const detailColumns = {
+  movies: {
+    ...titleColumns.movies,
+    ...pick(movies, 'cast', 'director', 'youtubeTrailer', 'isFavorite', 'enrichedAt'),
+  },
+  series: {
+    ...titleColumns.series,
+    ...pick(series, 'cast', 'director', 'isFavorite', 'enrichedAt'),
+    youtubeTrailer: { ...movie.youtubeTrailer, sql: 'NULL' },
+  },
+}
+export type TitleDetails = RecordOf<typeof detailColumns.movies>
+
 const newestFirst = { movies: 'added_at', series: 'last_modified_at' }
+const providerId = { movies: 'provider_stream_id', series: 'provider_series_id' }
 const name = { movies: 'title', series: 'name' }
 
 /** Lists of films or of series. */
@@ -52,6 +67,20 @@ export class TitleDao {
   constructor(db: Connection, table: 'movies' | 'series') {
     this.#db = db
     this.#table = table
+  }
+
+  /** With the provider's id it is found again after an import has given it another of ours. */
+  findDetails(id: number, playlistId: number | null, providersId: string | null): TitleDetails | null {
+    const find = (where: string, ...values: unknown[]) =>
+      this.#db.select(detailColumns[this.#table], `FROM ${this.#table} WHERE ${where} LIMIT 1`, values).first() ?? null
+    const own = find('id = ?', id)
+    if (playlistId === null) return own
+    if (own?.playlistId === playlistId && (!providersId || own.providerId === providersId)) return own
+    return providersId ? find(`playlist_id = ? AND ${providerId[this.#table]} = ?`, playlistId, providersId) : null
+  }
+
+  setFavorite(id: number, isFavorite: boolean) {
+    this.#db.run(`UPDATE ${this.#table} SET is_favorite = ? WHERE id = ?`, [isFavorite, id])
   }
 
   /** In the provider's order. */

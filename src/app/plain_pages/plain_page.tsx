@@ -12,7 +12,6 @@ const pages = {
   recents: { section: 'recents', icon: 'noRecents' },
   recordings: { section: 'recordings', icon: 'noRecordings' },
   search: { section: 'search', icon: 'nothingFound' },
-  movie: { section: 'movies', icon: 'noMovies' },
   oneSeries: { section: 'series', icon: 'noSeries' },
 } satisfies Record<string, { section: SectionId; icon: IconName }>
 
@@ -42,7 +41,6 @@ export const pageNames = {
   search: { en: 'Search', fr: 'Recherche', es: 'Búsqueda', ar: 'بحث' },
   guide: { en: 'Guide', fr: 'Guide', es: 'Guía', ar: 'الدليل' },
   movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
-  movie: { en: 'Movie', fr: 'Film', es: 'Película', ar: 'فيلم' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
   oneSeries: { en: 'Series', fr: 'Série', es: 'Serie', ar: 'مسلسل' },
 }

@@ -6,6 +6,7 @@ import { PlaylistsScreen } from '../../features/playlists/presentation/playlists
 import { SearchScreen } from '../../features/search/presentation/search_screen.tsx'
 import { SettingsScreen } from '../../features/settings/presentation/settings_screen.tsx'
 import { BrowseScreen } from '../../features/vod/presentation/browse_screen.tsx'
+import { TitleScreen } from '../../features/vod/presentation/title_screen.tsx'
 import { HomeScreen } from '../../features/home/presentation/hub/home_screen.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
 import { HomeShell } from '../shell/home_shell.tsx'
@@ -64,7 +65,10 @@ export const appRoutes: readonly Route[] = [
   {
     path: '/vod/:movieId',
     transition: 'standard',
-    build: (match) => <PlainPage name="movie" args={{ ...movieDetailRef(match), extra: match.extra }} />,
+    build: (match) => {
+      const { movieId, playlistId, providerStreamId } = movieDetailRef(match)
+      return <TitleScreen title={{ section: 'movies', id: movieId, playlistId, providerId: providerStreamId }} />
+    },
   },
   {
     path: '/series/:playlistId/:seriesId',

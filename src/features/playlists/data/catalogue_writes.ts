@@ -163,3 +163,23 @@ export async function replaceEpisodes(
   )
   db.watchProgress.followProviderIds(playlistId, 'episode')
 }
+
+/** The episodes of one series. Those that were begun are found again by the provider's id, whatever they are called. */
+export async function replaceSeriesEpisodes(
+  db: DatabaseTransaction,
+  scope: Pick<NewEpisode, 'playlistId' | 'seriesId'>,
+  list: readonly Omit<NewEpisode, 'playlistId'>[],
+) {
+  await replaceRows(
+    db.connection,
+    {
+      table: episodes,
+      scope,
+      rowOf: (episode: (typeof list)[number]) => episode,
+      idColumn: 'providerEpisodeId',
+      nameColumn: 'providerEpisodeId',
+    },
+    list,
+  )
+  db.watchProgress.followProviderIds(scope.playlistId, 'episode')
+}

@@ -149,7 +149,7 @@ export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
   })
 }
 
-type Entry = Record<string, unknown>
+export type Entry = Record<string, unknown>
 
 function readList<T>(answer: unknown, what: string, read: (entry: Entry) => T | null): T[] {
   // To a wrong login, servers tell its account in place of any list.
@@ -177,7 +177,7 @@ function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStre
 }
 
 /** "http://host/live/user/password/" and what belongs behind it, worked out once for the whole list. */
-function streamAddresses({ host, username, password }: XtreamCredentials, folder: 'live' | 'movie') {
+export function streamAddresses({ host, username, password }: XtreamCredentials, folder: 'live' | 'movie' | 'series') {
   const url = new URL(host)
   // The URL itself escapes what a path can't hold; these it would take for part of the address.
   const segment = (text: string) => text.replace(/[%/\\]/g, encodeURIComponent)
@@ -186,7 +186,7 @@ function streamAddresses({ host, username, password }: XtreamCredentials, folder
   return (id: string, extension: string) => start + encodeURI(`${id}.${extension}`)
 }
 
-function readYear(entry: Entry): number | null {
+export function readYear(entry: Entry): number | null {
   return looseInt(entry, 'year') ?? yearFromDateText(entry, 'releaseDate') ?? yearFromDateText(entry, 'release_date')
 }
 
@@ -195,18 +195,18 @@ function yearFromDateText(entry: Entry, key: string): number | null {
   return year && Number(year[0])
 }
 
-function isObject(value: unknown): value is Entry {
+export function isObject(value: unknown): value is Entry {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-function looseString(entry: Entry, key: string): string | null {
+export function looseString(entry: Entry, key: string): string | null {
   const value = entry[key]
   // Half a character, as cut texts end with, could neither stand in an address nor be stored as it is.
   if (typeof value === 'string') return value.toWellFormed()
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : null
 }
 
-function looseInt(entry: Entry, key: string): number | null {
+export function looseInt(entry: Entry, key: string): number | null {
   const value = entry[key]
   const number = Math.trunc(
     typeof value === 'number' || (typeof value === 'string' && value.trim()) ? Number(value) : NaN,

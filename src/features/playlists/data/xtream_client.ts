@@ -17,6 +17,7 @@ import {
   readXtreamVodStreams,
   type XtreamUserInfo,
 } from './xtream_answers.ts'
+import { readSeriesInfo, readVodInfo } from './xtream_details.ts'
 
 const maxResponseMegabytes = 256
 
@@ -51,6 +52,10 @@ export class XtreamClient {
   getLiveStreams = async () => readXtreamLiveStreams(await this.getJson('get_live_streams'), this.#credentials)
   getVodStreams = async () => readXtreamVodStreams(await this.getJson('get_vod_streams'), this.#credentials)
   getSeries = async () => readXtreamSeries(await this.getJson('get_series'))
+
+  getVodInfo = async (id: string) => readVodInfo(await this.getJson('get_vod_info', { vod_id: id }))
+  getSeriesInfo = async (id: string) =>
+    readSeriesInfo(await this.getJson('get_series_info', { series_id: id }), this.#credentials)
 
   /** What the server answers to an action; a text when that is no JSON, null when it is nothing. */
   getJson(action: string, parameters: Record<string, string> = {}): Promise<unknown> {

@@ -10,7 +10,7 @@ import { browseCategories, openCategory, selectCategory } from './browse_categor
 import { browseRules, type Shelf } from './browse_section.ts'
 
 /** Which categories stay out of lists that mix them: hidden and adult ones, whatever the lock. */
-const unsuitableIds = ({ section, playlistId }: Shelf) =>
+export const unsuitableIds = ({ section, playlistId }: Shelf) =>
   unsuitableCategoryIds({ kind: browseRules[section].categoryKind, playlistId })
 
 /** A list of the whole playlist: the method gets the playlist, the excluded categories and the rest. */

@@ -55,8 +55,7 @@ test('by remote: from the categories to a film far down, and back to it from its
   await press(page, 'Escape')
   await expect.poll(() => focused(page)).toBe('Film 97')
   await press(page, 'Escape')
-  await expect.poll(() => focused(page)).toBe('Live TV')
-  await press(page, 'ArrowRight')
+  await expect.poll(() => focused(page)).toBe('Movies')
   await press(page, 'Enter')
   await expect.poll(() => focused(page)).toBe('Film 97')
 

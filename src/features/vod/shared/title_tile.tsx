@@ -9,7 +9,18 @@ import { formatRatingText } from './rating_text.ts'
 
 /** A film or series in a rail or grid; it leads to its page. */
 export const TitleTile = memo(
-  ({ section, title, node }: { section: BrowseSection; title: ListedTitle; node: FocusNode }) => {
+  ({
+    section,
+    title,
+    node,
+    replacesPage = false,
+  }: {
+    section: BrowseSection
+    title: ListedTitle
+    node: FocusNode
+    /** Back leads to where the page in front was opened. */
+    replacesPage?: boolean
+  }) => {
     const navigator = useNavigator()
     const { displayName, quality } = parseChannelNameTags(title.title)
     return (
@@ -21,7 +32,7 @@ export const TitleTile = memo(
         rating={formatRatingText(title.rating)}
         quality={quality}
         addedAt={title.addedAt}
-        onSelect={() => navigator.open(titleLocation(section, title))}
+        onSelect={() => navigator[replacesPage ? 'replace' : 'open'](titleLocation(section, title))}
       />
     )
   },

@@ -1,0 +1,44 @@
+import { playlistFromRow } from '../../../database/records.ts'
+import { updateRow } from '../../../database/row_writes.ts'
+import { movies, series } from '../../../database/schema.ts'
+import { replaceSeriesEpisodes } from './catalogue_writes.ts'
+import type { ImportRuntime } from './import_contract.ts'
+import { playlistXtreamClient } from './xtream_client.ts'
+
+/** Details change rarely: this long nobody asks again. */
+const freshForMs = 7 * 24 * 60 * 60 * 1000
+
+export async function enrichMovie(runtime: ImportRuntime, id: number) {
+  const { database } = runtime
+  const movie = await database.movies.findMovieById(id)
+  const client = movie && (await clientToAsk(runtime, movie))
+  if (!client) return
+  const details = await client.getVodInfo(movie.providerStreamId)
+  if (Object.values(details).every((value) => value === undefined)) return
+  await database.transaction((db) => {
+    // A refresh may have come in between.
+    if (db.movies.findMovieById(id)?.providerStreamId !== movie.providerStreamId) return
+    updateRow(db.connection, movies, id, { ...details, enrichedAt: new Date() })
+  })
+}
+
+export async function enrichSeries(runtime: ImportRuntime, id: number) {
+  const { database } = runtime
+  const one = await database.series.findSeriesById(id)
+  const client = one && (await clientToAsk(runtime, one))
+  if (!client) return
+  const { details, episodes } = await client.getSeriesInfo(one.providerSeriesId)
+  await database.transaction(async (db) => {
+    if (db.series.findSeriesById(id)?.providerSeriesId !== one.providerSeriesId) return
+    updateRow(db.connection, series, id, { ...details, episodeCount: episodes.length, enrichedAt: new Date() })
+    const rows = episodes.map((episode) => ({ ...episode, seriesId: id }))
+    await replaceSeriesEpisodes(db, { playlistId: one.playlistId, seriesId: id }, rows)
+  })
+}
+
+/** None when the details are fresh, or the playlist has nobody to ask. */
+async function clientToAsk(runtime: ImportRuntime, title: { playlistId: number; enrichedAt: Date | null }) {
+  if (title.enrichedAt && Date.now() - title.enrichedAt.getTime() < freshForMs) return null
+  const row = await runtime.database.playlists.findPlaylistRow(title.playlistId)
+  return row?.kind === 'xtream' ? playlistXtreamClient(runtime, playlistFromRow(row)) : null
+}

@@ -1,0 +1,105 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { allData, data, mapData, withLast, type Async } from '../../../core/state/async.ts'
+import { keyed, type Container, type Ref } from '../../../core/state/container.ts'
+import { fromPromise } from '../../../core/state/sources.ts'
+import type { ListedTitle, TitleDetails } from '../../../database/title_dao.ts'
+import { appDatabase, fromDatabase } from '../../../platform/services.ts'
+import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
+import { playlistList } from '../../playlists/application/playlist_state.ts'
+import { playlistWork } from '../../playlists/application/playlist_work.ts'
+import { browseRules, type BrowseSection } from './browse_section.ts'
+import { unsuitableIds } from './title_lists.ts'
+
+/** What the address of a title's page names. */
+export interface TitleRef {
+  readonly section: BrowseSection
+  readonly id: number
+  readonly playlistId: number | null
+  readonly providerId: string | null
+}
+
+const storedTitle = keyed('storedTitle', (ref, { section, id, playlistId, providerId }: TitleRef) =>
+  fromDatabase<[number, number | null, string | null], TitleDetails | null>(ref, (db) => db[section].findDetails, [
+    id,
+    playlistId,
+    providerId,
+  ]),
+)
+
+/** None when it is gone, hidden or locked: no link opens what no list shows. */
+export const titleDetails = keyed(
+  'titleDetails',
+  (ref: Ref<Async<TitleDetails | null>>, wanted: TitleRef): Async<TitleDetails | null> => {
+    const stored = ref.watch(storedTitle(wanted))
+    if (stored.status !== 'data') return withLast(stored, ref.current())
+    const title = stored.value
+    if (!title) return data(null)
+    const { playlistId, categoryId } = title
+    const kind = browseRules[wanted.section].categoryKind
+    const rules = allData([ref.watch(playlistList), ref.watch(lockedCategoryIds({ kind, playlistId }))])
+    if (rules.status !== 'data') return withLast(rules, ref.current())
+    return mapData(rules, ([playlists, locked]) => {
+      const isThere = playlists.some(({ id }) => id === playlistId)
+      return isThere && (categoryId === null || !locked.has(categoryId)) ? title : null
+    })
+  },
+)
+
+/** For after a failure. */
+export const readTitleAgain = (c: Container, wanted: TitleRef) => c.invalidate(storedTitle(wanted))
+
+/**
+ * Watched by the title's page, it asks the provider for what is missing. A refresh empties a film's details, and with
+ * them `isKnown`: then it asks again.
+ */
+export const titleEnrichment = keyed(
+  'titleEnrichment',
+  (ref: Ref<Async<void>>, { section, id }: { section: BrowseSection; id: number; isKnown: boolean }) =>
+    fromPromise(ref, async () => {
+      try {
+        await ref.read(playlistWork).enrichTitle(section, id)
+      } catch (error) {
+        AppLogger.warn(`VOD: no details for ${section} ${id}`, error)
+        throw error
+      }
+    }),
+  { keepMs: 0 },
+)
+
+/** Where the user left the film; none when it was watched to its end. */
+export const moviePosition = keyed('moviePosition', (ref, { playlistId, id }: { playlistId: number; id: number }) =>
+  fromDatabase(ref, (db) => db.watchProgress.findPosition, [playlistId, 'movie', id]),
+)
+
+const mostAlike = 12
+
+/** The best films of the same category, or of the playlist where that has too few. They stay while the page is open. */
+export const moreLikeThis = keyed(
+  'moreLikeThis',
+  (
+    ref: Ref<Async<ListedTitle[]>>,
+    { id, playlistId, categoryId }: Pick<ListedTitle, 'id' | 'playlistId' | 'categoryId'>,
+  ): Async<ListedTitle[]> => {
+    const unsuitable = ref.watch(unsuitableIds({ section: 'movies', playlistId }))
+    if (unsuitable.status !== 'data') return withLast(unsuitable, ref.current())
+    const { movies } = ref.read(appDatabase)
+    const pick = (best: Iterable<ListedTitle>, others: Iterable<ListedTitle>) =>
+      [...new Map([...best, ...others].map((movie) => [movie.id, movie])).values()]
+        .filter((movie) => movie.id !== id)
+        .slice(0, mostAlike)
+    return fromPromise(ref, async () => {
+      if (categoryId !== null && !unsuitable.value.has(categoryId)) {
+        const alike = pick(
+          await movies.listTopRatedInCategory(playlistId, categoryId, mostAlike + 1),
+          await movies.listCategoryTitles(playlistId, categoryId, 2 * mostAlike + 1),
+        )
+        if (alike.length > 3) return alike
+      }
+      const excluded = [...unsuitable.value]
+      return pick(
+        await movies.listTopRatedTitles(playlistId, excluded, mostAlike + 1),
+        await movies.listTitlesWithArt(playlistId, excluded, 2 * mostAlike + 1),
+      )
+    })
+  },
+)

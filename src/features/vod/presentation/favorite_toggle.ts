@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { useContainer } from '../../../core/state/react.tsx'
+import type { TitleDetails } from '../../../database/title_dao.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { messageContext } from '../../../ui/message_context.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import type { BrowseSection } from '../application/browse_section.ts'
+
+/** Shows the change at once; one that can't be stored is taken back. */
+export function useFavoriteToggle(section: BrowseSection, { id, isFavorite: stored }: TitleDetails) {
+  const c = useContainer()
+  const [shown, show] = useState({ stored, isFavorite: stored })
+  if (shown.stored !== stored) show({ stored, isFavorite: stored })
+  const toggle = async () => {
+    const isFavorite = !shown.isFavorite
+    show({ stored, isFavorite })
+    try {
+      await c.read(appDatabase)[section].setFavorite(id, isFavorite)
+    } catch (error) {
+      show({ stored, isFavorite: stored })
+      showAppSnackBar(c, userMessageForError(error, c.read(messageContext)))
+    }
+  }
+  return [shown.isFavorite, () => void toggle().catch(reportError)] as const
+}

@@ -1,0 +1,110 @@
+import { useCallback } from 'react'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
+import { minuteClock } from '../../../core/state/minute_clock.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { formatClockDuration } from '../../../core/text/clock.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedTitle, TitleDetails } from '../../../database/title_dao.ts'
+import { useClockTime } from '../../../ui/clock_time.ts'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { moviePlayerLocation } from '../../locations.ts'
+import { moreLikeThis, moviePosition } from '../application/title_details.ts'
+import { PosterRail } from '../shared/poster_rail.tsx'
+import { posterTileWidth, useTileWidth } from '../shared/rail_sizes.ts'
+import { titleKey } from '../shared/title_rail.tsx'
+import { TitleTile } from '../shared/title_tile.tsx'
+import { TitleFrame, titleZones } from './title_frame.tsx'
+
+export function MoviePage({ movie }: { movie: TitleDetails }) {
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const clockTime = useClockTime()
+  const now = useWatch(minuteClock)
+  const { id, playlistId, categoryId, runtimeMin } = movie
+  const position = valueOr(useWatch(moviePosition({ playlistId, id }), latestOf), null)
+  const alike = valueOr(useWatch(moreLikeThis({ id, playlistId, categoryId }), latestOf), [])
+  const play = (fromMs?: number) => () => navigator.open(moviePlayerLocation(playlistId, id, fromMs))
+  const endsAt = (minutes: number) =>
+    clockTime(new Date(now.getTime() + Math.max(minutes * 60_000 - (position ?? 0), 0)))
+  return (
+    <TitleFrame
+      section="movies"
+      title={movie}
+      facts={
+        runtimeMin ? [text.runtime(Math.floor(runtimeMin / 60), runtimeMin % 60), text.ends(endsAt(runtimeMin))] : []
+      }
+      play={{
+        id: 'play',
+        icon: 'play',
+        label: position === null ? text.play : text.resume(formatClockDuration(position)),
+        onSelect: play(position ?? undefined),
+      }}
+      actions={position === null ? [] : [{ id: 'startOver', icon: 'reset', label: text.startOver, onSelect: play(0) }]}
+      below={alike.length > 0 ? (reveal) => <MoreLikeThis movieId={id} titles={alike} reveal={reveal} /> : undefined}
+    />
+  )
+}
+
+function MoreLikeThis({
+  movieId,
+  titles,
+  reveal,
+}: {
+  movieId: number
+  titles: readonly ListedTitle[]
+  reveal: () => void
+}) {
+  const text = texts(useLanguage())
+  const tileWidth = useTileWidth((screen, room) => posterTileWidth(screen, titles.length, room))
+  const drawTitle = useCallback(
+    (title: ListedTitle, node: FocusNode) => <TitleTile section="movies" title={title} node={node} replacesPage />,
+    [],
+  )
+  return (
+    <PosterRail
+      title={text.moreLikeThis}
+      subtitle={text.moreLikeThisHint}
+      zoneId={titleZones.below}
+      memoryKey={{ scope: 'title', section: 'more', ownerId: movieId }}
+      neighbours={{ above: titleZones.actions }}
+      reveal={reveal}
+      items={titles}
+      itemKey={titleKey}
+      tileWidth={tileWidth}
+    >
+      {drawTitle}
+    </PosterRail>
+  )
+}
+
+const texts = defineTexts({
+  play: { en: 'Play', fr: 'Lecture', es: 'Reproducir', ar: 'تشغيل' },
+  resume: {
+    en: (time: string) => `Resume · ${time}`,
+    fr: (time) => `Reprendre · ${time}`,
+    es: (time) => `Reanudar · ${time}`,
+    ar: (time) => `استئناف · ${time}`,
+  },
+  startOver: { en: 'Start over', fr: 'Recommencer', es: 'Empezar de nuevo', ar: 'البدء من جديد' },
+  runtime: {
+    en: (hours: number, minutes: number) => (hours > 0 ? `${hours}h ${minutes}m` : `${minutes}m`),
+    fr: (hours, minutes) => (hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min`),
+    es: (hours, minutes) => (hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min`),
+    ar: (hours, minutes) => (hours > 0 ? `${hours} س ${minutes} د` : `${minutes} د`),
+  },
+  ends: {
+    en: (time: string) => `Ends ${time}`,
+    fr: (time) => `Fin à ${time}`,
+    es: (time) => `Termina a las ${time}`,
+    ar: (time) => `ينتهي ${time}`,
+  },
+  moreLikeThis: { en: 'More like this', fr: 'Plus dans ce genre', es: 'Más como esto', ar: 'أفلام مشابهة' },
+  moreLikeThisHint: {
+    en: 'Same genre, sorted by rating',
+    fr: 'Même genre, triés par note',
+    es: 'Mismo género, ordenados por valoración',
+    ar: 'نفس النوع، مرتبة حسب التقييم',
+  },
+})

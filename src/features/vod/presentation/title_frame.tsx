@@ -1,0 +1,193 @@
+import { useRef, type ReactNode } from 'react'
+import { isNarrowPortrait } from '../../../core/device/layout.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { TitleDetails } from '../../../database/title_dao.ts'
+import { AccentPillButton, CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { PosterPlaceholder } from '../../../ui/controls/poster_tile.tsx'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import type { IconName } from '../../../ui/icons/glyphs.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { NetworkImage } from '../../../ui/images/network_image.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { contentSidePadding } from '../../../ui/layout/layout_metrics.tsx'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
+import type { BrowseSection } from '../application/browse_section.ts'
+import { formatRatingText } from '../shared/rating_text.ts'
+import { useFavoriteToggle } from './favorite_toggle.ts'
+import styles from './title_page.module.css'
+
+export interface TitleAction {
+  readonly id: string
+  readonly icon: IconName
+  readonly label: string
+  readonly onSelect: () => void
+}
+
+/** Ids of a title page's focus zones, from top to bottom. */
+export const titleZones = { back: 'title.back', actions: 'title.actions', below: 'title.below' }
+
+/** What the pages of films and of series have in common: the poster, all that is known, and what can be done. */
+export function TitleFrame({
+  section,
+  title,
+  play,
+  actions = [],
+  facts = [],
+  below,
+}: {
+  section: BrowseSection
+  title: TitleDetails
+  play?: TitleAction
+  actions?: readonly TitleAction[]
+  /** Beside the year. */
+  facts?: readonly string[]
+  /** Drawn in the zone `titleZones.below`; it gets what brings it into view. */
+  below?: (reveal: () => void) => ReactNode
+}) {
+  const text = texts(useLanguage())
+  const navigator = useNavigator()
+  const side = useLayout(contentSidePadding)
+  const isUpright = useLayout(isNarrowPortrait)
+  const scroller = useRef<HTMLDivElement>(null)
+  const [isFavorite, toggleFavorite] = useFavoriteToggle(section, title)
+  const { displayName, quality, year } = parseChannelNameTags(title.title)
+  const scrollTo = (top: number) => () => scroller.current?.scrollTo({ top, behavior: 'instant' })
+  const memoryKey = (part: string) => ({ scope: 'title', section: part, ownerId: title.id, subKey: section })
+  const allFacts = [title.year ?? year, ...facts].flatMap((fact) => (fact ? String(fact) : []))
+  const rating = formatRatingText(title.rating)
+  const genres = title.genre?.split(/[,/|]/).flatMap((genre) => genre.trim() || [])
+  const people = [
+    [text.director, title.director],
+    [text.cast, title.cast],
+  ] as const
+  return (
+    <div ref={scroller} className={styles.scroller} style={{ paddingBlockEnd: 48 }}>
+      <FocusZoneRegion
+        zoneId={titleZones.back}
+        memoryKey={memoryKey('back')}
+        itemKeys={backKeys}
+        neighbours={{ below: titleZones.actions }}
+        reveal={scrollTo(0)}
+        className={styles.back}
+        style={{ insetInlineStart: side }}
+      >
+        {(zone) => (
+          <CircleIconButton
+            node={zone.nodeFor('back')}
+            icon="back"
+            label={text[section]}
+            onSelect={() => navigator.back()}
+          />
+        )}
+      </FocusZoneRegion>
+      <div className={styles.stage} data-upright={isUpright || undefined} style={{ paddingInline: side }}>
+        <div className={styles.texts}>
+          <h1 className={styles.title} dir="auto">
+            {displayName}
+          </h1>
+          {genres && genres.length > 0 && (
+            <div className={styles.genres} dir="auto">
+              {genres.join('  ·  ')}
+            </div>
+          )}
+          <FocusZoneRegion
+            zoneId={titleZones.actions}
+            memoryKey={memoryKey('actions')}
+            itemKeys={[...(play ? [play.id] : []), 'favorite', ...actions.map(({ id }) => id)]}
+            axis="horizontal"
+            policy="selectedFirst"
+            preferredKey={play?.id}
+            neighbours={{ above: titleZones.back, below: below && titleZones.below }}
+            reveal={scrollTo(0)}
+            autofocus
+            className={styles.actions}
+          >
+            {(zone) => (
+              <>
+                {play && (
+                  <AccentPillButton
+                    node={zone.nodeFor(play.id)}
+                    icon={play.icon}
+                    label={play.label}
+                    onSelect={play.onSelect}
+                  />
+                )}
+                <CircleIconButton
+                  node={zone.nodeFor('favorite')}
+                  icon={isFavorite ? 'favoritesFilled' : 'favorites'}
+                  label={isFavorite ? text.removeFavorite(displayName) : text.addFavorite(displayName)}
+                  onSelect={toggleFavorite}
+                />
+                {actions.map(({ id, ...action }) => (
+                  <FocusSurfaceButton key={id} {...action} node={zone.nodeFor(id)} radius="var(--pill-radius)" />
+                ))}
+              </>
+            )}
+          </FocusZoneRegion>
+          {(allFacts.length > 0 || rating || quality) && (
+            <div className={styles.facts}>
+              {allFacts.length > 0 && <span>{allFacts.join('  ·  ')}</span>}
+              {rating && (
+                <span role="img" aria-label={text.rated(rating)} className={styles.rating}>
+                  <Icon name="rating" size={16} />
+                  {rating}
+                </span>
+              )}
+              {quality && <span className={styles.quality}>{quality}</span>}
+            </div>
+          )}
+          {title.plot?.trim() && (
+            <p className={styles.plot} dir="auto">
+              {title.plot.trim()}
+            </p>
+          )}
+          {people.map(
+            ([role, names]) =>
+              names?.trim() && (
+                <div key={role} className={styles.people}>
+                  <b>{role}</b> <bdi>{names.trim()}</bdi>
+                </div>
+              ),
+          )}
+        </div>
+        <div className={styles.poster}>
+          <NetworkImage
+            address={title.posterUrl || title.coverBigUrl}
+            kind="art"
+            placeholder={<PosterPlaceholder title={displayName} />}
+          />
+        </div>
+      </div>
+      {below?.(scrollTo(100_000))}
+    </div>
+  )
+}
+
+const backKeys = ['back']
+
+const texts = defineTexts({
+  movies: { en: 'Back to movies', fr: 'Retour aux films', es: 'Volver a películas', ar: 'العودة إلى الأفلام' },
+  series: { en: 'Back to series', fr: 'Retour aux séries', es: 'Volver a series', ar: 'العودة إلى المسلسلات' },
+  director: { en: 'Director', fr: 'Réalisateur', es: 'Director', ar: 'المخرج' },
+  cast: { en: 'Cast', fr: 'Distribution', es: 'Reparto', ar: 'طاقم التمثيل' },
+  rated: {
+    en: (rating: string) => `Rated ${rating}`,
+    fr: (rating) => `Note ${rating}`,
+    es: (rating) => `Valoración ${rating}`,
+    ar: (rating) => `التقييم ${rating}`,
+  },
+  addFavorite: {
+    en: (title: string) => `Add ${title} to favorites`,
+    fr: (title) => `Ajouter ${title} aux favoris`,
+    es: (title) => `Añadir ${title} a favoritos`,
+    ar: (title) => `إضافة ${title} إلى المفضلة`,
+  },
+  removeFavorite: {
+    en: (title: string) => `Remove ${title} from favorites`,
+    fr: (title) => `Retirer ${title} des favoris`,
+    es: (title) => `Quitar ${title} de favoritos`,
+    ar: (title) => `إزالة ${title} من المفضلة`,
+  },
+})

@@ -1,0 +1,75 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { seedTitles } from '../../../../tools/seed.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+let program: TestProgram
+let provider: SampleProvider
+beforeAll(async () => {
+  provider = await startProvider()
+  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run("UPDATE playlists SET kind = 'xtream', host = ?, username = 'demo', password = 'demo'", [
+    provider.address,
+  ])
+  // News 1 and Sport 2, with twenty films and twenty series each.
+  seedTitles(connection, 1, 40, 2)
+  connection.run("UPDATE categories SET is_hidden = 1 WHERE name = 'Sport 2'")
+  connection.run(
+    "INSERT INTO watch_progress VALUES (1, 'movie', 7, '7', 600000, 6000000, 1), (1, 'movie', 8, '8', 1, 9, 1)",
+  )
+  connection.close()
+})
+afterEach(() => program.closePages())
+afterAll(async () => {
+  await program?.close()
+  await provider?.close()
+})
+
+/** What has the focus, by its label or text. */
+const focused = (page: Page) =>
+  page
+    .locator('[data-focused]')
+    .last()
+    .evaluate((element) => element.ariaLabel ?? (element as HTMLElement).innerText)
+
+test('a film fills in by itself, goes on where it was left, and leads to others like it', async () => {
+  const page = await program.open('/vod/7?pl=1&sid=7')
+  await expect.poll(() => focused(page)).toBe('Resume · 10:00')
+  await page.getByText('Director').waitFor()
+  await page.getByText('1m').waitFor()
+  expect(provider.requests.filter(({ path }) => path.includes('get_vod_info'))).toHaveLength(1)
+
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focused(page)).toBe('Remove Film 7 from favorites')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focused(page)).toBe('Add Film 7 to favorites')
+
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toContain('Film 20,')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.url()).toContain('/vod/20?')
+  await expect.poll(() => focused(page)).toBe('Play')
+  // The first film's page has made room for it.
+  await page.keyboard.press('Escape')
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/vod')
+})
+
+test('a film can start over', async () => {
+  const page = await program.open('/vod/8')
+  await expect.poll(() => focused(page)).toContain('Resume')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.url()).toContain('/player/vod/1/8?resume=0')
+})
+
+test('a film of a hidden category is not found', async () => {
+  const page = await program.open('/vod/30')
+  await page.getByRole('heading', { name: 'Movie not found' }).waitFor()
+  expect(await focused(page)).toBe('Back')
+})

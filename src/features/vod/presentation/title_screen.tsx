@@ -1,0 +1,100 @@
+import { useLayoutEffect } from 'react'
+import { latestOf } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
+import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
+import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
+import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
+import { readTitleAgain, titleDetails, titleEnrichment, type TitleRef } from '../application/title_details.ts'
+import { useBrowseTexts } from './browse_texts.ts'
+import { MoviePage } from './movie_page.tsx'
+import styles from './title_page.module.css'
+
+/** The page of a film or a series. */
+export function TitleScreen({ title: wanted }: { title: TitleRef }) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const { section } = wanted
+  const text = texts[section](useLanguage())
+  const browseText = useBrowseTexts(section)
+  const found = useWatch(titleDetails(wanted), latestOf)
+  const title = found.status === 'data' ? found.value : null
+  const playlistId = title?.playlistId
+  useLayoutEffect(() => {
+    // What is locked goes by the selected playlist's pattern.
+    if (playlistId !== undefined) selectPlaylist(c, playlistId)
+  }, [c, playlistId])
+  useBackHandler(() => {
+    if (navigator.canPop) return false
+    navigator.go(section === 'movies' ? '/vod' : '/series')
+    return true
+  })
+  return (
+    <div className={styles.page}>
+      <SectionAmbientBackdrop accent={sectionAccents[section]} art={title?.posterUrl} />
+      {found.status === 'error' && (
+        <VodStatusPanel
+          icon="warning"
+          title={browseText.failed}
+          message={browseText.failedHint || undefined}
+          action={{ label: browseText.tryAgain, autofocus: true, onSelect: () => readTitleAgain(c, wanted) }}
+        />
+      )}
+      {found.status === 'data' && !title && (
+        <VodStatusPanel
+          icon={section === 'movies' ? 'noMovies' : 'noSeries'}
+          title={text.notFound}
+          message={text.notFoundHint}
+          action={{ label: text.back, autofocus: true, onSelect: () => navigator.back() }}
+        />
+      )}
+      {title && <Enrichment section={section} id={title.id} isKnown={title.enrichedAt !== null} />}
+      {title && <MoviePage key={title.id} movie={title} />}
+    </div>
+  )
+}
+
+/** Fills in by itself what the page shows. */
+function Enrichment(title: Parameters<typeof titleEnrichment>[0]) {
+  useWatch(titleEnrichment(title))
+  return null
+}
+
+const common = {
+  back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
+  notFoundHint: {
+    en: 'It may have been removed from your provider.',
+    fr: 'Il a peut-être été retiré par ton fournisseur.',
+    es: 'Puede que tu proveedor lo haya eliminado.',
+    ar: 'ربما تمت إزالته من قِبل المزوّد.',
+  },
+}
+
+const texts = {
+  movies: defineTexts({
+    ...common,
+    notFound: {
+      en: 'Movie not found',
+      fr: 'Film introuvable',
+      es: 'Película no encontrada',
+      ar: 'الفيلم غير موجود',
+    },
+  }),
+  series: defineTexts({
+    ...common,
+    notFound: {
+      en: 'Series not found',
+      fr: 'Série introuvable',
+      es: 'Serie no encontrada',
+      ar: 'المسلسل غير موجود',
+    },
+    notFoundHint: {
+      ...common.notFoundHint,
+      fr: 'Elle a peut-être été retirée par ton fournisseur.',
+      es: 'Puede que tu proveedor la haya eliminado.',
+    },
+  }),
+}
