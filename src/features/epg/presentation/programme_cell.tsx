@@ -5,8 +5,8 @@ import type { ProgramAirState } from '../application/programme_air.ts'
 import styles from './programme_cell.module.css'
 
 /**
- * A hundred of them come with each page of the guide, so they only have the focus; presses are their row's. What doesn't
- * fit beside the title's first words is left out, the time first.
+ * A hundred of them come with each page of the guide, so they only have the focus; presses are their row's. Whatever is cut
+ * off or fades costs time with each key, so a time that doesn't fit is left out.
  */
 export function ProgrammeCell({
   programme: { title },
@@ -16,8 +16,8 @@ export function ProgrammeCell({
   node,
 }: {
   programme: GridProgramme
-  /** When it starts. */
-  time: string
+  /** When it starts, if there is room to say so. */
+  time: string | null
   air: ProgramAirState
   /** In the row's zone. */
   cellKey: string
@@ -29,9 +29,7 @@ export function ProgrammeCell({
       <div className={styles.title} dir="auto">
         {title}
       </div>
-      <div className={styles.line}>
-        <span dir="ltr">{time}</span>
-      </div>
+      <div className={styles.line}>{time !== null && <span dir="ltr">{time}</span>}</div>
     </div>
   )
 }
