@@ -123,7 +123,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await dialog.getByText('Loading movies').waitFor()
   await focus(page, 'Run in background')
   await press(page, 'Enter')
-  await focus(page, 'Live TV')
+  await focus(page, 'Movies')
 
   // A page that is loaded anew shows the import again.
   await page.goto(`http://127.0.0.1:${program.host.port}/playlists`)
@@ -198,7 +198,7 @@ test('an import that fails in the background says so, wherever the user is', asy
   await press(page, 'Escape')
   await page.getByRole('button', { name: 'Importing playlist…' }).first().waitFor()
   await press(page, 'Escape')
-  await focus(page, 'Live TV')
+  await focus(page, 'Movies')
   release()
   await page.getByText('Playlist import failed.').waitFor()
 })
