@@ -38,7 +38,7 @@ function play(parts: readonly Part[]) {
   })
 }
 
-for (const { when, parts, longestStep = 0.2 } of [
+for (const { when, parts, longestStep = 0.3 } of [
   {
     when: 'far ahead',
     parts: [

@@ -5,6 +5,8 @@ const ticksInAll = 2 ** 33
 const mostReorderedTicks = 0.25 * ticksPerSecond
 /** What is lost of all streams at once is left out, so that the picture goes on. */
 const longestGapTicks = ticksPerSecond
+/** The page's library takes up sound at its exact time only after more than three frames without any. */
+const breakTicks = 0.12 * ticksPerSecond
 /** Streams of one programme are never further from each other. */
 const mostApartTicks = 10 * ticksPerSecond
 
@@ -78,7 +80,7 @@ export class StreamClock {
     const isEven = -mostReorderedTicks < step && step < longestGapTicks
     if (isEven) track.step = step
     else if (!isSparse && (step < 0 || errorIn(track.run) > longestGapTicks)) {
-      step = track.step
+      step = track.step + breakTicks
       track.run = this.#run = { offset: track.last + step - ticks }
     }
     track.last += step

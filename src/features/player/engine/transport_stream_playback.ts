@@ -38,7 +38,8 @@ export function playTransportStream(
   // The `<video>` would tell of an unknown codec then, or of nothing at all.
   let hasTracks = false
   player.on(mpegts.Events.MEDIA_INFO, () => (hasTracks = true))
-  player.on(mpegts.Events.LOADING_COMPLETE, () => hasTracks || endedEmpty())
+  // It tells nothing of sound alone.
+  player.on(mpegts.Events.LOADING_COMPLETE, () => hasTracks || video.readyState > 0 || endedEmpty())
   player.attachMediaElement(video)
   player.load()
   mend(player)
