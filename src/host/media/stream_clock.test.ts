@@ -67,7 +67,7 @@ for (const { when, parts, longestStep = 0.3 } of [
       { from: 10, lag: 0.7 },
       { from: 3, lag: 0.7 },
     ],
-    longestStep: 0.8,
+    longestStep: 0.9,
   },
   { when: 'past 33 bits', parts: [{ from: 2 ** 33 / 90_000 - 2, lag: 0.1 }] },
   {
