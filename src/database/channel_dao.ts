@@ -64,6 +64,16 @@ export class ChannelDao {
     )
   }
 
+  /** Those with an archive, in the same order. */
+  watchCatchupChannels(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
+    return this.#db.select(
+      listedChannelColumns,
+      `FROM channels WHERE playlist_id = ? AND tv_archive = 1 AND is_hidden = 0 AND ${whereCategoryVisible}
+       ORDER BY is_favorite DESC, sort_order, id`,
+      [playlistId, excludedCategoryIds],
+    )
+  }
+
   /** At most two: a second one tells that the address doesn't identify a channel. */
   findByStreamUrl(streamUrl: string, playlistId: number): Rows<ChannelRow> {
     return this.#db.select(
@@ -107,9 +117,9 @@ export class ChannelDao {
   }
 
   /** The 20 last watched channels, newest first. Those without a category are never excluded. */
-  watchRecentChannels(playlistId: number, excludedCategoryIds: readonly number[] = []): Rows<ChannelRow> {
+  watchRecentChannels(playlistId: number, excludedCategoryIds: readonly number[] = []): Rows<ListedChannel> {
     return this.#db.select(
-      channels.columns,
+      listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND last_watched_at IS NOT NULL
          AND ${whereCategoryVisible}
        ORDER BY last_watched_at DESC, id LIMIT 20`,

@@ -1,6 +1,8 @@
 import type { Container } from '../../core/state/container.ts'
 import { GuideGridScreen } from '../../features/epg/presentation/guide_grid_screen.tsx'
+import { CatchupScreen } from '../../features/live/presentation/catchup_screen.tsx'
 import { LiveTvScreen } from '../../features/live/presentation/live_tv_screen.tsx'
+import { RecentsScreen } from '../../features/live/presentation/recents_screen.tsx'
 import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
 import { PlaylistsScreen } from '../../features/playlists/presentation/playlists_screen.tsx'
 import { SearchScreen } from '../../features/search/presentation/search_screen.tsx'
@@ -32,7 +34,7 @@ export const appRoutes: readonly Route[] = [
   { path: '/onboarding', transition: 'gate', build: () => <StartGate /> },
   { path: '/splash', transition: 'gate', build: ({ query }) => <SplashPage next={query.get('next')} /> },
   { path: '/home', transition: 'gate', build: () => <HomeScreen /> },
-  { path: '/catchup', transition: 'standard', build: () => <PlainPage name="catchup" /> },
+  { path: '/catchup', transition: 'standard', build: () => <CatchupScreen /> },
   { path: '/playlists', transition: 'standard', build: () => <PlaylistsScreen /> },
   {
     path: '/settings',
@@ -45,7 +47,7 @@ export const appRoutes: readonly Route[] = [
     build: () => <PlainPage name="hiddenCategories" />,
   },
   { path: '/favorites', transition: 'standard', build: () => <PlainPage name="favorites" /> },
-  { path: '/recents', transition: 'standard', build: () => <PlainPage name="recents" /> },
+  { path: '/recents', transition: 'standard', build: () => <RecentsScreen /> },
   { path: '/recordings', transition: 'standard', build: () => <PlainPage name="recordings" /> },
   { path: '/search', transition: 'standard', build: (match) => <SearchScreen args={searchArgs(match)} /> },
   {

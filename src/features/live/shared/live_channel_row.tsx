@@ -42,9 +42,12 @@ export function LiveChannelRow({
   density,
   category,
   isLastWatched = false,
+  about,
 }: {
   channel: ListedChannel
   density: ChannelRowDensity
+  /** In place of what is on now. */
+  about?: string
   /** Its name, where the list doesn't tell it already. */
   category?: string | undefined
   isLastWatched?: boolean
@@ -58,7 +61,11 @@ export function LiveChannelRow({
           {isLastWatched && <LiveBadge compact pulse />}
           <ChannelTitle channel={channel} className={styles.name} />
         </div>
-        <OnAirLines key={channel.id} channel={channel} density={density} category={category} />
+        {about === undefined ? (
+          <OnAirLines key={channel.id} channel={channel} density={density} category={category} />
+        ) : (
+          <div className={styles.second}>{about}</div>
+        )}
       </div>
       {channel.isFavorite && <Icon name="rating" size={20} className={styles.mark} />}
     </div>

@@ -7,7 +7,7 @@ import { defineTexts, formatCompactCount, type Language } from '../../../../core
 import { fromDatabase } from '../../../../platform/services.ts'
 import { appLanguage, useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
-import { recentChannels } from '../../../live/application/last_watched.ts'
+import { recentChannels } from '../../../live/application/own_lists.ts'
 import { effectivePlaylistId, playlistList } from '../../../playlists/application/playlist_state.ts'
 import { movieContinueWatching, seriesContinueWatching } from '../../../vod/application/continue_watching.ts'
 import { homeCounts } from '../../application/home_art.ts'

@@ -1,0 +1,75 @@
+import { localizations } from '../../../core/translations/app_localizations.ts'
+import { counted } from '../../../core/translations/counted.ts'
+import { normalisedTitle } from '../../../core/text/title.ts'
+import { defineTexts, formatCompactCount } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { guideLocation } from '../../locations.ts'
+import { catchupChannels } from '../application/own_lists.ts'
+import { LiveChannelRow } from '../shared/live_channel_row.tsx'
+import { OwnListPage } from './own_list_page.tsx'
+
+/** The channels with an archive. Their guides lead to the past programmes. */
+export function CatchupScreen() {
+  const navigator = useNavigator()
+  const language = useLanguage()
+  const text = texts(language)
+  const daysText = (days: number) => (days > 0 ? text.days(days) : text.available)
+  const recents = { label: text.recents, autofocus: true, onSelect: () => navigator.open('/recents') }
+  return (
+    <OwnListPage
+      section="catchup"
+      title={text.title}
+      summary={(channels) => {
+        const { length } = channels
+        const count = localizations(language).playlistChannelCount(length, formatCompactCount(language, length))
+        return `${count} · ${daysText(Math.max(...channels.map(archiveDays)))}`
+      }}
+      channels={catchupChannels}
+      empty={<StatusPanel icon="noRecents" title={text.empty} message={text.emptyHint} action={recents} />}
+      labelOf={(channel) => `${normalisedTitle(channel).title}, ${daysText(archiveDays(channel))}`}
+      onSelect={(channel) => navigator.open(guideLocation(channel.id))}
+    >
+      {(channel) => <LiveChannelRow channel={channel} density="comfortable" about={daysText(archiveDays(channel))} />}
+    </OwnListPage>
+  )
+}
+
+const dayMs = 24 * 60 * 60 * 1000
+const archiveDays = ({ tvArchiveDuration }: ListedChannel) => Math.trunc(tvArchiveDuration / dayMs)
+
+const texts = defineTexts({
+  title: { en: 'Catch-up', fr: 'Replay', es: 'Diferido', ar: 'المشاهدة المؤجلة' },
+  recents: { en: 'Recently watched', fr: 'Vus récemment', es: 'Vistos recientemente', ar: 'شوهدت مؤخرًا' },
+  days: counted({
+    en: { one: '1 day of catch-up', other: '{n} days of catch-up' },
+    fr: { zero: '0 jour de replay', one: '1 jour de replay', other: '{n} jours de replay' },
+    es: { one: '1 día en diferido', other: '{n} días en diferido' },
+    ar: {
+      one: 'يوم واحد من المشاهدة المؤجلة',
+      two: 'يومان من المشاهدة المؤجلة',
+      few: '{n} أيام من المشاهدة المؤجلة',
+      other: '{n} يومًا من المشاهدة المؤجلة',
+    },
+  }),
+  available: {
+    en: 'Catch-up available',
+    fr: 'Replay disponible',
+    es: 'Diferido disponible',
+    ar: 'المشاهدة المؤجلة متاحة',
+  },
+  empty: {
+    en: 'No catch-up channels',
+    fr: 'Aucune chaîne en replay',
+    es: 'No hay canales en diferido',
+    ar: 'لا توجد قنوات للمشاهدة المؤجلة',
+  },
+  emptyHint: {
+    en: 'None of the channels in this playlist support catch-up. Your provider would need to enable tv_archive on the stream.',
+    fr: 'Aucune chaîne de cette playlist ne propose le replay. Ton fournisseur devrait activer tv_archive sur le flux.',
+    es: 'Ningún canal de esta lista admite diferido. Tu proveedor tendría que activar tv_archive en la señal.',
+    ar: 'لا تدعم أي قناة في هذه القائمة المشاهدة المؤجلة. على المزوّد تفعيل tv_archive للبث.',
+  },
+})

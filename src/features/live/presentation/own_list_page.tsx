@@ -1,0 +1,120 @@
+import type { ReactNode } from 'react'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { latestOf, type Async } from '../../../core/state/async.ts'
+import type { Provider } from '../../../core/state/container.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import type { SectionId } from '../../../ui/backdrop/section_accents.ts'
+import { usePress } from '../../../ui/controls/pressable_surface.tsx'
+import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
+import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
+import { RowList } from '../../../ui/lists/row_list.tsx'
+import { messageContext } from '../../../ui/message_context.ts'
+import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { useChannelRowHeight } from '../shared/live_channel_row.tsx'
+import styles from './own_list_page.module.css'
+
+/** A page with one list of channels, or why it is empty. */
+export function OwnListPage({
+  section,
+  title,
+  summary,
+  channels,
+  empty,
+  labelOf,
+  onSelect,
+  children,
+}: {
+  section: SectionId
+  title: string
+  /** Above the title, once there are channels. */
+  summary: (channels: readonly ListedChannel[]) => string
+  channels: Provider<Async<ListedChannel[]>>
+  empty: ReactNode
+  /** What a screen reader says of a row. */
+  labelOf: (channel: ListedChannel) => string
+  onSelect: (channel: ListedChannel) => void
+  /** Draws a row. */
+  children: (channel: ListedChannel) => ReactNode
+}) {
+  const c = useContainer()
+  const context = useWatch(messageContext)
+  const text = texts(context.language)
+  const list = useWatch(channels, latestOf)
+  const playlist = useWatch(effectivePlaylistId, latestOf)
+  const rowHeight = useChannelRowHeight('comfortable')
+  const retry = { label: text.retry, autofocus: true, onSelect: () => c.invalidate(channels) }
+  return (
+    <SecondaryPageFrame
+      section={section}
+      title={title}
+      overline={list.status === 'data' && list.value.length > 0 ? summary(list.value) : undefined}
+    >
+      {list.status === 'loading' && <SkeletonRowList rowHeight={rowHeight} />}
+      {list.status === 'error' && (
+        <StatusPanel
+          icon="warning"
+          title={text.wentWrong}
+          message={userMessageForError(list.error, context)}
+          action={retry}
+        />
+      )}
+      {list.status === 'data' && list.value.length === 0 && empty}
+      {list.status === 'data' && list.value.length > 0 && (
+        <RowList
+          zoneId={`${section}.channels`}
+          memoryKey={{
+            scope: section,
+            section: 'channels',
+            ownerId: playlist.status === 'data' ? (playlist.value ?? undefined) : undefined,
+          }}
+          rows={list.value}
+          rowKey={keyOf}
+          rowHeight={rowHeight}
+          paddingEnd={24}
+          autofocus
+          className={styles.list}
+        >
+          {(channel, _, node) => (
+            <Row label={labelOf(channel)} node={node} onSelect={() => onSelect(channel)}>
+              {children(channel)}
+            </Row>
+          )}
+        </RowList>
+      )}
+    </SecondaryPageFrame>
+  )
+}
+
+const keyOf = ({ id }: ListedChannel) => `channel.${id}`
+
+function Row({
+  label,
+  children,
+  ...press
+}: {
+  label: string
+  node: FocusNode
+  onSelect: () => void
+  children: ReactNode
+}) {
+  return (
+    <div className={styles.row} role="button" aria-label={label} {...usePress(press)}>
+      {children}
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  ...buttonTexts,
+  wentWrong: {
+    en: 'Something went wrong',
+    fr: 'Un problème est survenu',
+    es: 'Algo ha salido mal',
+    ar: 'حدث خطأ ما',
+  },
+})
