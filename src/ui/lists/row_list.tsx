@@ -1,7 +1,9 @@
 import { useLayoutEffect, useRef, useState, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react'
+import { isTvLayout } from '../../core/device/layout.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { entryKey, type FocusNeighbours, type FocusZone, type FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
+import { useLayout } from '../theme/screen.ts'
 import { AcrossContext, RowsAcross, type AcrossSizes } from './rows_across.ts'
 import { RowPool, type Slot, type SlotContent } from './row_pool.ts'
 import { rowZones, type RowZoneConfig } from './row_zones.ts'
@@ -172,13 +174,15 @@ function Viewport<T>({
 }) {
   const parent = useFocusParent()
   const viewport = useRef<HTMLDivElement>(null)
+  // A finger flings a list further within a frame than a key steps.
+  const rowsBeyond = useLayout(isTvLayout) ? 1 : 3
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {
-    const sizes = { rowHeight, padding, paddingEnd }
+    const sizes = { rowHeight, padding, paddingEnd, rowsBeyond }
     pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, beginsAt })
     // `beginsAt` is only asked for a new list.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
-  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, list])
+  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, rowsBeyond, list])
   useLayoutEffect(() => across?.configure(viewport.current!, sizes), [across, sizes])
   useLayoutEffect(() => {
     const element = viewport.current!

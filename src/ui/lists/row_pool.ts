@@ -49,12 +49,12 @@ interface PoolConfig<T> {
   readonly rowHeight: number
   readonly padding: number
   readonly paddingEnd: number
+  /** Drawn out of sight on each side. */
+  readonly rowsBeyond: number
   /** Another text stands for another list, which begins with this row in view. */
   readonly list?: string
   readonly beginsAt?: () => number
 }
-
-const rowsBeyond = 3
 
 /**
  * Which row stands in which slot: row r always in place r modulo their number, so scrolling moves no others. Only the row
@@ -128,7 +128,7 @@ export class RowPool<T> {
     this.#scrollTop = target
     viewport.scrollTop = target
     const count = this.#places.length
-    const shown = count - 2 * rowsBeyond
+    const shown = count - 2 * config.rowsBeyond
     const first = Math.max(0, Math.floor((target - padding) / rowHeight))
     const isDrawn = (index: number) => this.#places[index % count]?.content?.index === index
     // What is still out of sight needn't hold up the frame that the user waits for.
@@ -171,7 +171,7 @@ export class RowPool<T> {
 
   /** As many slots as the height asks for. */
   #fill() {
-    const { rowHeight } = this.#config!
+    const { rowHeight, rowsBeyond } = this.#config!
     const wanted = Math.ceil(this.#height / rowHeight) + 1 + 2 * rowsBeyond
     if (wanted !== this.#places.length) {
       const focused = this.#focused()
@@ -190,7 +190,7 @@ export class RowPool<T> {
   }
 
   #assign() {
-    const { rows, rowHeight, padding } = this.#config!
+    const { rows, rowHeight, padding, rowsBeyond } = this.#config!
     const count = this.#places.length
     const first = Math.max(
       0,
