@@ -9,8 +9,6 @@ import { keyPressOf, type KeyHandler, type KeyPress } from './keys.ts'
 export class FocusNode {
   readonly label: string
   element: HTMLElement | null = null
-  /** Its row has scrolled away and will be built again: the focus waits for it, and keys still reach its parents. */
-  isParked = false
   parent: FocusNode | null = null
   readonly children = new Set<FocusNode>()
   /** Disabled items, and regions that only hand keys on, never take the focus. */
@@ -50,7 +48,6 @@ export class FocusNode {
   }
 
   attach(element: HTMLElement, parent: FocusNode | null) {
-    this.isParked = false
     if (this.element !== element) {
       this.element?.removeAttribute('data-focused')
       this.element = element
@@ -64,16 +61,10 @@ export class FocusNode {
     else focusTree.settleLater()
   }
 
-  park() {
+  detach() {
     this.element?.removeAttribute('data-focused')
     this.element = null
     this.parent?.children.delete(this)
-    this.isParked = true
-  }
-
-  detach() {
-    this.park()
-    this.isParked = false
     focusTree.nodeDetached(this)
   }
 
@@ -274,10 +265,8 @@ class FocusTree {
     return this.#front?.isAttached === true && (!this.#front.hasFocus || this.#isPrimaryLost)
   }
 
-  /** A row that scrolled away is only waited for as long as its list is there. */
   get #isPrimaryLost() {
-    const { primary } = this
-    return !primary?.isAttached && !(primary?.isParked && primary.parent?.isAttached)
+    return !this.primary?.isAttached
   }
 
   #focusFirstIn(scope: FocusNode, evenTheWayOut = false) {
