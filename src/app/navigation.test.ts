@@ -128,7 +128,7 @@ test('a page that covers the shell gives it back as it was', async () => {
 })
 
 test.each([
-  ['/vod/2', 'Movie'],
+  ['/recents', 'Recently watched'],
   ['/series?x=1', 'Series'],
   ['/nowhere', "This page isn't available"],
 ])('a link to %s opens it, and Back leads home, also the browser’s own', async (location, title) => {

@@ -148,6 +148,11 @@ export class ChannelDao {
     this.#db.run('UPDATE channels SET is_favorite = ? WHERE id = ?', [isFavorite, id])
   }
 
+  /** None: the provider's own name. */
+  setCustomName(id: number, customName: string | null) {
+    this.#db.run('UPDATE channels SET custom_name = ? WHERE id = ?', [customName, id])
+  }
+
   markWatched(id: number, at: Date) {
     this.#db.run('UPDATE channels SET last_watched_at = ? WHERE id = ?', [at, id])
   }

@@ -27,6 +27,7 @@ import {
   useChannelRowLabel,
   type ChannelRowDensity,
 } from '../shared/live_channel_row.tsx'
+import { openChannelOptions } from '../shared/channel_options.tsx'
 import { categoryKey } from './category_key.ts'
 import styles from './channels_pane.module.css'
 import { focusChannelFromNumber } from './live_focus.ts'
@@ -143,6 +144,9 @@ function ChannelRow({
   const press = usePress({
     node,
     onSelect: () => (number.isTyping ? number.commit() : previewChannel(c, channel.id)),
+    onLongPress: () => {
+      openChannelOptions(c, navigator, channel).catch(reportError)
+    },
     onTap: tapPreviews ? () => previewChannel(c, channel.id) : () => openChannelPlayer(c, navigator, channel),
   })
   return (

@@ -14,7 +14,9 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { messageContext } from '../../../ui/message_context.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { openChannelOptions } from '../shared/channel_options.tsx'
 import { useChannelRowHeight } from '../shared/live_channel_row.tsx'
 import styles from './own_list_page.module.css'
 
@@ -42,6 +44,7 @@ export function OwnListPage({
   children: (channel: ListedChannel) => ReactNode
 }) {
   const c = useContainer()
+  const navigator = useNavigator()
   const context = useWatch(messageContext)
   const text = texts(context.language)
   const list = useWatch(channels, latestOf)
@@ -80,7 +83,14 @@ export function OwnListPage({
           className={styles.list}
         >
           {(channel, _, node) => (
-            <Row label={labelOf(channel)} node={node} onSelect={() => onSelect(channel)}>
+            <Row
+              label={labelOf(channel)}
+              node={node}
+              onSelect={() => onSelect(channel)}
+              onLongPress={() => {
+                openChannelOptions(c, navigator, channel).catch(reportError)
+              }}
+            >
               {children(channel)}
             </Row>
           )}
@@ -100,6 +110,7 @@ function Row({
   label: string
   node: FocusNode
   onSelect: () => void
+  onLongPress: () => void
   children: ReactNode
 }) {
   return (

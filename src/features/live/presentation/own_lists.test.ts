@@ -1,0 +1,42 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { TestProgram } from '../../../host/test_program.ts'
+import { AccessObjects } from '../../../database/access_objects.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+let program: TestProgram
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  const connection = await openConnection(`${program.home}/documents/qorvane.sqlite`, 'write')
+  const { channels } = new AccessObjects(connection)
+  for (const id of [3, 2]) channels.markWatched(id, new Date(2026, 0, 10 - id))
+  connection.close()
+})
+afterAll(() => program?.close())
+
+const focused = (page: Page) => page.locator('[data-focused]').first().innerText()
+
+test('the channels watched last: newest first, and each with its menu', async () => {
+  const page = await program.open('/recents')
+  await expect.poll(() => focused(page)).toContain('Sport 2')
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toContain('Cinema 3')
+  await page.keyboard.press('ContextMenu')
+  await expect.poll(() => focused(page)).toBe('Play')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toBe('Rename')
+  await page.keyboard.press('Enter')
+  await page.locator('input[data-focused]').waitFor()
+  await page.keyboard.type('My cinema')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => focused(page)).toContain('My cinema')
+
+  await page.keyboard.press('ContextMenu')
+  await expect.poll(() => focused(page)).toBe('Play')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-focused] [class*=mark]').waitFor()
+  await page.keyboard.press('ContextMenu')
+  await page.getByText('Unfavorite').waitFor()
+})
