@@ -1,8 +1,16 @@
 import { foldForSearch } from '../core/text/fold.ts'
 import type { Connection } from './connection.ts'
 import { insertRows } from './row_writes.ts'
-import { episodes, series, type EpisodeRow, type NewEpisode, type NewSeries, type SeriesRow } from './schema.ts'
-import { pick, type Rows } from './table.ts'
+import {
+  episodes,
+  series,
+  watchProgress,
+  type EpisodeRow,
+  type NewEpisode,
+  type NewSeries,
+  type SeriesRow,
+} from './schema.ts'
+import { pick, type RecordOf, type Rows } from './table.ts'
 import { TitleDao } from './title_dao.ts'
 
 export class SeriesDao extends TitleDao {
@@ -34,6 +42,16 @@ export class SeriesDao extends TitleDao {
   }
 }
 
+const progress = watchProgress.columns
+const episodeColumns = {
+  ...pick(episodes, 'id', 'playlistId', 'seasonNumber', 'episodeNumber', 'title', 'plot', 'runtimeMin', 'thumbnailUrl'),
+  /** 0 for one that was never begun. */
+  positionMs: { ...progress.positionMs, sql: 'ifnull(position_ms, 0)' },
+  durationMs: { ...progress.durationMs, sql: 'ifnull(duration_ms, 0)' },
+}
+/** With where the user left it. */
+export type ListedEpisode = RecordOf<typeof episodeColumns>
+
 export class EpisodeDao {
   readonly #db: Connection
 
@@ -43,6 +61,16 @@ export class EpisodeDao {
 
   findEpisodeById(id: number): EpisodeRow | null {
     return this.#db.select(episodes.columns, 'FROM episodes WHERE id = ?', [id]).first() ?? null
+  }
+
+  listSeriesEpisodes(seriesId: number): Rows<ListedEpisode> {
+    return this.#db.select(
+      episodeColumns,
+      `FROM episodes LEFT JOIN watch_progress ON watch_progress.playlist_id = episodes.playlist_id
+         AND kind = 'episode' AND content_id = episodes.id
+       WHERE series_id = ? ORDER BY season_number, episode_number`,
+      [seriesId],
+    )
   }
 
   insertEpisodes(rows: readonly NewEpisode[]) {

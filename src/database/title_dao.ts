@@ -46,10 +46,11 @@ const detailColumns = {
   movies: {
     ...titleColumns.movies,
     ...pick(movies, 'cast', 'director', 'youtubeTrailer', 'isFavorite', 'enrichedAt'),
+    episodeCount: { ...show.episodeCount, sql: 'NULL' },
   },
   series: {
     ...titleColumns.series,
-    ...pick(series, 'cast', 'director', 'isFavorite', 'enrichedAt'),
+    ...pick(series, 'cast', 'director', 'isFavorite', 'enrichedAt', 'episodeCount'),
     youtubeTrailer: { ...movie.youtubeTrailer, sql: 'NULL' },
   },
 }

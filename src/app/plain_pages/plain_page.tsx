@@ -12,7 +12,6 @@ const pages = {
   recents: { section: 'recents', icon: 'noRecents' },
   recordings: { section: 'recordings', icon: 'noRecordings' },
   search: { section: 'search', icon: 'nothingFound' },
-  oneSeries: { section: 'series', icon: 'noSeries' },
 } satisfies Record<string, { section: SectionId; icon: IconName }>
 
 /** Stands where a screen is still to be built. */
@@ -42,7 +41,6 @@ export const pageNames = {
   guide: { en: 'Guide', fr: 'Guide', es: 'Guía', ar: 'الدليل' },
   movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
-  oneSeries: { en: 'Series', fr: 'Série', es: 'Serie', ar: 'مسلسل' },
 }
 
 const texts = defineTexts({

@@ -75,7 +75,10 @@ export const appRoutes: readonly Route[] = [
   {
     path: '/series/:playlistId/:seriesId',
     transition: 'standard',
-    build: (match) => <PlainPage name="oneSeries" args={seriesDetailRef(match)} />,
+    build: (match) => {
+      const { seriesId, playlistId, providerSeriesId } = seriesDetailRef(match)
+      return <TitleScreen title={{ section: 'series', id: seriesId, playlistId, providerId: providerSeriesId }} />
+    },
   },
   {
     path: '/epg-grid',

@@ -46,10 +46,14 @@ export function AccentPillButton(props: Omit<FocusSurfaceButtonProps, 'tone' | '
 }
 
 /** A glyph on a translucent circle, for use over pictures. The label is only spoken. */
-export function CircleIconButton({ icon, ...press }: { icon: IconName } & Omit<PressableProps, 'children' | 'radius'>) {
+export function CircleIconButton({
+  icon,
+  isIconMirrored,
+  ...press
+}: { icon: IconName; isIconMirrored?: boolean } & Omit<PressableProps, 'children' | 'radius'>) {
   return (
     <FocusSurfaceButton {...press} radius="var(--pill-radius)" className={styles.round}>
-      <Icon name={icon} size={24} />
+      <Icon name={icon} size={24} mirrored={isIconMirrored} />
     </FocusSurfaceButton>
   )
 }

@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { playlistFromRow } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { XtreamFormatException } from './import_errors.ts'
 import { enrichMovie, enrichSeries } from './title_details.ts'
+import { importXtreamSeries } from './xtream_import.ts'
 import { readSeriesInfo, readVodInfo } from './xtream_details.ts'
 
 let provider: SampleProvider
@@ -52,6 +54,15 @@ test('an episode that was begun before the answer came keeps its row', async () 
   expect(await episodes.findEpisodeById(2)).toEqual(before)
   expect(await episodes.findEpisodeById(1)).toBeNull()
   expect((await series.findSeriesById(1))?.plot).not.toBe('old')
+})
+
+test('episodes follow a new password', async () => {
+  const { episodes, playlists } = runtime.database
+  const row = (await playlists.findPlaylistRow(playlistId))!
+  await runtime.database.transaction((db) => db.connection.run("UPDATE episodes SET stream_url = 'http://old/1.mkv'"))
+  await importXtreamSeries(runtime, playlistFromRow(row))
+  const { streamUrl, providerEpisodeId, containerExtension } = (await episodes.findEpisodeById(2))!
+  expect(streamUrl).toBe(`${provider.address}/series/demo/demo/${providerEpisodeId}.${containerExtension}`)
 })
 
 test.each([

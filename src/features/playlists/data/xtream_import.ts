@@ -15,7 +15,7 @@ import {
   type ImportProgressCallback,
   type ImportRuntime,
 } from './import_contract.ts'
-import type { XtreamCategory } from './xtream_answers.ts'
+import { streamAddresses, type XtreamCategory } from './xtream_answers.ts'
 import { playlistXtreamClient } from './xtream_client.ts'
 
 /** Puts the account's channels in the place of the playlist's old ones; null when the user deleted it meanwhile. */
@@ -104,8 +104,25 @@ export async function importXtreamSeries(
       lastModifiedAt: lastModified,
       enrichedAt: null,
     }))
+    renewEpisodeAddresses(db, playlist)
   })
   return { categories: countIds(categories), series: items.length }
+}
+
+/** Episodes come with their series' page alone, but their addresses hold a login that may be an old one. */
+function renewEpisodeAddresses(db: DatabaseTransaction, { id, host, username, password }: Playlist) {
+  const credentials = { host: host ?? '', username: username ?? '', password: password ?? '' }
+  const addressOf = streamAddresses(credentials, 'series')
+  const start = addressOf('', '').slice(0, -1)
+  const old = db.connection.values(
+    `SELECT provider_episode_id, container_extension, id FROM episodes
+     WHERE playlist_id = ? AND substr(stream_url, 1, ?) <> ?`,
+    [id, start.length, start],
+  ) as [string, string | null, number][]
+  db.connection.runMany(
+    'UPDATE episodes SET stream_url = ? WHERE id = ?',
+    old.map(([episodeId, extension, row]) => [addressOf(episodeId, extension || 'mp4'), row]),
+  )
 }
 
 /** Categories and what belongs to them change together, or neither. Answers how many categories are new. */

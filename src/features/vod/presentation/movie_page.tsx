@@ -1,4 +1,4 @@
-import { useCallback } from 'react'
+import { useCallback, useRef } from 'react'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { useWatch } from '../../../core/state/react.tsx'
@@ -42,20 +42,15 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
         onSelect: play(position ?? undefined),
       }}
       actions={position === null ? [] : [{ id: 'startOver', icon: 'reset', label: text.startOver, onSelect: play(0) }]}
-      below={alike.length > 0 ? (reveal) => <MoreLikeThis movieId={id} titles={alike} reveal={reveal} /> : undefined}
-    />
+      hasBelow={alike.length > 0}
+    >
+      {alike.length > 0 && <MoreLikeThis movieId={id} titles={alike} />}
+    </TitleFrame>
   )
 }
 
-function MoreLikeThis({
-  movieId,
-  titles,
-  reveal,
-}: {
-  movieId: number
-  titles: readonly ListedTitle[]
-  reveal: () => void
-}) {
+function MoreLikeThis({ movieId, titles }: { movieId: number; titles: readonly ListedTitle[] }) {
+  const rail = useRef<HTMLDivElement>(null)
   const text = texts(useLanguage())
   const tileWidth = useTileWidth((screen, room) => posterTileWidth(screen, titles.length, room))
   const drawTitle = useCallback(
@@ -63,19 +58,21 @@ function MoreLikeThis({
     [],
   )
   return (
-    <PosterRail
-      title={text.moreLikeThis}
-      subtitle={text.moreLikeThisHint}
-      zoneId={titleZones.below}
-      memoryKey={{ scope: 'title', section: 'more', ownerId: movieId }}
-      neighbours={{ above: titleZones.actions }}
-      reveal={reveal}
-      items={titles}
-      itemKey={titleKey}
-      tileWidth={tileWidth}
-    >
-      {drawTitle}
-    </PosterRail>
+    <div ref={rail}>
+      <PosterRail
+        title={text.moreLikeThis}
+        subtitle={text.moreLikeThisHint}
+        zoneId={titleZones.below}
+        memoryKey={{ scope: 'title', section: 'more', ownerId: movieId }}
+        neighbours={{ above: titleZones.actions }}
+        reveal={() => rail.current?.scrollIntoView({ block: 'nearest', behavior: 'instant' })}
+        items={titles}
+        itemKey={titleKey}
+        tileWidth={tileWidth}
+      >
+        {drawTitle}
+      </PosterRail>
+    </div>
   )
 }
 

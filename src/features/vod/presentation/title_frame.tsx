@@ -35,7 +35,8 @@ export function TitleFrame({
   play,
   actions = [],
   facts = [],
-  below,
+  hasBelow,
+  children,
 }: {
   section: BrowseSection
   title: TitleDetails
@@ -43,8 +44,9 @@ export function TitleFrame({
   actions?: readonly TitleAction[]
   /** Beside the year. */
   facts?: readonly string[]
-  /** Drawn in the zone `titleZones.below`; it gets what brings it into view. */
-  below?: (reveal: () => void) => ReactNode
+  /** The content holds the zone `titleZones.below`. */
+  hasBelow: boolean
+  children: ReactNode
 }) {
   const text = texts(useLanguage())
   const navigator = useNavigator()
@@ -53,7 +55,7 @@ export function TitleFrame({
   const scroller = useRef<HTMLDivElement>(null)
   const [isFavorite, toggleFavorite] = useFavoriteToggle(section, title)
   const { displayName, quality, year } = parseChannelNameTags(title.title)
-  const scrollTo = (top: number) => () => scroller.current?.scrollTo({ top, behavior: 'instant' })
+  const toTop = () => scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
   const memoryKey = (part: string) => ({ scope: 'title', section: part, ownerId: title.id, subKey: section })
   const allFacts = [title.year ?? year, ...facts].flatMap((fact) => (fact ? String(fact) : []))
   const rating = formatRatingText(title.rating)
@@ -69,7 +71,7 @@ export function TitleFrame({
         memoryKey={memoryKey('back')}
         itemKeys={backKeys}
         neighbours={{ below: titleZones.actions }}
-        reveal={scrollTo(0)}
+        reveal={toTop}
         className={styles.back}
         style={{ insetInlineStart: side }}
       >
@@ -77,6 +79,7 @@ export function TitleFrame({
           <CircleIconButton
             node={zone.nodeFor('back')}
             icon="back"
+            isIconMirrored
             label={text[section]}
             onSelect={() => navigator.back()}
           />
@@ -99,8 +102,8 @@ export function TitleFrame({
             axis="horizontal"
             policy="selectedFirst"
             preferredKey={play?.id}
-            neighbours={{ above: titleZones.back, below: below && titleZones.below }}
-            reveal={scrollTo(0)}
+            neighbours={{ above: titleZones.back, below: hasBelow ? titleZones.below : undefined }}
+            reveal={toTop}
             autofocus
             className={styles.actions}
           >
@@ -160,7 +163,7 @@ export function TitleFrame({
           />
         </div>
       </div>
-      {below?.(scrollTo(100_000))}
+      {children}
     </div>
   )
 }

@@ -73,3 +73,27 @@ test('a film of a hidden category is not found', async () => {
   await page.getByRole('heading', { name: 'Movie not found' }).waitFor()
   expect(await focused(page)).toBe('Back')
 })
+
+test('a series brings its episodes, and the one that was played has the focus again', async () => {
+  provider.faults.set('emptyList', { only: 'get_series_info', times: 1 })
+  const page = await program.open('/series/1/3')
+  await page.getByText("Couldn't load the episodes.").waitFor()
+  await expect.poll(() => focused(page)).toBe('Try again')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focused(page)).toBe('Play S1 E1')
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toBe('Season 1 (3 episodes)')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toContain('Play episode 2')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.url()).toMatch(/\/player\/1\/episode\/\d+$/)
+  await expect
+    .poll(async () => {
+      // The player's controls may close first.
+      if (page.url().includes('/player/')) await page.keyboard.press('Escape')
+      return page.url()
+    })
+    .toContain('/series/1/3')
+  await expect.poll(() => focused(page)).toContain('episode 2')
+})

@@ -11,6 +11,7 @@ import { selectPlaylist } from '../../playlists/application/playlist_selection.t
 import { readTitleAgain, titleDetails, titleEnrichment, type TitleRef } from '../application/title_details.ts'
 import { useBrowseTexts } from './browse_texts.ts'
 import { MoviePage } from './movie_page.tsx'
+import { SeriesPage } from './series_page.tsx'
 import styles from './title_page.module.css'
 
 /** The page of a film or a series. */
@@ -52,7 +53,8 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
         />
       )}
       {title && <Enrichment section={section} id={title.id} isKnown={title.enrichedAt !== null} />}
-      {title && <MoviePage key={title.id} movie={title} />}
+      {title && section === 'movies' && <MoviePage key={title.id} movie={title} />}
+      {title && section === 'series' && <SeriesPage key={title.id} series={title} />}
     </div>
   )
 }

@@ -1,0 +1,183 @@
+import { useCallback, useMemo, useState } from 'react'
+import { counted } from '../../../core/translations/counted.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedEpisode } from '../../../database/series_dao.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { NetworkImage } from '../../../ui/images/network_image.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { contentSidePadding } from '../../../ui/layout/layout_metrics.tsx'
+import type { ItemWindow } from '../../../ui/lists/item_window.ts'
+import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
+import { isInProgress } from '../application/series_episodes.ts'
+import styles from './episode_list.module.css'
+import { titleZones } from './title_frame.tsx'
+
+interface Season {
+  readonly season: number
+  readonly count: number
+  readonly isOpen: boolean
+}
+type Row = Season | ListedEpisode
+
+/** The seasons; their episodes fold out below them. */
+export function EpisodeList({
+  seriesId,
+  episodes,
+  onPlay,
+}: {
+  seriesId: number
+  episodes: readonly ListedEpisode[]
+  onPlay: (episode: ListedEpisode) => void
+}) {
+  const side = useLayout(contentSidePadding)
+  const window = useRowWindow()
+  const [open, setOpen] = useState<ReadonlySet<number>>(() => new Set([episodes[0]!.seasonNumber]))
+  const rows = useMemo(
+    () =>
+      [...Map.groupBy(episodes, ({ seasonNumber }) => seasonNumber)].flatMap(([season, own]): Row[] => {
+        const isOpen = open.has(season)
+        return [{ season, count: own.length, isOpen }, ...(isOpen ? own : [])]
+      }),
+    [episodes, open],
+  )
+  const keyText = rows.map(rowKey).join()
+  const itemKeys = useMemo(() => keyText.split(','), [keyText])
+  const toggle = useCallback((season: number) => setOpen((before) => before.symmetricDifference(new Set([season]))), [])
+  return (
+    <FocusZoneRegion
+      zoneId={titleZones.below}
+      memoryKey={{ scope: 'title', section: 'episodes', ownerId: seriesId }}
+      itemKeys={itemKeys}
+      neighbours={{ above: titleZones.actions }}
+      reveal={(index) => window.reveal(index)}
+      style={{ paddingInline: side }}
+    >
+      {(zone) => <Rows window={window} zone={zone} rows={rows} itemKeys={itemKeys} onToggle={toggle} onPlay={onPlay} />}
+    </FocusZoneRegion>
+  )
+}
+
+const rowKey = (row: Row) => ('season' in row ? `season:${row.season}` : `ep:${row.id}`)
+
+function Rows({
+  window,
+  zone,
+  rows,
+  itemKeys,
+  onToggle,
+  onPlay,
+}: {
+  window: ItemWindow
+  zone: FocusZone
+  rows: readonly Row[]
+  itemKeys: readonly string[]
+  onToggle: (season: number) => void
+  onPlay: (episode: ListedEpisode) => void
+}) {
+  const drawRow = useCallback(
+    (row: Row) => {
+      const node = zone.nodeFor(rowKey(row))
+      if ('season' in row) return <SeasonRow {...row} node={node} onSelect={() => onToggle(row.season)} />
+      return <EpisodeRow episode={row} node={node} onSelect={() => onPlay(row)} />
+    },
+    [zone, onToggle, onPlay],
+  )
+  return (
+    <WindowedRows window={window} items={rows} itemKeys={itemKeys} gap={8}>
+      {drawRow}
+    </WindowedRows>
+  )
+}
+
+function SeasonRow({ season, count, isOpen, ...press }: Season & { node: FocusNode; onSelect: () => void }) {
+  const text = texts(useLanguage())
+  const episodes = text.episodes(count)
+  return (
+    <FocusSurfaceButton
+      {...press}
+      label={`${text.season(season)} (${episodes})`}
+      selected={isOpen}
+      radius="var(--pill-radius)"
+    >
+      <b>{text.season(season)}</b>
+      <span className={styles.quiet}>{episodes}</span>
+      <Icon name={isOpen ? 'expand' : 'open'} size={18} mirrored={!isOpen} />
+    </FocusSurfaceButton>
+  )
+}
+
+function EpisodeRow({ episode, ...press }: { episode: ListedEpisode; node: FocusNode; onSelect: () => void }) {
+  const text = texts(useLanguage())
+  const { episodeNumber, positionMs, durationMs, runtimeMin, plot, thumbnailUrl } = episode
+  const title = parseChannelNameTags(episode.title).displayName
+  const state = isInProgress(episode) ? 'resume' : positionMs > 0 && durationMs > 0 ? 'watched' : 'play'
+  return (
+    <FocusSurfaceButton {...press} label={text[state](episodeNumber, title)} className={styles.episode}>
+      <span className={styles.picture}>
+        <NetworkImage address={thumbnailUrl} kind="art" />
+        {state === 'watched' && <Icon name="checked" size={24} className={styles.watched} />}
+        {state === 'resume' && (
+          <span className={styles.bar}>
+            <span style={{ inlineSize: `${(positionMs / durationMs) * 100}%` }} />
+          </span>
+        )}
+      </span>
+      <span className={styles.texts}>
+        <b className={styles.title}>
+          {episodeNumber}. <bdi>{title}</bdi>
+        </b>
+        {runtimeMin !== null && <span className={styles.quiet}>{text.minutes(runtimeMin)}</span>}
+        {plot && (
+          <span className={styles.plot} dir="auto">
+            {plot}
+          </span>
+        )}
+      </span>
+    </FocusSurfaceButton>
+  )
+}
+
+const texts = defineTexts({
+  season: {
+    en: (season: number) => `Season ${season}`,
+    fr: (season) => `Saison ${season}`,
+    es: (season) => `Temporada ${season}`,
+    ar: (season) => `الموسم ${season}`,
+  },
+  episodes: counted({
+    en: { one: '1 episode', other: '{n} episodes' },
+    fr: { zero: 'aucun épisode', one: '1 épisode', other: '{n} épisodes' },
+    es: { one: '1 episodio', other: '{n} episodios' },
+    ar: { one: 'حلقة واحدة', two: 'حلقتان', few: '{n} حلقات', other: '{n} حلقة' },
+  }),
+  minutes: {
+    en: (minutes: number) => `${minutes} min`,
+    fr: (minutes) => `${minutes} min`,
+    es: (minutes) => `${minutes} min`,
+    ar: (minutes) => `${minutes} د`,
+  },
+  play: {
+    en: (episode: number, title: string) => `Play episode ${episode}: ${title}`,
+    fr: (episode, title) => `Lire l'épisode ${episode} : ${title}`,
+    es: (episode, title) => `Reproducir episodio ${episode}: ${title}`,
+    ar: (episode, title) => `تشغيل الحلقة ${episode}: ${title}`,
+  },
+  resume: {
+    en: (episode: number, title: string) => `Resume episode ${episode}, ${title}`,
+    fr: (episode, title) => `Reprendre l'épisode ${episode}, ${title}`,
+    es: (episode, title) => `Reanudar episodio ${episode}, ${title}`,
+    ar: (episode, title) => `استئناف الحلقة ${episode}، ${title}`,
+  },
+  watched: {
+    en: (episode: number, title: string) => `Watched episode ${episode}, ${title}. Play again`,
+    fr: (episode, title) => `Épisode ${episode} vu, ${title}. Relire`,
+    es: (episode, title) => `Episodio ${episode} visto, ${title}. Volver a reproducir`,
+    ar: (episode, title) => `تمت مشاهدة الحلقة ${episode}، ${title}. إعادة التشغيل`,
+  },
+})

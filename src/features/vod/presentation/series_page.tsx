@@ -1,0 +1,102 @@
+import { useCallback } from 'react'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { formatClockDuration } from '../../../core/text/clock.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedEpisode } from '../../../database/series_dao.ts'
+import type { TitleDetails } from '../../../database/title_dao.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { episodePlayerLocation } from '../../locations.ts'
+import { isInProgress, pickNextEpisode, seriesEpisodes } from '../application/series_episodes.ts'
+import { titleEnrichment } from '../application/title_details.ts'
+import { EpisodeList } from './episode_list.tsx'
+import styles from './episode_list.module.css'
+import { TitleFrame } from './title_frame.tsx'
+
+export function SeriesPage({ series }: { series: TitleDetails }) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const { id } = series
+  const enrichment = titleEnrichment({ section: 'series', id, isKnown: series.enrichedAt !== null })
+  const { status } = useWatch(enrichment)
+  const stored = useWatch(seriesEpisodes(id), latestOf)
+  const episodes = valueOr(stored, noEpisodes)
+  const next = pickNextEpisode(episodes)
+  // What the provider has told may be stored and not yet here.
+  const isAwaited = status === 'data' && (series.enrichedAt === null || Boolean(series.episodeCount))
+  const isLoading = !next && (status === 'loading' || stored.status === 'loading' || isAwaited)
+  const play = useCallback(
+    (episode: ListedEpisode) => {
+      const { playlistId, id: episodeId, positionMs } = episode
+      navigator.open(episodePlayerLocation(playlistId, episodeId, isInProgress(episode) ? positionMs : undefined))
+    },
+    [navigator],
+  )
+  // One button throughout: it holds the focus for the episode that it will play.
+  const main = next
+    ? { icon: 'play' as const, label: playLabel(text, next), onSelect: () => play(next) }
+    : isLoading
+      ? { icon: 'waiting' as const, label: text.loading, onSelect: () => {} }
+      : { icon: 'refresh' as const, label: text.tryAgain, onSelect: () => c.invalidate(enrichment) }
+  const hasMain = next !== undefined || isLoading || status === 'error'
+  return (
+    <TitleFrame
+      section="series"
+      title={series}
+      play={hasMain ? { id: 'play', ...main } : undefined}
+      hasBelow={next !== undefined}
+    >
+      {next && <EpisodeList seriesId={id} episodes={episodes} onPlay={play} />}
+      {!next && !isLoading && (
+        <p className={styles.none} role="status">
+          {status === 'error' ? text.failed : text.none}
+        </p>
+      )}
+    </TitleFrame>
+  )
+}
+
+const noEpisodes: readonly ListedEpisode[] = []
+
+function playLabel(text: ReturnType<typeof texts>, episode: ListedEpisode) {
+  const { seasonNumber, episodeNumber, positionMs } = episode
+  return isInProgress(episode)
+    ? text.resume(seasonNumber, episodeNumber, formatClockDuration(positionMs))
+    : text.play(seasonNumber, episodeNumber)
+}
+
+const texts = defineTexts({
+  play: {
+    en: (season: number, episode: number) => `Play S${season} E${episode}`,
+    fr: (season, episode) => `Lecture S${season} E${episode}`,
+    es: (season, episode) => `Reproducir T${season} E${episode}`,
+    ar: (season, episode) => `تشغيل م${season} ح${episode}`,
+  },
+  resume: {
+    en: (season: number, episode: number, time: string) => `Resume S${season} E${episode} · ${time}`,
+    fr: (season, episode, time) => `Reprendre S${season} E${episode} · ${time}`,
+    es: (season, episode, time) => `Reanudar T${season} E${episode} · ${time}`,
+    ar: (season, episode, time) => `استئناف م${season} ح${episode} · ${time}`,
+  },
+  loading: {
+    en: 'Loading episodes…',
+    fr: 'Chargement des épisodes…',
+    es: 'Cargando episodios…',
+    ar: 'جاري تحميل الحلقات…',
+  },
+  failed: {
+    en: "Couldn't load the episodes. Your provider didn't answer — your subscription may have ended.",
+    fr: "Impossible de charger les épisodes. Votre fournisseur n'a pas répondu — votre abonnement est peut-être terminé.",
+    es: 'No se pudieron cargar los episodios. Tu proveedor no respondió; puede que tu suscripción haya terminado.',
+    ar: 'تعذّر تحميل الحلقات. لم يستجب مزوّد الخدمة — ربما انتهى اشتراكك.',
+  },
+  none: {
+    en: 'No episodes yet.',
+    fr: "Aucun épisode pour l'instant.",
+    es: 'Todavía no hay episodios.',
+    ar: 'لا توجد حلقات بعد.',
+  },
+  tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
+})
