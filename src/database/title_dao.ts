@@ -45,13 +45,12 @@ export type ListedTitle = RecordOf<typeof titleColumns.movies>
 const detailColumns = {
   movies: {
     ...titleColumns.movies,
-    ...pick(movies, 'cast', 'director', 'youtubeTrailer', 'isFavorite', 'enrichedAt'),
+    ...pick(movies, 'cast', 'director', 'isFavorite', 'enrichedAt'),
     episodeCount: { ...show.episodeCount, sql: 'NULL' },
   },
   series: {
     ...titleColumns.series,
     ...pick(series, 'cast', 'director', 'isFavorite', 'enrichedAt', 'episodeCount'),
-    youtubeTrailer: { ...movie.youtubeTrailer, sql: 'NULL' },
   },
 }
 export type TitleDetails = RecordOf<typeof detailColumns.movies>
