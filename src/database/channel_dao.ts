@@ -64,6 +64,15 @@ export class ChannelDao {
     )
   }
 
+  watchFavorites(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
+    return this.#db.select(
+      listedChannelColumns,
+      `FROM channels WHERE playlist_id = ? AND is_favorite = 1 AND is_hidden = 0 AND ${whereCategoryVisible}
+       ORDER BY sort_order, id`,
+      [playlistId, excludedCategoryIds],
+    )
+  }
+
   /** Those with an archive, in the same order. */
   watchCatchupChannels(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
     return this.#db.select(

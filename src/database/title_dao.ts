@@ -79,6 +79,15 @@ export class TitleDao {
     return providersId ? find(`playlist_id = ? AND ${providerId[this.#table]} = ?`, playlistId, providersId) : null
   }
 
+  listFavorites(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedTitle> {
+    // None is left out.
+    return this.#list(`playlist_id = ? AND is_favorite = 1 AND ${whereCategoryVisible}`, '', [
+      playlistId,
+      excludedCategoryIds,
+      -1,
+    ])
+  }
+
   setFavorite(id: number, isFavorite: boolean) {
     this.#db.run(`UPDATE ${this.#table} SET is_favorite = ? WHERE id = ?`, [isFavorite, id])
   }

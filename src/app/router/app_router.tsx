@@ -9,6 +9,7 @@ import { SearchScreen } from '../../features/search/presentation/search_screen.t
 import { SettingsScreen } from '../../features/settings/presentation/settings_screen.tsx'
 import { BrowseScreen } from '../../features/vod/presentation/browse_screen.tsx'
 import { TitleScreen } from '../../features/vod/presentation/title_screen.tsx'
+import { FavoritesScreen } from '../../features/home/presentation/favorites_screen.tsx'
 import { HomeScreen } from '../../features/home/presentation/hub/home_screen.tsx'
 import { PlainPage } from '../plain_pages/plain_page.tsx'
 import { HomeShell } from '../shell/home_shell.tsx'
@@ -46,7 +47,7 @@ export const appRoutes: readonly Route[] = [
     transition: 'standard',
     build: () => <PlainPage name="hiddenCategories" />,
   },
-  { path: '/favorites', transition: 'standard', build: () => <PlainPage name="favorites" /> },
+  { path: '/favorites', transition: 'standard', build: () => <FavoritesScreen /> },
   { path: '/recents', transition: 'standard', build: () => <RecentsScreen /> },
   { path: '/recordings', transition: 'standard', build: () => <PlainPage name="recordings" /> },
   { path: '/search', transition: 'standard', build: (match) => <SearchScreen args={searchArgs(match)} /> },

@@ -13,6 +13,10 @@ export const recentChannels = provider('recentChannels', (ref: Ref<Async<ListedC
   ownList(ref, (db) => db.channels.watchRecentChannels),
 )
 
+export const favoriteChannels = provider('favoriteChannels', (ref: Ref<Async<ListedChannel[]>>) =>
+  ownList(ref, (db) => db.channels.watchFavorites),
+)
+
 /** Those whose past programmes can be watched. */
 export const catchupChannels = provider('catchupChannels', (ref: Ref<Async<ListedChannel[]>>) =>
   ownList(ref, (db) => db.channels.watchCatchupChannels),

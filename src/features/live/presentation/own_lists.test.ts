@@ -39,4 +39,7 @@ test('the channels watched last: newest first, and each with its menu', async ()
   await page.locator('[data-focused] [class*=mark]').waitFor()
   await page.keyboard.press('ContextMenu')
   await page.getByText('Unfavorite').waitFor()
+
+  const favorites = await program.open('/favorites')
+  await expect.poll(() => focused(favorites)).toContain('My cinema')
 })

@@ -4,10 +4,9 @@ import { useWatch } from '../../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../../core/text/title.ts'
 import { counted } from '../../../../core/translations/counted.ts'
 import { defineTexts, formatCompactCount, type Language } from '../../../../core/translations/languages.ts'
-import { fromDatabase } from '../../../../platform/services.ts'
 import { appLanguage, useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
-import { recentChannels } from '../../../live/application/own_lists.ts'
+import { favoriteChannels, recentChannels } from '../../../live/application/own_lists.ts'
 import { effectivePlaylistId, playlistList } from '../../../playlists/application/playlist_state.ts'
 import { movieContinueWatching, seriesContinueWatching } from '../../../vod/application/continue_watching.ts'
 import { homeCounts } from '../../application/home_art.ts'
@@ -33,17 +32,6 @@ export function HomeCaptionLine() {
     </div>
   )
 }
-
-const favoriteCount = provider('favoriteCount', (ref) => {
-  const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
-  if (playlistId === null) return null
-  return fromDatabase(
-    ref,
-    (db) => db.channels.listFavoriteProviderIds,
-    [playlistId],
-    (ids) => ids.length,
-  )
-})
 
 /** Only what the present item tells of is looked up. */
 const homeCaption = provider('homeCaption', (ref): string => {
@@ -74,9 +62,9 @@ const homeCaption = provider('homeCaption', (ref): string => {
       : text.searchIn(short(channels), short(movies), short(series))
   if (item === 'guide') return channels === 0 ? text.fullGuide : text.nowPlaying(short(channels))
   if (item === 'favorites') {
-    const favorites = ref.watch(favoriteCount)
-    if (favorites?.status !== 'data') return text.starred
-    return favorites.value === 0 ? text.starOne : text.favoriteCount(favorites.value)
+    const favorites = latestOf(ref.watch(favoriteChannels))
+    if (favorites.status !== 'data') return text.starred
+    return favorites.value.length === 0 ? text.starOne : text.favoriteCount(favorites.value.length)
   }
   if (list.status !== 'data') return text.loading
   const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
