@@ -133,7 +133,10 @@ export type ChannelProgramme = RecordOf<typeof channelProgrammeColumns>
 const gridProgrammeColumns = pick(epgPrograms, 'id', 'providerChannelId', 'start', 'stop', 'title')
 export type GridProgramme = RecordOf<typeof gridProgrammeColumns>
 
-/** In seconds, as its row has them. */
+/** Its times may be given in seconds, as its row has them: dates are costly by the million. */
+export type NewProgramme = Omit<NewEpgProgram, 'start' | 'stop'> & { start: Date | number; stop: Date | number }
+
+/** In seconds, too. */
 export interface ShortenedProgramme {
   epgChannelId: number
   providerChannelId: string
@@ -155,7 +158,7 @@ export class EpgProgrammeDao {
   }
 
   /** With columns of its own: a guide has millions of them, and `insertRows` would take a tenth longer. */
-  insertProgrammes(rows: readonly NewEpgProgram[]) {
+  insertProgrammes(rows: readonly NewProgramme[]) {
     this.#db.runMany(
       `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title, sub_title,
          description, "cast", rating, categories, revision) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,

@@ -37,20 +37,17 @@ export class SourceTimetable<S extends Slot> {
     const { starts, stops } = this.#own
     const { start } = slot
     const index = firstFrom(starts, start)
-    if (index === starts.length) {
-      starts.push(start)
-      stops.push(start)
-      const latest = this.#latest
-      this.#latest = slot
-      return latest && this.#place(latest, index - 1, start)
-    }
-    const next = starts[index]!
+    const next = starts[index]
     if (next === start) {
       this.refused++
       return null
     }
-    starts.splice(index, 0, start)
-    stops.splice(index, 0, start)
+    insert(this.#own, start, start)
+    if (next === undefined) {
+      const latest = this.#latest
+      this.#latest = slot
+      return latest && this.#place(latest, index - 1, start)
+    }
     if (index > 0 && stops[index - 1]! > start) {
       stops[index - 1] = start
       this.#onShortened(starts[index - 1]!, start)
@@ -63,11 +60,8 @@ export class SourceTimetable<S extends Slot> {
     const { starts, stops } = this.#own
     // Nobody knows how long the latest one lasts if it doesn't tell.
     const placed = this.#latest && this.#place(this.#latest, starts.length - 1, Infinity)
-    for (const [own, start] of starts.entries()) {
-      if (stops[own] === start) continue
-      const index = firstFrom(this.#taken.starts, start)
-      this.#taken.starts.splice(index, 0, start)
-      this.#taken.stops.splice(index, 0, stops[own]!)
+    for (let own = 0; own < starts.length; own++) {
+      if (stops[own]! > starts[own]!) insert(this.#taken, starts[own]!, stops[own]!)
     }
     return placed
   }
@@ -99,4 +93,15 @@ function firstFrom(numbers: readonly number[], lowest: number): number {
     else high = middle
   }
   return low
+}
+
+function insert({ starts, stops }: Times, start: number, stop: number) {
+  const index = firstFrom(starts, start)
+  if (index === starts.length) {
+    starts.push(start)
+    stops.push(stop)
+  } else {
+    starts.splice(index, 0, start)
+    stops.splice(index, 0, stop)
+  }
 }
