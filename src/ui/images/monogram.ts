@@ -2,6 +2,9 @@ const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 /** What stands for a missing logo: the name's first letter, else its first digit, else a question mark. */
 export function monogramOf(name: string): string {
+  // Most names, and lists ask for many: a plain letter that no accent follows.
+  const plain = /^\s*([a-z])(?=[ -~]|$)/i.exec(name)
+  if (plain) return plain[1]!.toUpperCase()
   let digit: string | undefined
   for (const { segment } of graphemes.segment(name.trim())) {
     if (/^\p{L}/u.test(segment)) return segment.toUpperCase()

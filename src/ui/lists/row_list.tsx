@@ -1,4 +1,13 @@
-import { useLayoutEffect, useRef, useState, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react'
+import {
+  memo,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type CSSProperties,
+  type ReactNode,
+} from 'react'
 import { isTvLayout } from '../../core/device/layout.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { entryKey, type FocusNeighbours, type FocusZone, type FocusZoneConfig } from '../focus/focus_zone.ts'
@@ -37,11 +46,15 @@ export function RowList<T>({
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> &
   RowListLook<T> & {
-    /** Draws one row. Its outermost element fills the slot; the slot carries `data-focused`. */
+    /**
+     * Draws one row. Its outermost element fills the slot; the slot carries `data-focused`. As long as it is the same
+     * function, another list only draws what has changed.
+     */
     children: (row: T, index: number, node: FocusNode) => ReactNode
   }) {
   const [pool] = useState(() => new RowPool<T>())
   const itemKeys = useItemKeys(rows, rowKey)
+  const drawRow = useCallback(({ row, index, node }: SlotContent<T>) => children(row, index, node!), [children])
   return (
     <FocusZoneRegion
       {...zoneConfig}
@@ -63,7 +76,7 @@ export function RowList<T>({
           list={JSON.stringify(zoneConfig.memoryKey)}
           beginsAt={() => itemKeys.indexOf(entryKey({ ...zoneConfig, itemKeys }) ?? '')}
         >
-          {({ row, index, node }) => children(row, index, node!)}
+          {drawRow}
         </Viewport>
       )}
     </FocusZoneRegion>
@@ -212,7 +225,7 @@ function Viewport<T>({
       {header && <div className={styles.header}>{header}</div>}
       <div className={styles.length} style={{ blockSize: rows.length * rowHeight + padding + paddingEnd }} />
       {slots.map((slot) => (
-        <SlotView key={slot.id} slot={slot} height={rowHeight} count={rows.length}>
+        <SlotView key={slot.id} slot={slot} height={rowHeight}>
           {children}
         </SlotView>
       ))}
@@ -220,28 +233,17 @@ function Viewport<T>({
   )
 }
 
-function SlotView<T>({
-  slot,
-  height,
-  count,
-  children,
-}: {
+interface SlotViewProps<T> {
   slot: Slot<T>
   height: number
-  count: number
   children: (content: SlotContent<T>) => ReactNode
-}) {
+}
+
+const SlotView = memo(<T,>({ slot, height, children }: SlotViewProps<T>) => {
   const content = useSyncExternalStore(slot.listen, () => slot.content)
   return (
-    <div
-      ref={slot.mount}
-      className={styles.slot}
-      style={{ height }}
-      role="listitem"
-      aria-posinset={content ? content.index + 1 : undefined}
-      aria-setsize={count}
-    >
+    <div ref={slot.mount} className={styles.slot} style={{ height }} role="listitem">
       {content && children(content)}
     </div>
   )
-}
+}) as <T>(props: SlotViewProps<T>) => ReactNode

@@ -87,20 +87,23 @@ export class RowPool<T> {
   configure(config: PoolConfig<T>) {
     const before = this.#config
     this.#config = config
-    const { viewport, padding, rowHeight } = config
+    const { viewport, padding, rowHeight, rows } = config
     if (!before) this.#height = viewport.clientHeight
-    const scrolled = this.#scrollTop
-    const { scrollTop } = viewport
-    this.#scrollTop = scrollTop
     const isResized = before !== null && before.rowHeight !== rowHeight
-    if (before?.list !== config.list) this.#scrollTop = this.#placeOf(Math.max(0, config.beginsAt?.() ?? 0), 0)
+    if (before?.list !== config.list) this.#scrollTo(this.#placeOf(Math.max(0, config.beginsAt?.() ?? 0), 0))
+    // A turned phone: the row at the top stays there. The page may have scrolled to fit by now.
     else if (isResized) {
-      // A turned phone: the row at the top stays there. The page may have scrolled to fit by now.
-      this.#scrollTop = padding + ((scrolled - before.padding) * rowHeight) / before.rowHeight
-    }
-    if (this.#scrollTop !== scrollTop) viewport.scrollTop = this.#scrollTop
+      this.#scrollTo(padding + ((this.#scrollTop - before.padding) * rowHeight) / before.rowHeight, true)
+    } else this.#scrollTop = viewport.scrollTop
     this.#fill()
-    if (isResized) for (const slot of this.slots) this.#place(slot)
+    if (isResized || before?.rows.length !== rows.length) for (const slot of this.slots) this.#place(slot)
+  }
+
+  /** Asking the page where it is, or telling it, makes it lay out all that has changed: only if it must be. */
+  #scrollTo(top: number, isLost = false) {
+    if (top === this.#scrollTop && !isLost) return
+    this.#scrollTop = top
+    this.#config!.viewport.scrollTop = top
   }
 
   resize(height: number) {
@@ -122,11 +125,10 @@ export class RowPool<T> {
   reveal(index: number) {
     const config = this.#config
     if (!config) return
-    const { rowHeight, padding, rows, viewport } = config
+    const { rowHeight, padding, rows } = config
     const target = this.#placeOf(index, this.#scrollTop)
     if (target === this.#scrollTop) return
-    this.#scrollTop = target
-    viewport.scrollTop = target
+    this.#scrollTo(target)
     const count = this.#places.length
     const shown = count - 2 * config.rowsBeyond
     const first = Math.max(0, Math.floor((target - padding) / rowHeight))
@@ -256,8 +258,10 @@ export class RowPool<T> {
     if (!element) return
     element.style.visibility = content ? '' : 'hidden'
     if (!content) return
-    const { padding, rowHeight, parent } = this.#config!
+    const { padding, rowHeight, rows, parent } = this.#config!
     element.style.transform = `translateY(${padding + content.index * rowHeight}px)`
+    element.ariaPosInSet = String(content.index + 1)
+    element.ariaSetSize = String(rows.length)
     content.node?.attach(element, parent)
   }
 }

@@ -3,7 +3,7 @@ import { valueOr } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { appDatabase } from '../../../platform/services.ts'
-import { watchCurrentProgramme, watchUpcomingProgrammes } from './on_air.ts'
+import { nowPlayingByChannel, watchCurrentProgramme, watchUpcomingProgrammes } from './on_air.ts'
 
 afterEach(() => vi.useRealTimers())
 
@@ -41,13 +41,19 @@ test('what is on changes with the minute, with a new guide, and not with one tha
   ]
   c.listen(watchCurrentProgramme(key), () => {})
   c.listen(watchUpcomingProgrammes(key), () => {})
+  const rows = [key, { playlistId, providerChannelId: 'without a guide' }].map(nowPlayingByChannel)
+  for (const row of rows) c.listen(row, () => {})
+  const inRows = () => rows.map((row) => valueOr(c.read(row), undefined)?.title)
   await expect.poll(titles).toEqual(['News', 'Film', 'Talk'])
+  await expect.poll(inRows).toEqual(['News', undefined])
   vi.advanceTimersByTime(60_000)
   expect(titles()).toEqual(['Film', 'Talk'])
+  expect(inRows()).toEqual(['Film', undefined])
 
   await store(1, ['Match', '20:00', '22:30'])
   expect(titles()).toEqual(['Film', 'Talk'])
   await database.transaction(({ connection }) => connection.exec('UPDATE playlists SET active_epg_revision = 1'))
   await expect.poll(titles).toEqual(['Match'])
+  await expect.poll(inRows).toEqual(['Match', undefined])
   c.dispose()
 })

@@ -2,7 +2,7 @@ import { mapData, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Ref } from '../../../core/state/container.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { fromPromise } from '../../../core/state/sources.ts'
-import type { ChannelProgramme } from '../../../database/epg_dao.ts'
+import type { ChannelProgramme, GridProgramme } from '../../../database/epg_dao.ts'
 import { appDatabase, fromDatabase } from '../../../platform/services.ts'
 
 /** A channel as guides know it: `providerChannelId` is its `providerStreamId`. */
@@ -49,6 +49,49 @@ export const watchUpcomingProgrammes = keyed(
     return mapData(ref.watch(programmesAround(key)), (all) => all.filter(({ start }) => start > now).slice(0, 3))
   },
 )
+
+/** What is on, for the rows of a list: they ask one by one and are answered together. */
+export const nowPlayingByChannel = keyed(
+  'nowPlayingByChannel',
+  (ref, key: CurrentProgramKey): Async<GridProgramme | null> => {
+    const now = ref.watch(minuteClock)
+    return mapData(ref.watch(programmesThisHour(key)), (programmes) => programmeOnAir(programmes, now) ?? null)
+  },
+)
+
+const programmesThisHour = keyed('programmesThisHour', (ref: Ref<Async<GridProgramme[]>>, key: CurrentProgramKey) => {
+  const hour = ref.watch(currentHour)
+  const asked = ref.watch(askedTogether)
+  const revision = ref.watch(activeGuideRevision(key.playlistId))
+  if (revision.status !== 'data') return withLast(revision, ref.current())
+  return fromPromise(ref, async () => (await asked(key, hour)).get(key.providerChannelId) ?? [])
+})
+
+type ProgrammesByChannel = ReadonlyMap<string, GridProgramme[]>
+
+/** One question for all channels that are asked for in the same moment. */
+const askedTogether = provider('askedTogether', (ref) => {
+  const { epgProgrammes } = ref.watch(appDatabase)
+  const open = new Map<string, { channels: string[]; answer: Promise<ProgrammesByChannel> }>()
+  return ({ playlistId, providerChannelId }: CurrentProgramKey, hour: number): Promise<ProgrammesByChannel> => {
+    const group = `${playlistId} ${hour}`
+    let question = open.get(group)
+    if (!question) {
+      const channels: string[] = []
+      const ask = async () => {
+        await Promise.resolve()
+        open.delete(group)
+        const [from, until] = [new Date(hour * hourMs), new Date((hour + 1) * hourMs)]
+        const programmes = await epgProgrammes.listGridWindow(playlistId, channels, from, until)
+        return Map.groupBy(programmes, (programme) => programme.providerChannelId)
+      }
+      question = { channels, answer: ask() }
+      open.set(group, question)
+    }
+    question.channels.push(providerChannelId)
+    return question.answer
+  }
+})
 
 export function programmeOnAir<P extends { start: Date; stop: Date }>(programmes: readonly P[], now: Date) {
   // `stop` is exclusive: at 20:30 sharp the next programme is on.

@@ -30,6 +30,9 @@ export class CategorySteps {
     this.#callOff()
     const key = this.#waiting
     this.#waiting = null
-    if (key !== null) this.#show(key)
+    if (key === null) return
+    this.#show(key)
+    // On a slow device that takes so long that a held key seems to have rested.
+    afterNextFrame(() => (this.#lastAt = performance.now()))
   }
 }

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useCallback, useMemo, useState, type ReactNode } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
@@ -51,6 +51,11 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
     number.type(raw)
     return true
   }
+  const row = useRowContext(density, category === null, number)
+  const drawRow = useCallback(
+    (channel: ListedChannel, _: number, node: FocusNode) => <ChannelRow channel={channel} node={node} row={row} />,
+    [row],
+  )
   const zone = {
     zoneId: 'liveTv.channels',
     memoryKey: { scope: 'liveTv', section: 'channels', ownerId: playlistId, subKey: categoryKey(category) },
@@ -86,15 +91,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
         paddingEnd={8 + bottomInset}
         className={styles.list}
       >
-        {(channel, _, node) => (
-          <ChannelRow
-            channel={channel}
-            node={node}
-            density={density}
-            showsCategory={category === null}
-            number={number}
-          />
-        )}
+        {drawRow}
       </RowList>
       <ChannelNumberCard entry={number} label={text.channel} />
     </KeyRegion>
@@ -120,41 +117,61 @@ function Placeholder({
 
 const noKeys: readonly string[] = []
 
-function ChannelRow({
-  channel,
-  node,
-  density,
-  showsCategory,
-  number,
-}: {
-  channel: ListedChannel
-  node: FocusNode
-  density: ChannelRowDensity
-  showsCategory: boolean
-  number: ChannelNumberEntry
-}) {
-  const c = useContainer()
-  const navigator = useNavigator()
-  const labelOf = useChannelRowLabel()
-  const tapPreviews = useLayout((screen) => isTvLayout(screen) || isNarrowPortrait(screen))
-  const isLastWatched = useWatch(lastWatchedChannelId, (last) => valueOr(last, null) === channel.id)
-  const category = useWatch(visibleLiveCategories, (categories) =>
-    showsCategory ? valueOr(latestOf(categories), []).find(({ id }) => id === channel.categoryId)?.name : undefined,
-  )
+/** What rows do and tell besides their channel: the same for all of them. */
+interface RowContext {
+  readonly density: ChannelRowDensity
+  /** Of the categories, where the list shows several. */
+  readonly names: ReadonlyMap<number, string> | null
+  readonly lastWatchedId: number | null
+  readonly labelOf: ReturnType<typeof useChannelRowLabel>
+  onSelect(channel: ListedChannel): void
+  onTap(channel: ListedChannel): void
+  onLongPress(channel: ListedChannel): void
+}
+
+function ChannelRow({ channel, node, row }: { channel: ListedChannel; node: FocusNode; row: RowContext }) {
   const press = usePress({
     node,
-    onSelect: () => (number.isTyping ? number.commit() : previewChannel(c, channel.id)),
-    onLongPress: () => {
-      openChannelOptions(c, navigator, channel).catch(reportError)
-    },
-    onTap: tapPreviews ? () => previewChannel(c, channel.id) : () => openChannelPlayer(c, navigator, channel),
+    onSelect: () => row.onSelect(channel),
+    onTap: () => row.onTap(channel),
+    onLongPress: () => row.onLongPress(channel),
   })
+  const isLastWatched = channel.id === row.lastWatchedId
   return (
-    <div className={styles.row} role="button" aria-label={labelOf(channel, isLastWatched)} {...press}>
-      <LiveChannelRow channel={channel} density={density} category={category} isLastWatched={isLastWatched} />
+    <div className={styles.row} role="button" aria-label={row.labelOf(channel, isLastWatched)} {...press}>
+      <LiveChannelRow
+        channel={channel}
+        density={row.density}
+        category={row.names?.get(channel.categoryId ?? 0)}
+        isLastWatched={isLastWatched}
+      />
     </div>
   )
 }
+
+/** Stays the same as long as all rows may. */
+function useRowContext(density: ChannelRowDensity, showsCategory: boolean, number: ChannelNumberEntry): RowContext {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const labelOf = useChannelRowLabel()
+  const previewsByTap = useLayout((screen) => isTvLayout(screen) || isNarrowPortrait(screen))
+  const lastWatchedId = useWatch(lastWatchedChannelId, lastOf)
+  const categories = useWatch(visibleLiveCategories, latestOf)
+  return useMemo(
+    () => ({
+      density,
+      names: showsCategory ? new Map(valueOr(categories, []).map(({ id, name }) => [id, name])) : null,
+      lastWatchedId,
+      labelOf,
+      onSelect: ({ id }) => (number.isTyping ? number.commit() : previewChannel(c, id)),
+      onLongPress: (channel) => void openChannelOptions(c, navigator, channel).catch(reportError),
+      onTap: (channel) => (previewsByTap ? previewChannel(c, channel.id) : openChannelPlayer(c, navigator, channel)),
+    }),
+    [c, navigator, density, showsCategory, categories, lastWatchedId, labelOf, number, previewsByTap],
+  )
+}
+
+const lastOf = (id: Async<number | null>) => valueOr(latestOf(id), null)
 
 const texts = defineTexts({
   channel: { en: 'CHANNEL', fr: 'CHAÎNE', es: 'CANAL', ar: 'القناة' },

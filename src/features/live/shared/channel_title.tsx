@@ -8,15 +8,18 @@ import styles from './channel_title.module.css'
 export function ChannelTitle({
   channel,
   className,
+  twoLines = false,
 }: {
   channel: Pick<ListedChannel, 'name' | 'customName' | 'customNumber'>
   className?: string
+  /** A long name goes on in a second line. */
+  twoLines?: boolean
 }) {
   const { title, tags } = normalisedTitle(channel)
   const { customNumber } = channel
   return (
     <span className={styles.channel}>
-      <span className={classNames(styles.title, className)} dir="auto">
+      <span className={classNames(twoLines ? styles.twoLines : styles.title, className)} dir="auto">
         {customNumber === null ? title : `${channelNumberText(customNumber)} · ${title}`}
       </span>
       {tags.map((tag) => (

@@ -1,6 +1,8 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { isNarrowLandscape, isNarrowPortrait, isTvLayout, isWideLayout } from '../../../core/device/layout.ts'
 import type { LayoutScreen } from '../../../core/device/layout.ts'
+import { latestOf, loading, valueOr, type Async } from '../../../core/state/async.ts'
+import { provider } from '../../../core/state/container.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -12,7 +14,7 @@ import { whenMotionRests } from '../../../ui/images/resting_pictures.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { shownTextScale } from '../../../ui/theme/theme.ts'
-import { watchCurrentProgramme } from '../../epg/application/on_air.ts'
+import { activeGuideRevision, nowPlayingByChannel } from '../../epg/application/on_air.ts'
 import { ChannelTitle } from './channel_title.tsx'
 import styles from './live_channel_row.module.css'
 import { NowProgressBar } from './now_progress_bar.tsx'
@@ -52,17 +54,22 @@ export function LiveChannelRow({
   category?: string | undefined
   isLastWatched?: boolean
 }) {
-  const logoSize = useLayout((screen) => (density === 'comfortable' ? 56 : isNarrowLandscape(screen) ? 36 : 40))
+  const arrangement = useLayout(arrangementOf)
+  const logoSize = density === 'comfortable' ? 56 : arrangement === 'low' ? 36 : 40
   return (
     <div className={styles.row} data-density={density}>
       <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={logoSize} />
       <div className={styles.texts}>
         <div className={styles.line}>
           {isLastWatched && <LiveBadge compact pulse />}
-          <ChannelTitle channel={channel} className={styles.name} />
+          <ChannelTitle
+            channel={channel}
+            className={styles.name}
+            twoLines={density === 'compact' && arrangement === 'upright'}
+          />
         </div>
         {about === undefined ? (
-          <OnAirLines key={channel.id} channel={channel} density={density} category={category} />
+          <OnAirLines channel={channel} density={density} category={category} />
         ) : (
           <div className={styles.second}>{about}</div>
         )}
@@ -72,15 +79,15 @@ export function LiveChannelRow({
   )
 }
 
-/** Asked for once the list rests: most rows only fly past. */
-function OnAirLines(props: Parameters<typeof OnAir>[0]) {
-  const [isWanted, setWanted] = useState(false)
-  useEffect(() => whenMotionRests(() => setWanted(true)), [])
-  return isWanted && <OnAir {...props} />
-}
+const arrangementOf = (screen: LayoutScreen) =>
+  isNarrowLandscape(screen) ? 'low' : isNarrowPortrait(screen) ? 'upright' : 'roomy'
 
-function OnAir({
-  channel: { playlistId, providerStreamId },
+/**
+ * Asked for once the list rests: most rows only fly past. Its place is there from the beginning, as long as the playlist has
+ * a guide, or names would jump when it comes.
+ */
+function OnAirLines({
+  channel,
   density,
   category,
 }: {
@@ -88,31 +95,44 @@ function OnAir({
   density: ChannelRowDensity
   category?: string
 }) {
-  const onAir = useWatch(watchCurrentProgramme({ playlistId, providerChannelId: providerStreamId }))
+  const [asked, setAsked] = useState<ListedChannel | null>(null)
+  useEffect(() => whenMotionRests(() => setAsked(channel)), [channel])
+  const onAir = latestOf(useWatch(asked ? nowPlayingByChannel(guideKey(asked)) : notAsked))
+  const isKnown = asked?.id === channel.id && onAir.status !== 'loading'
+  const programme = isKnown && onAir.status === 'data' ? onAir.value : null
+  const hasGuide = useWatch(activeGuideRevision(channel.playlistId), isFilled)
   const timeLeft = useTimeLeft()
-  const programme = onAir.status === 'data' ? onAir.value : onAir.last?.value
-  if (programme === undefined && onAir.status === 'loading') return null
-  if (!programme) return category && <div className={styles.second}>{category}</div>
   return (
-    <>
+    <div data-lines={programme ? 'shown' : hasGuide ? 'kept' : 'none'} className={styles.onAir}>
       <div className={styles.second} dir="auto">
-        {programme.title}
+        {programme?.title ?? (isKnown && category)}
       </div>
       <div className={styles.line}>
-        <NowProgressBar {...programme} />
-        {density === 'comfortable' && <span className={styles.left}>{timeLeft(programme.stop)}</span>}
+        <NowProgressBar start={programme?.start ?? never} stop={programme?.stop ?? never} />
+        {density === 'comfortable' && <span className={styles.left}>{programme && timeLeft(programme.stop)}</span>}
       </div>
-    </>
+    </div>
   )
 }
+
+const notAsked = provider('notAsked', (): Async<null> => loading)
+const never = new Date(0)
+const guideKey = ({ playlistId, providerStreamId }: ListedChannel) => ({
+  playlistId,
+  providerChannelId: providerStreamId,
+})
+const isFilled = (revision: Async<number | null>) => (valueOr(revision, null) ?? 0) > 0
 
 /** What a screen reader says of the row. */
 export function useChannelRowLabel() {
   const text = texts(useLanguage())
-  return (channel: ListedChannel, isLastWatched: boolean) => {
-    const { title } = normalisedTitle(channel)
-    return isLastWatched ? text.playLast(title) : text.play(title)
-  }
+  return useCallback(
+    (channel: ListedChannel, isLastWatched: boolean) => {
+      const { title } = normalisedTitle(channel)
+      return isLastWatched ? text.playLast(title) : text.play(title)
+    },
+    [text],
+  )
 }
 
 const texts = defineTexts({
