@@ -1,0 +1,129 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+// Machines that run tests are busy.
+vi.setConfig({ testTimeout: 180_000 })
+
+let program: TestProgram
+let provider: SampleProvider
+let connection: Awaited<ReturnType<typeof openConnection>>
+beforeAll(async () => {
+  ;[program, provider] = await Promise.all([TestProgram.start({ onboarding_completed_v1: true }), startProvider()])
+  connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
+}, 180_000)
+afterEach(() => program.closePages())
+afterAll(async () => {
+  connection.close()
+  await program.close()
+  await provider.close()
+})
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+/** Waits until the focus is there. */
+const focus = (page: Page, name: string) =>
+  page
+    .locator('[data-focused]')
+    .and(page.getByRole('button', { name, exact: true }).or(page.getByRole('listitem').filter({ hasText: name })))
+    .waitFor()
+
+const picture = (page: Page) =>
+  page.evaluate(() => {
+    const video = document.querySelector('video')
+    return video && !video.paused && video.currentTime > 0.2 ? { isHeard: !video.muted && video.volume > 0 } : null
+  })
+
+test('by remote: a category, its channels, a preview that is heard, and on to full screen over one connection', async () => {
+  const page = await program.open('/live')
+  await focus(page, 'All channels')
+  await press(page, 'ArrowDown', 'ArrowDown')
+  await page.getByRole('button', { name: /^Play .*Sport 16$/ }).waitFor()
+  await press(page, 'ArrowRight')
+  await focus(page, 'Sport 2 HD')
+  await press(page, 'Enter')
+  await expect.poll(() => picture(page)).toEqual({ isHeard: true })
+  await press(page, 'ArrowDown', 'ArrowDown', 'ArrowRight')
+  await focus(page, 'Watch full screen')
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
+  await expect.poll(() => picture(page)).toEqual({ isHeard: true })
+  expect(provider.requests.filter(({ path }) => path.endsWith('/2.ts'))).toHaveLength(1)
+  do await press(page, 'Escape')
+  while (await page.evaluate(() => location.pathname.startsWith('/player')))
+  await focus(page, 'Sport 2 HD')
+
+  // Channel 30 is one of another category.
+  await press(page, '3', '0', 'Enter')
+  await focus(page, 'Sport 30 HD')
+  await press(page, '3')
+  await page.getByText('003').waitFor()
+  await focus(page, 'Cinema 3 HD')
+  await press(page, '9', '9', '9', '9', 'Enter')
+  await page.getByText('No channel 9999').waitFor()
+})
+
+test('a hidden category gives way to its neighbour, and the last one to all channels', async () => {
+  connection.run("UPDATE categories SET is_hidden = name NOT IN ('Kids', 'Travel')")
+  const page = await program.open('/live')
+  await focus(page, 'All channels')
+  await press(page, 'ArrowDown')
+  for (const { name, channels, next } of [
+    { name: 'Kids', channels: 143, next: 'Travel' },
+    { name: 'Travel', channels: 143, next: 'All channels' },
+  ]) {
+    await focus(page, name)
+    await press(page, 'ContextMenu')
+    await page.getByRole('heading', { name: `Hide "${name}" — ${channels} channels` }).waitFor()
+    await focus(page, 'Cancel')
+    await press(page, 'ArrowRight', 'Enter')
+    await page.getByText(`Hidden "${name}"`).waitFor()
+    await focus(page, next)
+    await expect(page.getByRole('button', { name: next, pressed: true }).count()).resolves.toBe(1)
+  }
+  connection.run('UPDATE categories SET is_hidden = 0')
+})
+
+test('what the provider refuses is told, and comes back by itself', async () => {
+  provider.faults.set('notFound', { only: '/live/' })
+  const page = await program.open('/live')
+  await page.getByRole('button', { name: /^Play/ }).first().click()
+  await page.getByText('Preview unavailable').waitFor()
+  provider.faults.clear()
+  await expect.poll(() => picture(page)).toEqual({ isHeard: true })
+})
+
+test('on a phone: a category by thumb, and a turned phone keeps the row at the top', async () => {
+  const page = await program.open('/live', {
+    device: 'phone',
+    viewport: { width: 400, height: 800 },
+    hasTouch: true,
+    isMobile: true,
+  })
+  await page.getByRole('button', { name: 'Filter by category' }).tap()
+  await page.getByRole('button', { name: 'Kids', exact: true }).tap()
+  const firstInView = () =>
+    page.evaluate(() => {
+      const rows = [...document.querySelectorAll('[role=listitem]')].filter((row) => row.textContent?.includes('Kids'))
+      const { top } = rows[0]!.parentElement!.getBoundingClientRect()
+      return rows
+        .map((row) => ({ name: row.textContent!, bottom: row.getBoundingClientRect().bottom }))
+        .filter(({ bottom }) => bottom > top + 4)
+        .sort((a, b) => a.bottom - b.bottom)[0]!.name
+    })
+  // The sheet is gone by then.
+  await expect.poll(() => page.getByRole('list').count()).toBe(1)
+  const list = page.getByRole('list')
+  await list.getByText('Kids 4 HD').waitFor()
+  await list.evaluate((element) => (element.scrollTop = 8 + 76 * 20))
+  await expect.poll(firstInView).toContain('Kids 284')
+  await page.setViewportSize({ width: 800, height: 400 })
+  await page.getByRole('heading', { name: 'CATEGORIES' }).waitFor()
+  await expect.poll(firstInView).toContain('Kids 284')
+})
