@@ -11,6 +11,7 @@ import styles from './categories_column.module.css'
 import { categoryOfKey } from './category_key.ts'
 import { CategoryList } from './category_list.tsx'
 import { CategorySteps } from './category_steps.ts'
+import { PanelZone } from './panel_zone.tsx'
 import { LiveErrorPanel } from './status_panels.tsx'
 
 /** Whoever walks through it sees each category's channels beside it. */
@@ -22,7 +23,14 @@ export function CategoriesColumn() {
   const select = (id: number | null) => selectLiveCategory(c, id)
   const [steps] = useState(() => new CategorySteps((key) => select(categoryOfKey(key))))
   useEffect(() => () => steps.finish(), [steps])
-  if (categories.status === 'error') return <LiveErrorPanel error={categories.error} />
+  const zone = { zoneId: 'liveTv.categories', neighbours: { end: 'liveTv.channels', passThrough: 'start' } } as const
+  if (categories.status === 'error') {
+    return (
+      <PanelZone {...zone} status="error">
+        {(node) => <LiveErrorPanel error={categories.error} node={node} />}
+      </PanelZone>
+    )
+  }
   if (categories.status === 'loading') {
     return (
       <div className={styles.skeleton}>

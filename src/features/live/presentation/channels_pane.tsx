@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState, type ReactNode } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
@@ -6,10 +6,9 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
-import { FocusNode } from '../../../ui/focus/focus_tree.ts'
-import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { KeyPress } from '../../../ui/focus/keys.ts'
-import { FocusZoneRegion, KeyRegion } from '../../../ui/focus/react.tsx'
+import { KeyRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
@@ -31,6 +30,7 @@ import { openChannelOptions } from '../shared/channel_options.tsx'
 import { categoryKey } from './category_key.ts'
 import styles from './channels_pane.module.css'
 import { focusChannelFromNumber } from './live_focus.ts'
+import { PanelZone } from './panel_zone.tsx'
 import { ChannelsEmptyState, LiveErrorPanel } from './status_panels.tsx'
 
 const asItIs = (channels: Async<ListedChannel[]>) => channels
@@ -64,20 +64,20 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
   if (channels.status === 'loading') {
     // A key that leads here meanwhile waits for the channels.
     return (
-      <Placeholder {...zone} status="loading">
+      <PanelZone {...zone} status="loading">
         {() => <SkeletonRowList rowHeight={rowHeight} />}
-      </Placeholder>
+      </PanelZone>
     )
   }
   if (channels.status === 'error') {
     return (
-      <Placeholder {...zone} status="error">
+      <PanelZone {...zone} status="error">
         {(node) => <LiveErrorPanel error={channels.error} node={node} autofocus />}
-      </Placeholder>
+      </PanelZone>
     )
   }
   if (channels.value.length === 0) {
-    return <Placeholder {...zone}>{(node) => <ChannelsEmptyState playlistId={playlistId} node={node} />}</Placeholder>
+    return <PanelZone {...zone}>{(node) => <ChannelsEmptyState playlistId={playlistId} node={node} />}</PanelZone>
   }
   return (
     <KeyRegion onKey={typeNumber} onLeave={number.clear}>
@@ -99,23 +99,6 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
 }
 
 const keyOf = ({ id }: ListedChannel) => String(id)
-
-/** Keeps the way to the other columns, and the one button that helps, where rows would be. */
-function Placeholder({
-  children,
-  ...zone
-}: Pick<FocusZoneConfig, 'zoneId' | 'memoryKey' | 'neighbours' | 'status'> & {
-  children: (node: FocusNode) => ReactNode
-}) {
-  const [node] = useState(() => new FocusNode('liveTv.channels:action'))
-  return (
-    <FocusZoneRegion {...zone} itemKeys={noKeys} fallbackNode={() => node} className={styles.list}>
-      {() => children(node)}
-    </FocusZoneRegion>
-  )
-}
-
-const noKeys: readonly string[] = []
 
 /** What rows do and tell besides their channel: the same for all of them. */
 interface RowContext {
