@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import type { PreferencesService } from '../../../core/settings/preferences.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
@@ -16,6 +17,10 @@ beforeAll(async () => {
   connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
 }, 180_000)
+beforeEach(async () => {
+  connection.run('UPDATE channels SET last_watched_at = NULL')
+  await (program.host.services.preferences as PreferencesService).remove('liveTv.selectedCategory.1')
+})
 afterEach(() => program.closePages())
 afterAll(async () => {
   connection.close()
@@ -44,12 +49,17 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   const page = await program.open('/live')
   await focus(page, 'All channels')
   await press(page, 'ArrowDown', 'ArrowDown')
-  await page.getByRole('button', { name: /^Play .*Sport 16$/ }).waitFor()
+  await page
+    .getByRole('button', { name: /^Play .*Sport 16$/ })
+    .first()
+    .waitFor()
   await press(page, 'ArrowRight')
   await focus(page, 'Sport 2 HD')
   await press(page, 'Enter')
   await expect.poll(() => picture(page)).toEqual({ isHeard: true })
-  await press(page, 'ArrowDown', 'ArrowDown', 'ArrowRight')
+  await press(page, 'ArrowDown', 'ArrowDown')
+  await focus(page, 'Sport 30 HD')
+  await press(page, 'ArrowRight')
   await focus(page, 'Watch full screen')
   await press(page, 'Enter')
   await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
@@ -126,4 +136,33 @@ test('on a phone: a category by thumb, and a turned phone keeps the row at the t
   await page.setViewportSize({ width: 800, height: 400 })
   await page.getByRole('heading', { name: 'CATEGORIES' }).waitFor()
   await expect.poll(firstInView).toContain('Kids 284')
+})
+
+test('where there are no channels, a button that helps has the focus or is reached', async () => {
+  // As if the file were damaged.
+  const rename = (from: string, to: string) =>
+    connection.exec(
+      `PRAGMA legacy_alter_table = ON; ALTER TABLE ${from} RENAME TO ${to}; PRAGMA legacy_alter_table = OFF`,
+    )
+  rename('channels', 'lost')
+  const page = await program.open('/live')
+  await focus(page, 'Retry')
+  rename('lost', 'channels')
+  await press(page, 'Enter')
+  await page.getByText('News 1 HD').first().waitFor()
+
+  connection.run('DELETE FROM channels')
+  await page.reload()
+  await page.getByText('No channels in this playlist').waitFor()
+  await focus(page, 'All channels')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Refresh now')
+  await press(page, 'Enter')
+  await page.getByText('Refresh failed.').waitFor()
+
+  connection.run('UPDATE playlists SET deleted_at = 1')
+  await page.reload()
+  await focus(page, 'Add a playlist')
+  await press(page, 'Enter')
+  await page.getByRole('heading', { name: 'Playlists', exact: true }).waitFor()
 })
