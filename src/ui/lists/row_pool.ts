@@ -239,10 +239,8 @@ export class RowPool<T> {
   #fillSlot(slot: Slot<T>, index: number): boolean {
     const { rows, itemKeys, zone } = this.#config!
     const old = slot.content
-    // Its node may stand in another slot already.
-    const leaving = old?.node?.element === slot.element ? old?.node : null
     if (index < 0 || index >= rows.length) {
-      leaving?.detach()
+      old?.node?.detach()
       slot.content = null
       return old !== null
     }
@@ -250,7 +248,7 @@ export class RowPool<T> {
     const key = itemKeys[index]!
     const node = zone?.nodeFor(key) ?? null
     if (old?.row === row && old.index === index && old.node === node) return false
-    if (leaving !== node) leaving?.detach()
+    if (old?.node !== node) old?.node?.detach()
     slot.content = { row, index, key, node }
     return true
   }
