@@ -30,6 +30,7 @@ import { statusContent } from './status_content.ts'
 import { StatusNotice } from './status_notice.tsx'
 import { PlayerStatusPanel } from './status_panel.tsx'
 import { useStatusActions } from './status_actions.ts'
+import { UpNext } from './up_next.tsx'
 import { wayBack, wayBackTexts } from './way_back.ts'
 import { ZapCard } from './zap_card.tsx'
 
@@ -53,6 +54,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const playing = useSyncExternalStore(session.listen, () => session.state)
   const [picture] = useState(() => new FocusNode('player-root'))
   const [playNode] = useState(() => new FocusNode('player-play-pause'))
+  const [nextNode] = useState(() => new FocusNode('player-next'))
   const [number] = useState(() => new ChannelNumberEntry((typed) => session.goToNumber(typed)))
 
   useSoundNotice()
@@ -91,8 +93,8 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   }, [picture, isCovered])
   useEffect(() => {
     // Buttons that nobody sees have no focus.
-    if (!showsControls && !isCovered && !isUpright) picture.requestFocus()
-  }, [picture, showsControls, isCovered, isUpright])
+    if (!showsControls && !isCovered && !isUpright && !nextNode.parent?.hasFocus) picture.requestFocus()
+  }, [picture, nextNode, showsControls, isCovered, isUpright])
 
   const onKey = keyHandler(playerKeys, {
     player,
@@ -136,6 +138,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
                 <div className={classNames(styles.bar, styles.bottom)}>{bars.bottom}</div>
               </div>
             )}
+            {playing.source?.kind === 'episode' && <UpNext source={playing.source} playNode={nextNode} />}
           </DarkPalette>
         </div>
         {isUpright && (

@@ -1,4 +1,5 @@
-import { keyed } from '../../../core/state/container.ts'
+import { mapData, type Async } from '../../../core/state/async.ts'
+import { keyed, type Ref } from '../../../core/state/container.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
 import { fromDatabase } from '../../../platform/services.ts'
 
@@ -6,6 +7,24 @@ import { fromDatabase } from '../../../platform/services.ts'
 export const seriesEpisodes = keyed('seriesEpisodes', (ref, seriesId: number) =>
   fromDatabase<[number], ListedEpisode[]>(ref, (db) => db.episodes.listSeriesEpisodes, [seriesId]),
 )
+
+/** The one after it, if need be in a later season; none after the very last. */
+export const nextEpisode = keyed(
+  'nextEpisode',
+  (
+    ref: Ref<Async<ListedEpisode | null>>,
+    { seriesId, ...current }: { seriesId: number; seasonNumber: number; episodeNumber: number },
+  ) => mapData(ref.watch(seriesEpisodes(seriesId)), (episodes) => episodeAfter(episodes, current)),
+)
+
+export const episodeAfter = (
+  episodes: readonly ListedEpisode[],
+  { seasonNumber, episodeNumber }: Pick<ListedEpisode, 'seasonNumber' | 'episodeNumber'>,
+) =>
+  episodes.find(
+    (one) =>
+      one.seasonNumber > seasonNumber || (one.seasonNumber === seasonNumber && one.episodeNumber > episodeNumber),
+  ) ?? null
 
 /** Closing credits count as watched. */
 export const isInProgress = ({ positionMs, durationMs }: ListedEpisode) =>
