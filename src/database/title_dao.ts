@@ -45,12 +45,13 @@ export type ListedTitle = RecordOf<typeof titleColumns.movies>
 const detailColumns = {
   movies: {
     ...titleColumns.movies,
-    ...pick(movies, 'cast', 'director', 'isFavorite', 'enrichedAt'),
+    ...pick(movies, 'cast', 'director', 'isFavorite', 'enrichedAt', 'youtubeTrailer'),
     episodeCount: { ...show.episodeCount, sql: 'NULL' },
   },
   series: {
     ...titleColumns.series,
     ...pick(series, 'cast', 'director', 'isFavorite', 'enrichedAt', 'episodeCount'),
+    youtubeTrailer: { ...movie.youtubeTrailer, sql: 'NULL' },
   },
 }
 export type TitleDetails = RecordOf<typeof detailColumns.movies>

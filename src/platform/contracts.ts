@@ -22,6 +22,8 @@ export interface DeviceService {
   packageInfo(): Promise<PackageInfo>
   /** Name and version, such as "Linux" and "6.12.1". */
   operatingSystem(): Promise<{ name: string; version: string }>
+  /** In the system's own browser. Fails when that doesn't open, and for all but http and https. */
+  openInBrowser(address: string): Promise<void>
   /** As the window's own button does; without a window the program ends. */
   closeProgram(): Promise<void>
 }

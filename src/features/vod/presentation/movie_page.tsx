@@ -1,16 +1,20 @@
 import { useCallback, useRef } from 'react'
+import { AppLogger } from '../../../core/log/logger.ts'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
-import { useWatch } from '../../../core/state/react.tsx'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { formatClockDuration } from '../../../core/text/clock.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedTitle, TitleDetails } from '../../../database/title_dao.ts'
+import { platform } from '../../../platform/services.ts'
 import { useClockTime } from '../../../ui/clock_time.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { moviePlayerLocation } from '../../locations.ts'
 import { moreLikeThis, moviePosition } from '../application/title_details.ts'
+import { trailerAddress } from '../application/trailer_address.ts'
 import { PosterRail } from '../shared/poster_rail.tsx'
 import { posterTileWidth, useTileWidth } from '../shared/rail_sizes.ts'
 import { titleKey } from '../shared/title_rail.tsx'
@@ -18,6 +22,7 @@ import { TitleTile } from '../shared/title_tile.tsx'
 import { TitleFrame, titleZones } from './title_frame.tsx'
 
 export function MoviePage({ movie }: { movie: TitleDetails }) {
+  const c = useContainer()
   const navigator = useNavigator()
   const text = texts(useLanguage())
   const clockTime = useClockTime()
@@ -26,6 +31,14 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
   const position = valueOr(useWatch(moviePosition({ playlistId, id }), latestOf), null)
   const alike = valueOr(useWatch(moreLikeThis({ id, playlistId, categoryId }), latestOf), [])
   const play = (fromMs?: number) => () => navigator.open(moviePlayerLocation(playlistId, id, fromMs))
+  const trailer = trailerAddress(movie.youtubeTrailer)
+  const openTrailer = (address: string) => () => {
+    const { device } = c.read(platform)
+    device.openInBrowser(address).catch((error: unknown) => {
+      AppLogger.warn('Trailer: the browser did not open', error)
+      showAppSnackBar(c, text.noBrowser)
+    })
+  }
   const endsAt = (minutes: number) =>
     clockTime(new Date(now.getTime() + Math.max(minutes * 60_000 - (position ?? 0), 0)))
   return (
@@ -41,7 +54,14 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
         label: position === null ? text.play : text.resume(formatClockDuration(position)),
         onSelect: play(position ?? undefined),
       }}
-      actions={position === null ? [] : [{ id: 'startOver', icon: 'reset', label: text.startOver, onSelect: play(0) }]}
+      actions={[
+        ...(trailer === null
+          ? []
+          : [{ id: 'trailer', icon: 'movies' as const, label: text.trailer, onSelect: openTrailer(trailer) }]),
+        ...(position === null
+          ? []
+          : [{ id: 'startOver', icon: 'reset' as const, label: text.startOver, onSelect: play(0) }]),
+      ]}
       hasBelow={alike.length > 0}
     >
       {alike.length > 0 && <MoreLikeThis movieId={id} titles={alike} />}
@@ -83,6 +103,13 @@ const texts = defineTexts({
     fr: (time) => `Reprendre · ${time}`,
     es: (time) => `Reanudar · ${time}`,
     ar: (time) => `استئناف · ${time}`,
+  },
+  trailer: { en: 'Trailer', fr: 'Bande-annonce', es: 'Tráiler', ar: 'الإعلان' },
+  noBrowser: {
+    en: "Couldn't open the browser",
+    fr: "Impossible d'ouvrir le navigateur",
+    es: 'No se pudo abrir el navegador',
+    ar: 'تعذّر فتح المتصفح',
   },
   startOver: { en: 'Start over', fr: 'Recommencer', es: 'Empezar de nuevo', ar: 'البدء من جديد' },
   runtime: {

@@ -1,9 +1,10 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { seedTitles } from '../../../../tools/seed.ts'
 import { TestProgram } from '../../../host/test_program.ts'
+import type { DeviceService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
@@ -21,6 +22,7 @@ beforeAll(async () => {
   connection.run(
     "INSERT INTO watch_progress VALUES (1, 'movie', 7, '7', 600000, 6000000, 1), (1, 'movie', 8, '8', 1, 9, 1)",
   )
+  connection.run("UPDATE movies SET youtube_trailer = 'a-B_3456789' WHERE id = 8")
   connection.close()
 })
 afterEach(() => program.closePages())
@@ -59,10 +61,15 @@ test('a film fills in by itself, goes on where it was left, and leads to others 
   await expect.poll(() => new URL(page.url()).pathname).toBe('/vod')
 })
 
-test('a film can start over', async () => {
+test('a film’s trailer opens in the browser, and the film can start over', async () => {
+  const browser = vi.spyOn(program.host.services.device as DeviceService, 'openInBrowser').mockRejectedValue('none')
   const page = await program.open('/vod/8')
   await expect.poll(() => focused(page)).toContain('Resume')
   await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await page.getByText("Couldn't open the browser").waitFor()
+  expect(browser.mock.lastCall?.[0]).toBe('https://www.youtube.com/watch?v=a-B_3456789')
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await expect.poll(() => page.url()).toContain('/player/vod/1/8?resume=0')

@@ -1,0 +1,37 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Device } from './device.ts'
+
+let folder: string
+const device = new Device({} as never, () => {})
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'qorvane-browser-'))
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
+
+/** Stands in for the system's own, and notes what it is given. */
+const installBrowser = (exitCode: number) =>
+  writeFile(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> "${folder}/opened"\nexit ${exitCode}\n`, {
+    mode: 0o755,
+  })
+const opened = () => readFile(join(folder, 'opened'), 'utf8').catch(() => '')
+
+test('the browser gets web addresses alone, as they are', async () => {
+  await installBrowser(0)
+  const address = 'https://films.test/?a=1&b=$(id);c'
+  await device.openInBrowser(address)
+  for (const other of ['file:///etc/passwd', 'javascript:alert(1)', '--version', '/etc/passwd'])
+    await expect(device.openInBrowser(other)).rejects.toThrow('web address')
+  expect(await opened()).toBe(`${address}\n`)
+})
+
+test('a browser that doesn’t open is a failure', async () => {
+  await installBrowser(3)
+  await expect(device.openInBrowser('https://films.test/')).rejects.toThrow('3')
+})
