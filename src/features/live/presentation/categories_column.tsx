@@ -5,6 +5,7 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { SkeletonBlock } from '../../../ui/controls/skeletons.tsx'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { expiryStripZone } from '../../home/shared/playlist_expiry_strip.tsx'
 import { visibleLiveCategories } from '../application/channel_lists.ts'
 import { selectLiveCategory } from '../application/chosen_category.ts'
 import styles from './categories_column.module.css'
@@ -45,7 +46,7 @@ export function CategoriesColumn() {
       zoneId="liveTv.categories"
       autofocus
       categories={categories.value}
-      neighbours={{ end: 'liveTv.channels', passThrough: 'start' }}
+      neighbours={{ above: expiryStripZone, end: 'liveTv.channels', passThrough: 'start' }}
       onMoved={(key) => steps.moveTo(key)}
       onSelect={select}
       rowHeight={rowHeight}

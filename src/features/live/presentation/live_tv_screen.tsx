@@ -8,6 +8,7 @@ import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_bac
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { usePage } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { PlaylistExpiryStrip } from '../../home/shared/playlist_expiry_strip.tsx'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
 import { CategoriesColumn } from './categories_column.tsx'
 import { ChannelsPane } from './channels_pane.tsx'
@@ -23,7 +24,10 @@ export function LiveTvScreen() {
     <div className={styles.screen}>
       <SectionAmbientBackdrop accent={sectionAccents.live} frost="liveTv" />
       <div className={styles.body}>
-        <LiveTvBody />
+        <PlaylistExpiryStrip below="liveTv.categories" />
+        <div className={styles.rest}>
+          <LiveTvBody />
+        </div>
       </div>
     </div>
   )
