@@ -1,4 +1,4 @@
-import { setting } from '../../../core/settings/setting.ts'
+import { setting, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { noTracks, type PlayerEngine, type Track, type TrackList } from '../engine/player_engine.ts'
 import { warn } from './playback_reports.ts'
@@ -43,12 +43,12 @@ export class PlayerTracks {
     const preference = id === noSubtitles ? ({ disabled: true } as const) : preferenceOf(this.list[kind], id)
     if (kind === 'audio') {
       this.#isAudioDone = true
-      this.#container.set(preferredAudioTrack, preference)
-      await this.#engine()?.setAudioTrack(id)
+      const saving = writeSettingWithReadBack(this.#container, preferredAudioTrack, preference)
+      await Promise.all([saving, this.#engine()?.setAudioTrack(id)])
     } else {
       this.#areSubtitlesDone = true
-      this.#container.set(preferredSubtitleTrack, preference)
-      await this.#engine()?.setSubtitleTrack(id)
+      const saving = writeSettingWithReadBack(this.#container, preferredSubtitleTrack, preference)
+      await Promise.all([saving, this.#engine()?.setSubtitleTrack(id)])
     }
   }
 
