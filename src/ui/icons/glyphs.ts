@@ -10,6 +10,7 @@ import calendarDots from '@phosphor-icons/core/assets/bold/calendar-dots-bold.sv
 import cardsThree from '@phosphor-icons/core/assets/bold/cards-three-bold.svg?raw'
 import caretDown from '@phosphor-icons/core/assets/bold/caret-down-bold.svg?raw'
 import caretRight from '@phosphor-icons/core/assets/bold/caret-right-bold.svg?raw'
+import chartBar from '@phosphor-icons/core/assets/bold/chart-bar-bold.svg?raw'
 import check from '@phosphor-icons/core/assets/bold/check-bold.svg?raw'
 import circleDashed from '@phosphor-icons/core/assets/bold/circle-dashed-bold.svg?raw'
 import circleNotch from '@phosphor-icons/core/assets/bold/circle-notch-bold.svg?raw'
@@ -27,6 +28,7 @@ import eye from '@phosphor-icons/core/assets/bold/eye-bold.svg?raw'
 import eyeSlash from '@phosphor-icons/core/assets/bold/eye-slash-bold.svg?raw'
 import fastForward from '@phosphor-icons/core/assets/bold/fast-forward-bold.svg?raw'
 import filmSlate from '@phosphor-icons/core/assets/bold/film-slate-bold.svg?raw'
+import frameCorners from '@phosphor-icons/core/assets/bold/frame-corners-bold.svg?raw'
 import gauge from '@phosphor-icons/core/assets/bold/gauge-bold.svg?raw'
 import gearSix from '@phosphor-icons/core/assets/bold/gear-six-bold.svg?raw'
 import headset from '@phosphor-icons/core/assets/bold/headset-bold.svg?raw'
@@ -49,6 +51,7 @@ import shieldCheck from '@phosphor-icons/core/assets/bold/shield-check-bold.svg?
 import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?raw'
 import speakerHigh from '@phosphor-icons/core/assets/bold/speaker-high-bold.svg?raw'
 import speakerSlash from '@phosphor-icons/core/assets/bold/speaker-slash-bold.svg?raw'
+import subtitles from '@phosphor-icons/core/assets/bold/subtitles-bold.svg?raw'
 import televisionSimple from '@phosphor-icons/core/assets/bold/television-simple-bold.svg?raw'
 import timer from '@phosphor-icons/core/assets/bold/timer-bold.svg?raw'
 import translate from '@phosphor-icons/core/assets/bold/translate-bold.svg?raw'
@@ -142,6 +145,9 @@ export const glyphs = {
   skipBack: rewind,
   skipForward: fastForward,
   fullScreen: cornersOut,
+  aspect: frameCorners,
+  subtitles,
+  stats: chartBar,
   diagnose: pulse,
   support: headset,
   sound: speakerHigh,

@@ -32,12 +32,13 @@ export function pickOption<Value>(
   navigator: Navigator,
   picker: OptionPicker<Value>,
 ): Promise<PickerOption<Value> | undefined> {
-  return showAppDialog(navigator, () => <Options {...picker} />)
+  return showAppDialog(navigator, () => <OptionPickerContent {...picker} />)
 }
 
 const optionKey = (index: number) => `option.${index}`
 
-function Options<Value>({ title, ...choice }: OptionPicker<Value>) {
+/** For popups whose options change while they are open. They end with the option that was taken. */
+export function OptionPickerContent<Value>({ title, ...choice }: OptionPicker<Value>) {
   const close = useClosePopup<PickerOption<Value>>()
   return (
     <div className={styles.picker}>

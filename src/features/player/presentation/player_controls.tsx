@@ -16,6 +16,7 @@ import { sourceTraits, type PlaybackSource } from '../application/playback_sourc
 import { paneController, paneState, paneTimes } from '../application/players.ts'
 import type { PlayerSessionState } from '../application/player_session.ts'
 import { SeekBar } from '../shared/seek_bar.tsx'
+import { skipMs } from './held_seek.ts'
 import styles from './player_controls.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
 
@@ -130,8 +131,6 @@ export function PlayerBottomBar({
     </footer>
   )
 }
-
-const skipMs = 10_000
 
 function Timeline() {
   const player = useWatch(paneController(0))

@@ -1,6 +1,8 @@
-import type { KeyRow } from '../../../ui/focus/keys.ts'
+import { isRightToLeft } from '../../../ui/focus/focus_zone.ts'
+import type { KeyName, KeyRow } from '../../../ui/focus/keys.ts'
 import type { PlayerController } from '../application/player_controller.ts'
 import type { ZapStep } from '../application/zapping.ts'
+import type { HeldSeek, SeekDirection } from './held_seek.ts'
 
 /** What keys act on. */
 export interface PlayerKeyTarget {
@@ -9,6 +11,8 @@ export interface PlayerKeyTarget {
   readonly isCovered: boolean
   /** With the focus on a button, arrows and OK belong to that. */
   readonly isPictureFocused: () => boolean
+  /** None where time can't be moved. */
+  readonly seek: HeldSeek | null
   /** These two do nothing where there are no channels. */
   zap(step: ZapStep): void
   typeDigit(digit: string): void
@@ -25,6 +29,19 @@ const control = (run: (player: PlayerController) => Promise<void>) => (page: Pla
 }
 const togglePlayPause = control((player) => player.togglePlayPause())
 
+function seekRows(
+  key: KeyName,
+  isMeant: (page: PlayerKeyTarget) => boolean,
+  direction: () => SeekDirection,
+): KeyRow<PlayerKeyTarget>[] {
+  const when = (page: PlayerKeyTarget) => page.seek !== null && isMeant(page)
+  return [
+    { key, when, run: ({ seek }) => seek!.press(direction()) },
+    { key, phase: 'repeat', when, run: ({ seek }) => seek!.repeat(direction()) },
+    { key, phase: 'up', when, run: ({ seek }) => seek!.release(direction()) },
+  ]
+}
+
 /** The first row that fits wins. */
 export const playerKeys: readonly KeyRow<PlayerKeyTarget>[] = [
   // A dead channel holds nobody: these lead out of it, too.
@@ -32,6 +49,11 @@ export const playerKeys: readonly KeyRow<PlayerKeyTarget>[] = [
   { key: 'channelDown', run: (page) => page.zap(1) },
   { key: 'up', when: onPicture, run: (page) => page.zap(-1) },
   { key: 'down', when: onPicture, run: (page) => page.zap(1) },
+  // Time runs as one reads.
+  ...seekRows('left', onPicture, () => (isRightToLeft() ? 1 : -1)),
+  ...seekRows('right', onPicture, () => (isRightToLeft() ? -1 : 1)),
+  ...seekRows('rewind', isSeen, () => -1),
+  ...seekRows('fastForward', isSeen, () => 1),
   { key: 'digit', when: isSeen, run: (page, { raw }) => page.typeDigit(raw) },
   { key: 'ok', when: onPicture, run: (page, { raw }) => (raw === ' ' ? togglePlayPause(page) : page.confirm()) },
   { key: 'playPause', when: isSeen, run: togglePlayPause },

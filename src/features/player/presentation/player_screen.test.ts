@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { TestProgram } from '../../../host/test_program.ts'
+import { AccessObjects } from '../../../database/access_objects.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
@@ -15,6 +16,11 @@ beforeAll(async () => {
   connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
   // Live TV begins there, in its category.
   connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 1', [new Date()])
+  const film = { playlistId: 1, providerStreamId: '1', streamUrl: `${provider.address}/movie/demo/demo/1.mkv` }
+  new AccessObjects(connection).movies.insertMovies([
+    { ...film, title: 'First film' },
+    { ...film, title: 'Second film', providerStreamId: '2' },
+  ])
   connection.close()
 })
 afterEach(() => provider.faults.clear())
@@ -92,6 +98,28 @@ test('whoever leaves a channel and opens the next one at once sees that', async 
   for (const key of ['ArrowDown', 'Enter', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
+})
+
+test('in a film: on with Right, another sound that the next film has too, another format, and the statistics', async () => {
+  const page = await program.open('/player/vod/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const seconds = async () => Number(await page.locator('[role=slider]').getAttribute('aria-valuenow'))
+  const before = await seconds()
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(seconds).toBeGreaterThanOrEqual(before + 10)
+
+  for (const key of ['Enter', 'ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('button', { name: 'eng' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  for (const key of ['ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByText(/^Aspect: (Fill|16:9)$/).waitFor()
+  for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('dialog').getByText('1280×720').waitFor()
+
+  await page.goto(new URL('/player/vod/1/2', page.url()).href)
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  for (const key of ['Enter', 'ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.locator('[data-selected]').filter({ hasText: 'eng' }).waitFor()
 })
 
 declare const seen: string[]

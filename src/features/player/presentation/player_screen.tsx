@@ -13,18 +13,22 @@ import { DarkPalette } from '../../../ui/theme/dark_palette.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
 import { contentKind } from '../application/content_lookup.ts'
-import { playlistOf } from '../application/playback_source.ts'
-import { paneController, paneState } from '../application/players.ts'
+import { playlistOf, sourceTraits } from '../application/playback_source.ts'
+import { paneController, paneState, paneTimes } from '../application/players.ts'
 import { PlayerSession } from '../application/player_session.ts'
 import type { PlayerState } from '../application/player_state.ts'
 import { ChannelNumberCard } from '../shared/channel_number_card.tsx'
 import { ChannelNumberEntry } from '../shared/channel_number_entry.ts'
 import { PlayerPicture } from '../shared/player_picture.tsx'
+import { useAspectCycle } from './aspect_notice.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
+import { HeldSeek } from './held_seek.ts'
+import { PictureActions } from './picture_actions.tsx'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
 import { playerKeys } from './player_keys.ts'
 import { FullScreenButton, leaveFullScreen } from './full_screen.tsx'
 import styles from './player_screen.module.css'
+import { SeekPreviewCard } from './seek_preview_card.tsx'
 import { useSoundNotice } from './sound_notice.ts'
 import { statusContent } from './status_content.ts'
 import { StatusNotice } from './status_notice.tsx'
@@ -56,6 +60,10 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const [playNode] = useState(() => new FocusNode('player-play-pause'))
   const [nextNode] = useState(() => new FocusNode('player-next'))
   const [number] = useState(() => new ChannelNumberEntry((typed) => session.goToNumber(typed)))
+
+  const [seek] = useState(() => new HeldSeek(() => ({ ...c.read(paneTimes(0)), player: c.read(paneController(0)) })))
+  useEffect(() => seek.drop, [seek])
+  const { cycleAspect, aspectNotice } = useAspectCycle()
 
   useSoundNotice()
   useEffect(() => leaveFullScreen, [])
@@ -100,6 +108,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
+    seek: playing.source && sourceTraits(playing.source).showsTimeline ? seek : null,
     zap(step) {
       number.clear()
       if (kind === 'live') session.zap(step).catch(reportError)
@@ -113,7 +122,16 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const bars = {
     top: <PlayerTopBar playing={playing} isOverPicture={!isUpright} backLabel={backLabel} onBack={leave} />,
     bottom: (
-      <PlayerBottomBar source={playing.source} playNode={playNode} trailing={isUpright && <FullScreenButton />} />
+      <PlayerBottomBar
+        source={playing.source}
+        playNode={playNode}
+        trailing={
+          <>
+            <PictureActions onCycleAspect={cycleAspect} />
+            {isUpright && <FullScreenButton />}
+          </>
+        }
+      />
     ),
   }
   return (
@@ -131,6 +149,8 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
               </div>
             )}
             <ChannelNumberCard entry={number} label="CHANNEL" />
+            <SeekPreviewCard seek={seek} />
+            {aspectNotice}
             {!isUpright && panel}
             {!isUpright && (
               <div className={styles.controls} data-shown={showsControls || undefined} onPointerDown={controls.wake}>

@@ -1,0 +1,86 @@
+import type { PlayerController } from '../application/player_controller.ts'
+import { Emitter } from '../engine/emitter.ts'
+
+export const skipMs = 10_000
+const tickMs = 200
+/** Some remotes never tell that a key was released: then its repeats end. */
+const restMs = 700
+
+/** On, or back. */
+export type SeekDirection = 1 | -1
+
+export interface SeekPreview {
+  readonly targetMs: number
+  readonly startMs: number
+  /** 0 while nobody knows. */
+  readonly durationMs: number
+}
+
+interface SeekPlace {
+  readonly positionMs: number
+  readonly durationMs: number
+  readonly player: Pick<PlayerController, 'seekTo' | 'seekBy'>
+}
+
+/** A key that moves through a film: 10 s when pressed; held, a preview runs ahead, faster and faster, and one seek ends it. */
+export class HeldSeek {
+  /** What `SeekPreviewCard` shows. */
+  state: SeekPreview | null = null
+  readonly #place: () => SeekPlace
+  readonly #changes = new Emitter<void>()
+  #pressed: SeekDirection | null = null
+  #ticker: ReturnType<typeof setInterval> | undefined
+  #rest: ReturnType<typeof setTimeout> | undefined
+
+  constructor(place: () => SeekPlace) {
+    this.#place = place
+  }
+
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
+
+  press(direction: SeekDirection) {
+    this.drop()
+    this.#pressed = direction
+  }
+
+  repeat(direction: SeekDirection) {
+    if (this.#pressed !== direction) return
+    if (!this.state) this.#begin(direction)
+    clearTimeout(this.#rest)
+    this.#rest = setTimeout(() => this.release(direction), restMs)
+  }
+
+  release(direction: SeekDirection) {
+    if (this.#pressed !== direction) return
+    const { state } = this
+    const { player } = this.#place()
+    this.drop()
+    const seeking = state ? player.seekTo(state.targetMs) : player.seekBy(direction * skipMs)
+    seeking.catch((error: unknown) => reportError(error))
+  }
+
+  /** Nothing is sought. */
+  readonly drop = () => {
+    clearInterval(this.#ticker)
+    clearTimeout(this.#rest)
+    this.#pressed = null
+    if (this.state) this.#show(null)
+  }
+
+  #begin(direction: SeekDirection) {
+    const { positionMs: startMs, durationMs } = this.#place()
+    let targetMs = startMs
+    let stepSeconds = 8
+    this.#show({ targetMs, startMs, durationMs })
+    this.#ticker = setInterval(() => {
+      targetMs = Math.min(Math.max(targetMs + direction * stepSeconds * 1000, 0), durationMs || Infinity)
+      stepSeconds = Math.min(stepSeconds + 4, 60)
+      this.#show({ targetMs, startMs, durationMs })
+    }, tickMs)
+  }
+
+  #show(state: SeekPreview | null) {
+    this.state = state
+    this.#changes.emit()
+  }
+}

@@ -1,0 +1,58 @@
+import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
+import { paneController } from '../application/players.ts'
+import { PlaybackStatsSheet } from './playback_stats_sheet.tsx'
+import styles from './player_controls.module.css'
+import { PlayerIconButton } from './player_icon_button.tsx'
+import { pickTrack } from './track_picker.tsx'
+
+/** Buttons for how the picture looks, and what is heard and read with it. */
+export function PictureActions({ onCycleAspect }: { onCycleAspect: () => void }) {
+  const navigator = useNavigator()
+  const player = useWatch(paneController(0))
+  const text = texts(useLanguage())
+  const run = (action: () => Promise<unknown>) => () => {
+    action().catch(reportError)
+  }
+  return (
+    <div className={styles.more}>
+      <PlayerIconButton icon="sound" label={text.audio} onSelect={run(() => pickTrack(navigator, player, 'audio'))} />
+      <PlayerIconButton
+        icon="subtitles"
+        label={text.subtitles}
+        onSelect={run(() => pickTrack(navigator, player, 'subtitle'))}
+      />
+      <PlayerIconButton icon="aspect" label={text.aspect} onSelect={onCycleAspect} />
+      <PlayerIconButton
+        icon="stats"
+        label={text.stats}
+        onSelect={run(() => showAppBottomSheet(navigator, () => <PlaybackStatsSheet title={text.stats} />))}
+      />
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  audio: { en: 'Audio tracks', fr: 'Pistes audio', es: 'Pistas de audio', ar: 'مسارات الصوت' },
+  subtitles: {
+    en: 'Subtitle tracks',
+    fr: 'Pistes de sous-titres',
+    es: 'Pistas de subtítulos',
+    ar: 'مسارات الترجمة',
+  },
+  aspect: {
+    en: 'Cycle aspect ratio',
+    fr: "Changer le format d'image",
+    es: 'Cambiar la relación de aspecto',
+    ar: 'تبديل نسبة العرض',
+  },
+  stats: {
+    en: 'Playback stats',
+    fr: 'Statistiques de lecture',
+    es: 'Estadísticas de reproducción',
+    ar: 'إحصاءات التشغيل',
+  },
+})

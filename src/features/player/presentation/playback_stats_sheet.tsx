@@ -1,0 +1,58 @@
+import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts, inEveryLanguage } from '../../../core/translations/languages.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
+import { paneStats } from '../application/players.ts'
+import {
+  audioCodecLabel,
+  bitrateLabel,
+  frameRateLabel,
+  resolutionLabel,
+  unknownValue,
+  videoCodecLabel,
+} from '../application/stream_labels.ts'
+import { noStats } from '../engine/player_engine.ts'
+import styles from './playback_stats_sheet.module.css'
+
+/** What the engine measures, new each second. */
+export function PlaybackStatsSheet({ title }: { title: string }) {
+  const stats = useWatch(paneStats(0))
+  const text = texts(useLanguage())
+  const { droppedFrames } = stats
+  const rows = [
+    [text.resolution, resolutionLabel(stats.width, stats.height)],
+    [text.videoCodec, videoCodecLabel(stats.videoCodec)],
+    [text.audioCodec, audioCodecLabel(stats.audioCodec)],
+    [text.videoBitrate, bitrateLabel(stats.videoBitrateKbps)],
+    [text.audioBitrate, bitrateLabel(stats.audioBitrateKbps)],
+    [text.frameRate, frameRateLabel(stats.framesPerSecond)],
+    [text.droppedFrames, droppedFrames === null || droppedFrames < 0 ? unknownValue : droppedFrames],
+    [text.decoder, stats.decoder || unknownValue],
+  ] as const
+  return (
+    <SheetFrame title={title} subtitle={stats === noStats ? text.waiting : undefined}>
+      <dl className={styles.rows}>
+        {rows.map(([label, value]) => (
+          <div key={label} className={styles.row}>
+            <dt>{label}</dt>
+            <dd className={styles.value} dir="ltr">
+              {value}
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </SheetFrame>
+  )
+}
+
+const texts = defineTexts({
+  waiting: { en: 'Waiting…', fr: 'En attente…', es: 'Esperando…', ar: 'في الانتظار…' },
+  resolution: { en: 'Resolution', fr: 'Résolution', es: 'Resolución', ar: 'الدقة' },
+  videoCodec: { en: 'Video codec', fr: 'Codec vidéo', es: 'Códec de vídeo', ar: 'ترميز الفيديو' },
+  audioCodec: { en: 'Audio codec', fr: 'Codec audio', es: 'Códec de audio', ar: 'ترميز الصوت' },
+  videoBitrate: { en: 'Video bitrate', fr: 'Débit vidéo', es: 'Tasa de bits de vídeo', ar: 'معدل بت الفيديو' },
+  audioBitrate: { en: 'Audio bitrate', fr: 'Débit audio', es: 'Tasa de bits de audio', ar: 'معدل بت الصوت' },
+  frameRate: inEveryLanguage(() => 'FPS'),
+  droppedFrames: { en: 'Dropped frames', fr: 'Images perdues', es: 'Fotogramas perdidos', ar: 'الإطارات المفقودة' },
+  decoder: { en: 'Decoder', fr: 'Décodeur', es: 'Decodificador', ar: 'وحدة فك الترميز' },
+})

@@ -1,0 +1,59 @@
+import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { OptionPickerContent, type PickerOption } from '../../../ui/popups/option_picker.tsx'
+import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
+import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
+import type { PlayerController } from '../application/player_controller.ts'
+import { paneTracks } from '../application/players.ts'
+import { noSubtitles } from '../application/track_preferences.ts'
+import type { AudioTrack, Track } from '../engine/player_engine.ts'
+
+type TrackKind = 'audio' | 'subtitle'
+
+/** The viewer chooses what is heard, or read. */
+export async function pickTrack(navigator: Navigator, player: PlayerController, kind: TrackKind) {
+  const chosen = await showAppBottomSheet<PickerOption<string>>(navigator, () => <TrackPicker kind={kind} />)
+  if (chosen) await player.tracks.choose(kind, chosen.value)
+}
+
+/** Live streams name some of their tracks late. */
+function TrackPicker({ kind }: { kind: TrackKind }) {
+  const { list, selection } = useWatch(paneTracks(0))
+  const text = texts(useLanguage())
+  const options = list[kind].map((track) => ({
+    value: track.id,
+    label: [track.language, track.title].filter(Boolean).join(' · ') || text.untitled,
+    description: detailsOf(track),
+  }))
+  if (kind === 'subtitle') {
+    const off = { value: noSubtitles, label: text.off }
+    const value = selection.subtitle ?? noSubtitles
+    return <OptionPickerContent title={text.subtitle} options={[off, ...options]} value={value} />
+  }
+  if (options.length === 0) return <SheetFrame title={text.audio}>{text.noAudio}</SheetFrame>
+  return <OptionPickerContent title={text.audio} options={options} value={selection.audio} />
+}
+
+function detailsOf({ codec, bitrate }: Track & Partial<Pick<AudioTrack, 'bitrate'>>) {
+  return [codec, bitrate && `${Math.round(bitrate / 1000)} kbps`].filter(Boolean).join(' · ')
+}
+
+const texts = defineTexts({
+  audio: { en: 'Audio track', fr: 'Piste audio', es: 'Pista de audio', ar: 'مسار الصوت' },
+  subtitle: { en: 'Subtitle track', fr: 'Piste de sous-titres', es: 'Pista de subtítulos', ar: 'مسار الترجمة' },
+  off: {
+    en: 'Disable subtitles',
+    fr: 'Désactiver les sous-titres',
+    es: 'Desactivar subtítulos',
+    ar: 'إيقاف الترجمة',
+  },
+  noAudio: {
+    en: 'No audio tracks available',
+    fr: 'Aucune piste audio disponible',
+    es: 'No hay pistas de audio disponibles',
+    ar: 'لا توجد مسارات صوتية متاحة',
+  },
+  untitled: { en: 'Untitled track', fr: 'Piste sans titre', es: 'Pista sin título', ar: 'مسار بدون عنوان' },
+})
