@@ -53,6 +53,11 @@ export class Device implements DeviceService {
     })
   }
 
+  /** A window has none. */
+  async displayCutout() {
+    return { left: 0, top: 0, right: 0, bottom: 0 }
+  }
+
   async closeProgram() {
     this.#close()
   }

@@ -14,6 +14,13 @@ export interface PackageInfo {
   buildNumber: string
 }
 
+export interface DisplayCutout {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
 export interface DeviceService {
   /** None when the platform can't tell. */
   isTelevision(): Promise<boolean | null>
@@ -24,6 +31,8 @@ export interface DeviceService {
   operatingSystem(): Promise<{ name: string; version: string }>
   /** In the system's own browser. Fails when that doesn't open, and for all but http and https. */
   openInBrowser(address: string): Promise<void>
+  /** How far a camera or such reaches into the picture from each edge, in logical pixels. */
+  displayCutout(): Promise<DisplayCutout>
   /** As the window's own button does; without a window the program ends. */
   closeProgram(): Promise<void>
 }

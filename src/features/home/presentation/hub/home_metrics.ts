@@ -1,3 +1,5 @@
+import { isNarrowLandscape, isNarrowPortrait, type LayoutScreen } from '../../../../core/device/layout.ts'
+import type { DisplayCutout } from '../../../../platform/contracts.ts'
 import type { LayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 
 /** Below these, words can't be read from the sofa. */
@@ -34,4 +36,28 @@ export function fitHomeMetrics(metrics: LayoutMetrics, height: number): LayoutMe
       : Math.max(lowest[name as keyof typeof lowest] ?? 0, size * factor),
   ])
   return Object.fromEntries(sizes) as LayoutMetrics
+}
+
+/**
+ * What a phone's hub keeps free around itself, besides its own inset. Both sides are the same, so that it stays in the
+ * middle beside a camera.
+ */
+export function phoneMargins(
+  screen: LayoutScreen,
+  cutout: DisplayCutout,
+): { inline: number; top: number; bottom: number } {
+  const clear = (least: number, ...edges: number[]) =>
+    Math.max(least, ...edges.map((depth) => (depth > 0 ? depth + 8 : 0)))
+  const { left, right, top, bottom } = cutout
+  if (isNarrowLandscape(screen)) {
+    const block = clear(16, top, bottom) - 12
+    return { inline: clear(32, left, right) - 16, top: block, bottom: block }
+  }
+  if (isNarrowPortrait(screen))
+    return {
+      inline: clear(20, left, right) - 16,
+      top: clear(20, top) - 12,
+      bottom: clear(20, left, right, bottom) - 12,
+    }
+  return { inline: 0, top: 0, bottom: 0 }
 }
