@@ -46,6 +46,7 @@ const picture = (page: Page) =>
   })
 
 test('by remote: a category, its channels, a preview that is heard, and on to full screen over one connection', async () => {
+  provider.requests.length = 0
   const page = await program.open('/live')
   await focus(page, 'All channels')
   await press(page, 'ArrowDown', 'ArrowDown')
@@ -65,8 +66,12 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
   await expect.poll(() => picture(page)).toEqual({ isHeard: true })
   expect(provider.requests.filter(({ path }) => path.endsWith('/2.ts'))).toHaveLength(1)
-  do await press(page, 'Escape')
-  while (await page.evaluate(() => location.pathname.startsWith('/player')))
+  // Back hides the controls first, if they are there. One too many would leave the list.
+  const backFromPlayer = async () => {
+    if (page.url().includes('/player/')) await press(page, 'Escape')
+    return page.url()
+  }
+  await expect.poll(backFromPlayer, { interval: 1000 }).toContain('/live')
   await focus(page, 'Sport 2 HD')
 
   // Channel 30 is one of another category.

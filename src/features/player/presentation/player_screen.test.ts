@@ -132,7 +132,13 @@ const pathOf = (page: Page) => new URL(page.url()).pathname
 async function leave(page: Page) {
   for (let presses = 1; ; presses++) {
     await page.keyboard.press('Escape')
-    if (!(await page.evaluate(() => location.pathname.startsWith('/player')))) return presses
+    // One press too many would leave the list behind the player, too.
+    const isGone = page.waitForFunction(() => !location.pathname.startsWith('/player'), null, { timeout: 1000 })
+    const hasLeft = await isGone.then(
+      () => true,
+      () => false,
+    )
+    if (hasLeft) return presses
   }
 }
 
