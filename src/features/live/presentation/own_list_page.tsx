@@ -1,19 +1,15 @@
 import type { ReactNode } from 'react'
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { latestOf, type Async } from '../../../core/state/async.ts'
 import type { Provider } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
-import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { SectionId } from '../../../ui/backdrop/section_accents.ts'
+import { FailedPanel } from '../../../ui/controls/failed_panel.tsx'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
-import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
-import { messageContext } from '../../../ui/message_context.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
 import { openChannelOptions } from '../shared/channel_options.tsx'
@@ -45,12 +41,9 @@ export function OwnListPage({
 }) {
   const c = useContainer()
   const navigator = useNavigator()
-  const context = useWatch(messageContext)
-  const text = texts(context.language)
   const list = useWatch(channels, latestOf)
   const playlist = useWatch(effectivePlaylistId, latestOf)
   const rowHeight = useChannelRowHeight('comfortable')
-  const retry = { label: text.retry, autofocus: true, onSelect: () => c.invalidate(channels) }
   return (
     <SecondaryPageFrame
       section={section}
@@ -58,14 +51,7 @@ export function OwnListPage({
       overline={list.status === 'data' && list.value.length > 0 ? summary(list.value) : undefined}
     >
       {list.status === 'loading' && <SkeletonRowList rowHeight={rowHeight} />}
-      {list.status === 'error' && (
-        <StatusPanel
-          icon="warning"
-          title={text.wentWrong}
-          message={userMessageForError(list.error, context)}
-          action={retry}
-        />
-      )}
+      {list.status === 'error' && <FailedPanel error={list.error} source={channels} />}
       {list.status === 'data' && list.value.length === 0 && empty}
       {list.status === 'data' && list.value.length > 0 && (
         <RowList
@@ -119,13 +105,3 @@ function Row({
     </div>
   )
 }
-
-const texts = defineTexts({
-  ...buttonTexts,
-  wentWrong: {
-    en: 'Something went wrong',
-    fr: 'Un problème est survenu',
-    es: 'Algo ha salido mal',
-    ar: 'حدث خطأ ما',
-  },
-})

@@ -2,6 +2,7 @@ import { latestOf, valueOr } from '../../../../core/state/async.ts'
 import { provider } from '../../../../core/state/container.ts'
 import { useWatch } from '../../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../../core/text/title.ts'
+import { localizations } from '../../../../core/translations/app_localizations.ts'
 import { counted } from '../../../../core/translations/counted.ts'
 import { defineTexts, formatCompactCount, type Language } from '../../../../core/translations/languages.ts'
 import { appLanguage, useLanguage } from '../../../../ui/language.ts'
@@ -12,7 +13,6 @@ import { movieContinueWatching, seriesContinueWatching } from '../../../vod/appl
 import { homeCounts } from '../../application/home_art.ts'
 import { focusedHomeItem, homeLabels, type HomeItem, type HomeTile } from './home_items.ts'
 import styles from './home_screen.module.css'
-import { homeTexts } from './home_texts.ts'
 
 /** What the focused item is, and what it holds. */
 export function HomeCaptionLine() {
@@ -64,7 +64,7 @@ const homeCaption = provider('homeCaption', (ref): string => {
   if (item === 'favorites') {
     const favorites = latestOf(ref.watch(favoriteChannels))
     if (favorites.status !== 'data') return text.starred
-    return favorites.value.length === 0 ? text.starOne : text.favoriteCount(favorites.value.length)
+    return favorites.value.length === 0 ? text.starOne : localizations(language).favouritesCount(favorites.value.length)
   }
   if (list.status !== 'data') return text.loading
   const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
@@ -83,10 +83,10 @@ const homeCaption = provider('homeCaption', (ref): string => {
   if (count.status !== 'data') return text.counting
   return count.value === 0
     ? text.empty[item]
-    : text.ready(homeTexts(language)[countName[item]](count.value, short(count.value)))
+    : text.ready(localizations(language)[countName[item]](count.value, short(count.value)))
 })
 
-const countName = { live: 'channels', movies: 'movies', series: 'series' } as const
+const countName = { live: 'channelCount', movies: 'movieCount', series: 'seriesCount' } as const
 
 const fixedItems = ['catchup', 'recordings', 'settings'] as const
 const isFixed = (item: HomeItem): item is (typeof fixedItems)[number] => fixedItems.some((fixed) => fixed === item)
@@ -97,7 +97,7 @@ function watchedPercent({ positionMs, durationMs }: { positionMs: number; durati
 
 /** In weeks at most: the hub tells whether something is fresh, not its history. */
 export function captionAgeText(language: Language, time: Date, now = new Date()): string {
-  const text = texts(language)
+  const text = localizations(language)
   const minutes = Math.trunc((now.getTime() - time.getTime()) / 60_000)
   if (minutes < 1) return text.justNow
   if (minutes < 60) return text.minutesAgo(minutes)
@@ -204,12 +204,6 @@ const texts = defineTexts({
     es: 'marca un canal para añadirlo aquí',
     ar: 'ميّز قناة بنجمة لإضافتها هنا',
   },
-  favoriteCount: counted({
-    en: { one: '1 favorite', other: '{n} favorites' },
-    fr: { zero: 'aucun favori', one: '1 favori', other: '{n} favoris' },
-    es: { one: '1 favorito', other: '{n} favoritos' },
-    ar: { zero: 'لا مفضّلات', one: 'مفضّلة واحدة', two: 'مفضّلتان', few: '{n} مفضّلات', other: '{n} مفضّلة' },
-  }),
   playlistCount: counted({
     en: { one: '1 playlist', other: '{n} playlists' },
     fr: { zero: 'aucune playlist', one: '1 playlist', other: '{n} playlists' },
@@ -271,35 +265,4 @@ const texts = defineTexts({
     es: (name, season, episode) => `a continuación · ${name} · T${season}E${episode}`,
     ar: (name, season, episode) => `التالي · ${name} · م${season}ح${episode}`,
   },
-  justNow: { en: 'just now', fr: "à l'instant", es: 'ahora mismo', ar: 'الآن' },
-  minutesAgo: counted({
-    en: '{n}m ago',
-    fr: 'il y a {n} min',
-    es: 'hace {n} min',
-    ar: { one: 'قبل دقيقة', two: 'قبل دقيقتين', few: 'قبل {n} دقائق', other: 'قبل {n} دقيقة' },
-  }),
-  hoursAgo: counted({
-    en: '{n}h ago',
-    fr: 'il y a {n} h',
-    es: 'hace {n} h',
-    ar: { one: 'قبل ساعة', two: 'قبل ساعتين', few: 'قبل {n} ساعات', other: 'قبل {n} ساعة' },
-  }),
-  daysAgo: counted({
-    en: '{n}d ago',
-    fr: 'il y a {n} j',
-    es: 'hace {n} d',
-    ar: { one: 'قبل يوم', two: 'قبل يومين', few: 'قبل {n} أيام', many: 'قبل {n} يوماً', other: 'قبل {n} يوم' },
-  }),
-  weeksAgo: counted({
-    en: '{n}w ago',
-    fr: 'il y a {n} sem',
-    es: 'hace {n} sem',
-    ar: {
-      one: 'قبل أسبوع',
-      two: 'قبل أسبوعين',
-      few: 'قبل {n} أسابيع',
-      many: 'قبل {n} أسبوعاً',
-      other: 'قبل {n} أسبوع',
-    },
-  }),
 })

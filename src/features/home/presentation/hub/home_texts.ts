@@ -1,29 +1,7 @@
 import { counted } from '../../../../core/translations/counted.ts'
 import { defineTexts } from '../../../../core/translations/languages.ts'
 
-const count = {
-  channels: counted({
-    en: { one: '1 channel', other: '{n} channels' },
-    fr: { zero: '0 chaîne', one: '1 chaîne', other: '{n} chaînes' },
-    es: { one: '1 canal', other: '{n} canales' },
-    ar: { one: 'قناة واحدة', two: 'قناتان', few: '{n} قنوات', other: '{n} قناة' },
-  }),
-  movies: counted({
-    en: { one: '1 movie', other: '{n} movies' },
-    fr: { zero: '0 film', one: '1 film', other: '{n} films' },
-    es: { one: '1 película', other: '{n} películas' },
-    ar: { one: 'فيلم واحد', two: 'فيلمان', few: '{n} أفلام', many: '{n} فيلمًا', other: '{n} فيلم' },
-  }),
-  series: counted({
-    en: '{n} series',
-    fr: { zero: '0 série', one: '1 série', other: '{n} séries' },
-    es: { one: '1 serie', other: '{n} series' },
-    ar: { one: 'مسلسل واحد', two: 'مسلسلان', few: '{n} مسلسلات', many: '{n} مسلسلًا', other: '{n} مسلسل' },
-  }),
-}
-
 export const homeTexts = defineTexts({
-  ...count,
   noChannels: { en: 'No channels yet', fr: 'Pas encore de chaînes', es: 'Aún no hay canales', ar: 'لا قنوات بعد' },
   noMovies: { en: 'No movies yet', fr: 'Pas encore de films', es: 'Aún no hay películas', ar: 'لا أفلام بعد' },
   noSeries: { en: 'No series yet', fr: 'Pas encore de séries', es: 'Aún no hay series', ar: 'لا مسلسلات بعد' },

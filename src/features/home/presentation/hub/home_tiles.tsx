@@ -3,6 +3,7 @@ import { isNarrowLayout, isNarrowPortrait } from '../../../../core/device/layout
 import { latestOf, valueOr, type Async } from '../../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../../core/text/title.ts'
+import { localizations } from '../../../../core/translations/app_localizations.ts'
 import { formatCompactCount } from '../../../../core/translations/languages.ts'
 import { FocusZoneRegion } from '../../../../ui/focus/react.tsx'
 import { LogoPlateStage } from '../../../../ui/home_art/logo_plate_stage.tsx'
@@ -78,6 +79,7 @@ export function HomeTiles({ first, onSelect }: { first: HomeItem; onSelect: (ite
 function useTileTexts(lastName: string | undefined): TileTexts[] {
   const language = useLanguage()
   const text = homeTexts(language)
+  const shared = localizations(language)
   const counts = useWatch(homeCounts)
   const playlists = useWatch(playlistList, latestOf)
   const hasNone = playlists.status === 'data' && playlists.value.length === 0
@@ -85,9 +87,9 @@ function useTileTexts(lastName: string | undefined): TileTexts[] {
     HomeTile,
     { count: Async<number>; empty: string; some: (count: number, shown: string) => string }
   > = {
-    live: { count: counts.channels, empty: text.noChannels, some: text.channels },
-    movies: { count: counts.movies, empty: text.noMovies, some: text.movies },
-    series: { count: counts.series, empty: text.noSeries, some: text.series },
+    live: { count: counts.channels, empty: text.noChannels, some: shared.channelCount },
+    movies: { count: counts.movies, empty: text.noMovies, some: shared.movieCount },
+    series: { count: counts.series, empty: text.noSeries, some: shared.seriesCount },
   }
   return homeTiles.map((tile) => {
     const title = homeLabels(language)[tile].toLocaleUpperCase(language)
