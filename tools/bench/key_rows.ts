@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
 import { channelsOf, launch, realPage, startProgram } from './page_rows.ts'
 import { seedGuide, seedTitles } from '../seed.ts'
-import type { BenchRow } from './row.ts'
+import { AccessObjects } from '../../src/database/access_objects.ts'
+import { timed, type BenchRow } from './row.ts'
 
 /** 50,000 channels in 500 categories, with something on each. */
 async function startLiveTv() {
@@ -24,6 +25,11 @@ async function startFilms() {
   const { address, connection, playlistId, close } = await startProgram(realPage)
   seedTitles(connection, playlistId, 100_000, 500)
   return { address: address.replace('/?', '/vod?'), close }
+}
+
+async function startHome() {
+  const { address, close } = await startFilms()
+  return { address: address.replace('/vod?', '/home?'), close }
 }
 
 /** 10,000 channels with programmes all day. */
@@ -134,6 +140,53 @@ const categoryRow: BenchRow = {
   },
 }
 
+/** From the end of the wait after a typed word to its results, over the bare queries. */
+const searchRow: BenchRow = {
+  name: 'search: a word in 50,000 channels and 200,000 titles / bare queries',
+  goal: 1.5,
+  async prepare() {
+    const { address, connection, playlistId, close } = await startProgram(realPage)
+    seedTitles(connection, playlistId, 100_000, 500)
+    const { search } = new AccessObjects(connection)
+    const browser = await launch()
+    const page = await browser.newPage()
+    await page.goto(address.replace('/?', '/search?'))
+    const field = page.locator('input')
+    return {
+      async run() {
+        const bareMs = await timed(async () => {
+          search.searchChannels(playlistId, 'news', [])
+          search.searchMovies(playlistId, 'news', [])
+          search.searchSeries(playlistId, 'news', [])
+        })
+        await field.fill('')
+        await page.getByRole('heading', { level: 2, name: /\(/ }).waitFor({ state: 'detached' })
+        const shown = page.evaluate(
+          () =>
+            new Promise<number>((resolve) => {
+              const typed = () => {
+                const typedAt = performance.now()
+                const changed = new MutationObserver(() => {
+                  if (![...document.querySelectorAll('h2')].some((title) => title.textContent.includes('('))) return
+                  changed.disconnect()
+                  resolve(performance.now() - typedAt - 300)
+                })
+                changed.observe(document.body, { subtree: true, childList: true })
+              }
+              document.querySelector('input')!.addEventListener('input', typed, { once: true })
+            }),
+        )
+        await field.fill('news')
+        return (await shown) / bareMs
+      },
+      async close() {
+        await browser.close()
+        await close()
+      },
+    }
+  },
+}
+
 /** While the guide goes on by three hours, there and back. */
 const guidePageRow: BenchRow = {
   name: 'block: longest page block while the guide turns its page',
@@ -184,5 +237,7 @@ export const keyRows: BenchRow[] = [
   // Each run ends where it began.
   keyRow('guide of 10,000 channels', { Down: 30, Right: 6, Up: 30, Left: 6 }, startGuide),
   guidePageRow,
+  keyRow('home', { Right: 3, Left: 3, Down: 1, Up: 1 }, startHome),
+  searchRow,
   keyRow('500 rails of films', { Down: 20, Right: 20, Left: 20, Up: 20 }, startFilms, 'Right'),
 ]
