@@ -31,8 +31,9 @@ export function HomeScreen() {
   const select = useSelect()
   const upright = useLayout(isNarrowPortrait)
   const narrow = useLayout(isNarrowLayout)
-  // The page begins there. Later the focus finds its way back by itself.
-  const [first] = useState(useWatch(focusedHomeItem))
+  const c = useContainer()
+  // The page begins there. Later the focus finds its way back by itself, and the hub needn't render for it.
+  const [first] = useState(() => c.read(focusedHomeItem))
   const cutout = valueOr(useWatch(displayCutout), noCutout)
   const margins = phoneMargins(useWatch(layoutScreen), cutout)
   useRefreshNotice()
