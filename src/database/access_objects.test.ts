@@ -343,3 +343,26 @@ test('what was left unfinished: the newest twelve, then parted into films and ep
   objects.watchProgress.followProviderIds(1, 'movie')
   expect(films()).toEqual([15, 10, 9, 8, 7, 6, 5, 4, 3, 2])
 })
+
+test('a recording changes its status once, whoever comes later', () => {
+  const { objects } = testDatabase()
+  const { recordings: dao } = objects
+  const window = { scheduledStartAt: now, scheduledEndAt: new Date(now.getTime() + 3_600_000) }
+  const add = () => dao.insertRecording({ playlistId: 1, channelNameAtRecordTime: 'One', ...window })
+  const [cancelled, finished] = [add(), add()]
+  dao.setCancelRequested(cancelled, now)
+  expect([dao.markRunning(cancelled, now), dao.markRunning(finished, now), dao.markRunning(finished, now)]).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect(dao.countOtherRunning(cancelled, 1, now)).toBe(1)
+  expect(dao.countOtherRunning(cancelled, 1, window.scheduledEndAt)).toBe(0)
+  expect(dao.deleteFinished(finished)).toBe(false)
+  dao.setFilePath(finished, 'recordings/2.ts')
+  expect(dao.transitionStatus(finished, 'running', 'completed', now, 'partial_gap')).toBe(true)
+  expect(dao.markFailed(finished, 'failure_unexpected', now)).toBe(false)
+  expect(dao.findById(finished)).toMatchObject({ status: 'completed', errorMessage: 'partial_gap' })
+  expect(dao.deleteFinished(finished)).toBe(true)
+  expect([...dao.nextFileDeletions()]).toMatchObject([{ relativePath: 'recordings/2.ts' }])
+})

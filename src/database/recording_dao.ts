@@ -1,6 +1,19 @@
 import type { Connection } from './connection.ts'
-import { recordings, type RecordingRow } from './schema.ts'
+import type { RecordingStatus } from './records.ts'
+import { insertRow } from './row_writes.ts'
+import {
+  recordingFileDeletions,
+  recordings,
+  type NewRecording,
+  type RecordingFileDeletionRow,
+  type RecordingRow,
+} from './schema.ts'
+import type { Rows } from './table.ts'
 
+/**
+ * Page and capture worker change the same rows. Each change of the status names the status that it leaves, and its
+ * result tells who was first.
+ */
 export class RecordingDao {
   readonly #db: Connection
 
@@ -9,6 +22,157 @@ export class RecordingDao {
   }
 
   findById(id: number): RecordingRow | null {
-    return this.#db.select(recordings.columns, 'FROM recordings WHERE id = ?', [id]).first() ?? null
+    return this.#select('WHERE id = ?', [id]).first() ?? null
+  }
+
+  activeForPlaylist(playlistId: number): Rows<RecordingRow> {
+    return this.#select("WHERE playlist_id = ? AND status IN ('pending', 'running')", [playlistId])
+  }
+
+  pendingForPlaylist(playlistId: number): Rows<RecordingRow> {
+    return this.#select("WHERE playlist_id = ? AND status = 'pending' ORDER BY scheduled_start_at", [playlistId])
+  }
+
+  pendingAll(): Rows<RecordingRow> {
+    return this.#select("WHERE status = 'pending' ORDER BY scheduled_start_at", [])
+  }
+
+  runningAll(): Rows<RecordingRow> {
+    return this.#select("WHERE status = 'running'", [])
+  }
+
+  runningEndedBefore(time: Date): Rows<RecordingRow> {
+    return this.#select("WHERE status = 'running' AND scheduled_end_at < ?", [time])
+  }
+
+  /** What records now, what will, and what was recorded, newest first. */
+  listAll(): Rows<RecordingRow> {
+    return this.#select(
+      `ORDER BY CASE status WHEN 'running' THEN 0 WHEN 'pending' THEN 1 ELSE 2 END,
+       started_at DESC, created_at DESC, id DESC`,
+      [],
+    )
+  }
+
+  /** How many others record from the playlist now. One whose time is over is just ending. */
+  countOtherRunning(id: number, playlistId: number, now: Date): number {
+    const [row] = this.#db.values(
+      "SELECT count(*) FROM recordings WHERE playlist_id = ? AND status = 'running' AND id <> ? AND scheduled_end_at > ?",
+      [playlistId, id, now],
+    )
+    return row![0] as number
+  }
+
+  isPathReferenced(relativePath: string): boolean {
+    return this.#db.values('SELECT 1 FROM recordings WHERE file_path = ? LIMIT 1', [relativePath]).length > 0
+  }
+
+  insertRecording(recording: NewRecording): number {
+    return insertRow(this.#db, recordings, recording)
+  }
+
+  /** Ends a recording that is in the status `from`; true when it still was. A code that isn't given stays as it is. */
+  transitionStatus(id: number, from: RecordingStatus, to: RecordingStatus, at: Date, code: string | null = null) {
+    return this.#change('status = ?, finished_at = ?, error_message = coalesce(?, error_message)', [to, at, code], {
+      id,
+      status: from,
+    })
+  }
+
+  /** What has ended stays as it ended, however late an error comes. */
+  markFailed(id: number, code: string, at: Date): boolean {
+    const { changes } = this.#db.run(
+      `UPDATE recordings SET status = 'failed', finished_at = ?, error_message = ?
+       WHERE id = ? AND status IN ('pending', 'running')`,
+      [at, code, id],
+    )
+    return changes > 0
+  }
+
+  /** False when the recording was cancelled or is being written already. */
+  markRunning(id: number, at: Date): boolean {
+    const { changes } = this.#db.run(
+      `UPDATE recordings SET status = 'running', started_at = ?
+       WHERE id = ? AND status = 'pending' AND cancel_requested_at IS NULL`,
+      [at, id],
+    )
+    return changes > 0
+  }
+
+  setCancelRequested(id: number, at: Date) {
+    this.#db.run('UPDATE recordings SET cancel_requested_at = ? WHERE id = ?', [at, id])
+  }
+
+  setFilePath(id: number, relativePath: string) {
+    this.#db.run('UPDATE recordings SET file_path = ? WHERE id = ?', [relativePath, id])
+  }
+
+  setFileSize(id: number, bytes: number) {
+    this.#db.run('UPDATE recordings SET file_size_bytes = ? WHERE id = ?', [bytes, id])
+  }
+
+  markUsableMedia(id: number) {
+    this.#db.run('UPDATE recordings SET usable_media = 1 WHERE id = ?', [id])
+  }
+
+  setChannelIfPending(id: number, channelId: number): boolean {
+    return this.#change('channel_id = ?', [channelId], { id, status: 'pending' })
+  }
+
+  /** Makes room for a recording before or after it; its alarm has to follow. */
+  adjustNeighbour(id: number, { endAt, wakeAt }: { endAt?: Date; wakeAt?: Date }): boolean {
+    return this.#change(
+      `scheduled_end_at = coalesce(?, scheduled_end_at), effective_wake_at = coalesce(?, effective_wake_at),
+       alarm_sync_pending = 1`,
+      [endAt, wakeAt],
+      { id, status: 'pending' },
+    )
+  }
+
+  clearAlarmSyncPending(id: number) {
+    this.#db.run('UPDATE recordings SET alarm_sync_pending = 0 WHERE id = ?', [id])
+  }
+
+  /** Deletes what has ended, and leaves its file to `nextFileDeletions`; false when there is no such row. */
+  deleteFinished(id: number): boolean {
+    return this.#db.transaction(() => {
+      const row = this.findById(id)
+      if (!row || row.status === 'pending' || row.status === 'running') return false
+      if (row.filePath !== null) this.enqueueFileDeletion(row.filePath)
+      this.#db.run('DELETE FROM recordings WHERE id = ?', [id])
+      return true
+    })
+  }
+
+  enqueueFileDeletion(relativePath: string) {
+    insertRow(this.#db, recordingFileDeletions, { relativePath }, 'INSERT OR IGNORE')
+  }
+
+  nextFileDeletions(): Rows<RecordingFileDeletionRow> {
+    return this.#db.select(recordingFileDeletions.columns, 'FROM recording_file_deletions ORDER BY id LIMIT 50')
+  }
+
+  deleteFileDeletion(id: number) {
+    this.#db.run('DELETE FROM recording_file_deletions WHERE id = ?', [id])
+  }
+
+  bumpFileDeletionAttempt(id: number, at: Date) {
+    this.#db.run(
+      'UPDATE recording_file_deletions SET attempt_count = attempt_count + 1, last_attempt_at = ? WHERE id = ?',
+      [at, id],
+    )
+  }
+
+  #select(rest: string, values: readonly unknown[]): Rows<RecordingRow> {
+    return this.#db.select(recordings.columns, `FROM recordings ${rest}`, values)
+  }
+
+  #change(assignments: string, values: unknown[], { id, status }: { id: number; status: RecordingStatus }): boolean {
+    const { changes } = this.#db.run(`UPDATE recordings SET ${assignments} WHERE id = ? AND status = ?`, [
+      ...values,
+      id,
+      status,
+    ])
+    return changes > 0
   }
 }

@@ -8,6 +8,7 @@ import {
   type EpisodeRow,
   type EpgSourceRow,
   type MovieRow,
+  type RecordingRow,
   type SeriesRow,
   type WatchProgressRow,
 } from './schema.ts'
@@ -27,6 +28,9 @@ export type CategoryKind = (typeof categoryKinds)[number]
 export const watchProgressKinds = ['movie', 'episode'] as const
 export type WatchProgressKind = (typeof watchProgressKinds)[number]
 
+export const recordingStatuses = ['pending', 'running', 'completed', 'failed', 'cancelled'] as const
+export type RecordingStatus = (typeof recordingStatuses)[number]
+
 /** What a list of playlists reads: not the columns that only imports and refreshes use, and write often. */
 export const playlistColumns = omit(
   playlists,
@@ -40,6 +44,7 @@ export type StoredPlaylist = RecordOf<typeof playlistColumns>
 export type Playlist = StoredPlaylist & { kind: PlaylistKind; sortMode: ChannelSortMode }
 export type Category = CategoryRow & { kind: CategoryKind }
 export type WatchProgress = WatchProgressRow & { kind: WatchProgressKind }
+export type Recording = RecordingRow & { status: RecordingStatus }
 
 // Of these, a row is the record already.
 export type Channel = Omit<ChannelRow, 'nameFolded'>
@@ -71,6 +76,10 @@ export function watchProgressFromRow(row: WatchProgressRow): WatchProgress {
   const kind = known(watchProgressKinds, row.kind)
   if (!kind) AppLogger.warn(`WatchProgress: unknown kind "${row.kind}", defaulting to movie`)
   return mended(row, { kind: kind ?? 'movie' })
+}
+
+export function recordingFromRow(row: RecordingRow): Recording {
+  return mended(row, { status: known(recordingStatuses, row.status) ?? 'pending' })
 }
 
 /** The row itself unless a text had to be replaced: what didn't change in a live list stays the same object. */
