@@ -218,6 +218,29 @@ for (const { what, channel, number, holder, after } of [
   })
 }
 
+for (const { kind, key, found } of [
+  { kind: 'xtream', key: '12', found: [1] },
+  { kind: 'xtream', key: '7', found: [2, 3] },
+  { kind: 'xtream', key: '9', found: [] },
+  { kind: 'm3u', key: 'http://host/live/me/pw/12.ts', found: [5] },
+]) {
+  test(`a recording of ${kind} ${key} belongs to ${found.length} channels`, () => {
+    const { objects } = testDatabase()
+    addPlaylist(objects)
+    addChannels(objects, [
+      // An older import kept no number of its own.
+      { streamUrl: 'http://host/live/me/pw/12.m3u8' },
+      { xtreamStreamId: '7' },
+      { streamUrl: 'http://host/live/me/pw/7.ts' },
+      { streamUrl: 'http://host/live/me/pw/99.ts' },
+      { xtreamStreamId: '120', streamUrl: 'http://host/live/me/pw/12.ts' },
+      { xtreamStreamId: '7' },
+      { xtreamStreamId: '12', playlistId: 2 },
+    ])
+    expect(objects.channels.findBySource(1, kind, key).map(({ id }) => id)).toEqual(found)
+  })
+}
+
 test('sort orders are written for each channel', () => {
   const { objects } = testDatabase()
   addChannels(objects, [{}, {}])

@@ -1,5 +1,6 @@
 import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
+import { xtreamStreamIdOrDerived } from './channel_streams.ts'
 import type { Connection } from './connection.ts'
 import type { ChannelSortMode } from './records.ts'
 import { insertRows } from './row_writes.ts'
@@ -90,6 +91,22 @@ export class ChannelDao {
       'FROM channels WHERE playlist_id = ? AND stream_url = ? ORDER BY id LIMIT 2',
       [playlistId, streamUrl],
     )
+  }
+
+  /**
+   * Those of which a recording with this source was made: `key` is the provider's number of the stream, or for "m3u" its
+   * address. At most two, as above.
+   */
+  findBySource(playlistId: number, kind: string, key: string): ChannelRow[] {
+    if (kind === 'm3u') return this.findByStreamUrl(key, playlistId).all()
+    const candidates = this.#db.select(
+      channels.columns,
+      `FROM channels WHERE playlist_id = ?
+         AND (xtream_stream_id = ? OR coalesce(xtream_stream_id, '') = '' AND instr(stream_url, ?) > 0)
+       ORDER BY id`,
+      [playlistId, key, `/${key}`],
+    )
+    return [...candidates].filter((channel) => xtreamStreamIdOrDerived(channel) === key).slice(0, 2)
   }
 
   /** Hidden ones too. */
