@@ -27,6 +27,7 @@ import { ServingThread } from './serving_thread.ts'
 /** The workers that live as long as the host. */
 const workerFiles: Record<WorkerName, URL> = {
   catalogue: new URL('./workers/catalogue.ts', import.meta.url),
+  recordings: new URL('./workers/recordings.ts', import.meta.url),
 }
 
 export interface Host {

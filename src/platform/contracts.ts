@@ -178,6 +178,13 @@ export interface MediaService {
     ready: (address: string) => void,
     signal: AbortSignal,
   ): Promise<void>
+  /** The same for a recording, whose address also works outside the page. */
+  relayToRecorder(
+    address: string,
+    headers: Readonly<Record<string, string>>,
+    ready: (address: string) => void,
+    signal: AbortSignal,
+  ): Promise<void>
   /** What is to be played then comes as a new `source`. */
   change(id: string, change: MediaChange): Promise<void>
   /**
@@ -238,7 +245,7 @@ export interface MpvService {
 export const takenOver = 4001
 
 /** The long-lived workers that a page can call, each with its channel on the page's one socket. */
-export const workerChannels = { catalogue: 'c' } as const
+export const workerChannels = { catalogue: 'c', recordings: 'k' } as const
 
 export type WorkerName = keyof typeof workerChannels
 

@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process'
 import { AppLogger } from '../../core/log/logger.ts'
 import type { FromLauncher, ToLauncher } from '../main.ts'
-import { pause } from './pause.ts'
+import { pause } from '../../core/pause.ts'
 
 interface HostOptions {
   program: string

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepHost } from './host_process.ts'
-import { pause } from './pause.ts'
+import { pause } from '../../core/pause.ts'
 import { ProcessLock } from './process_lock.ts'
 
 interface FolderOptions {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { pause } from './pause.ts'
+import { pause } from '../../core/pause.ts'
 import { ProcessLock } from './process_lock.ts'
 
 interface WindowOptions {

@@ -58,11 +58,26 @@ export class MediaServer implements MediaService {
     this.remove(request.id, session)
   }
 
-  async relay(address: string, headers: Headers, ready: (address: string) => void, signal: AbortSignal) {
-    const id = randomUUID()
+  relay(address: string, headers: Headers, ready: (address: string) => void, signal: AbortSignal) {
+    return this.#relay('id', address, headers, ready, signal)
+  }
+
+  relayToRecorder(address: string, headers: Headers, ready: (address: string) => void, signal: AbortSignal) {
+    return this.#relay('secret', address, headers, ready, signal)
+  }
+
+  async #relay(
+    name: 'id' | 'secret',
+    address: string,
+    headers: Headers,
+    ready: (address: string) => void,
+    signal: AbortSignal,
+  ) {
+    const names = { id: randomUUID(), secret: randomUUID() }
+    const { id, secret } = names
     const { client } = this.#services.connections.use(address, headers, signal)
-    const relay = new StreamRelay(client, address, `http://127.0.0.1:${this.#ownPort}/${id}/`)
-    const source: MediaSource = { secret: randomUUID(), answer: (request, response) => relay.answer(request, response) }
+    const relay = new StreamRelay(client, address, `http://127.0.0.1:${this.#ownPort}/${names[name]}/`)
+    const source: MediaSource = { secret, answer: (request, response) => relay.answer(request, response) }
     this.add(id, source)
     ready(relay.address)
     await untilAborted(signal)
