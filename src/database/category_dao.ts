@@ -18,7 +18,7 @@ export class CategoryDao {
     )
   }
 
-  setHidden(id: number, isHidden: boolean) {
-    this.#db.run('UPDATE categories SET is_hidden = ? WHERE id = ?', [isHidden, id])
+  setHidden(ids: readonly number[], isHidden: boolean) {
+    this.#db.run('UPDATE categories SET is_hidden = ? WHERE id IN (SELECT value FROM json_each(?))', [isHidden, ids])
   }
 }

@@ -3,7 +3,7 @@ import { whereCategoryVisible } from './category_filters.ts'
 import { xtreamStreamIdOrDerived } from './channel_streams.ts'
 import type { Connection } from './connection.ts'
 import type { ChannelSortMode } from './records.ts'
-import { insertRows } from './row_writes.ts'
+import { insertRows, updateRow } from './row_writes.ts'
 import { channels, type ChannelRow, type NewChannel } from './schema.ts'
 import { pick, type RecordOf, type Rows } from './table.ts'
 
@@ -172,6 +172,23 @@ export class ChannelDao {
 
   setFavorite(id: number, isFavorite: boolean) {
     this.#db.run('UPDATE channels SET is_favorite = ? WHERE id = ?', [isFavorite, id])
+  }
+
+  /** Answers those that it changed: only they are changed back when the user undoes it. */
+  setHidden(ids: readonly number[], isHidden: boolean): number[] {
+    const changed = this.#db
+      .values('SELECT id FROM channels WHERE is_hidden <> ? AND id IN (SELECT value FROM json_each(?))', [
+        isHidden,
+        ids,
+      ])
+      .flat() as number[]
+    this.#db.run('UPDATE channels SET is_hidden = ? WHERE id IN (SELECT value FROM json_each(?))', [isHidden, changed])
+    return changed
+  }
+
+  /** Sent with each request for its stream; they win over the playlist's. */
+  setCustomHeaders(id: number, customHeaders: Record<string, string>) {
+    updateRow(this.#db, channels, id, { customHeaders })
   }
 
   /** None: the provider's own name. */

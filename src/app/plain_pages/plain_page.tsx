@@ -6,7 +6,6 @@ import { useLanguage } from '../../ui/language.ts'
 import { SecondaryPageFrame } from '../../ui/layout/secondary_page_frame.tsx'
 
 const pages = {
-  hiddenCategories: { section: 'settings', icon: 'hidden' },
   recordings: { section: 'recordings', icon: 'noRecordings' },
 } satisfies Record<string, { section: SectionId; icon: IconName }>
 
@@ -22,12 +21,6 @@ export function PlainPage({ name }: { name: keyof typeof pages; /** What the scr
 }
 
 const texts = defineTexts({
-  hiddenCategories: {
-    en: 'Hidden categories',
-    fr: 'Catégories masquées',
-    es: 'Categorías ocultas',
-    ar: 'الفئات المخفية',
-  },
   recordings: { en: 'Recordings', fr: 'Enregistrements', es: 'Grabaciones', ar: 'التسجيلات' },
   comingSoon: { en: 'Coming soon', fr: 'Bientôt disponible', es: 'Muy pronto', ar: 'قريبًا' },
 })

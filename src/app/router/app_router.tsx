@@ -1,6 +1,7 @@
 import type { Container } from '../../core/state/container.ts'
 import { GuideGridScreen } from '../../features/epg/presentation/guide_grid_screen.tsx'
 import { CatchupScreen } from '../../features/live/presentation/catchup_screen.tsx'
+import { HiddenCategoriesScreen } from '../../features/live/presentation/hidden_categories_screen.tsx'
 import { LiveTvScreen } from '../../features/live/presentation/live_tv_screen.tsx'
 import { RecentsScreen } from '../../features/live/presentation/recents_screen.tsx'
 import { PlayerScreen } from '../../features/player/presentation/player_screen.tsx'
@@ -45,7 +46,7 @@ export const appRoutes: readonly Route[] = [
   {
     path: '/settings/hidden-categories',
     transition: 'standard',
-    build: () => <PlainPage name="hiddenCategories" />,
+    build: () => <HiddenCategoriesScreen />,
   },
   { path: '/favorites', transition: 'standard', build: () => <FavoritesScreen /> },
   { path: '/recents', transition: 'standard', build: () => <RecentsScreen /> },

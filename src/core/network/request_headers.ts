@@ -75,4 +75,4 @@ export function mergeHeaders(...all: (Headers | undefined)[]): Record<string, st
   return Object.fromEntries(merged.values())
 }
 
-const isUserAgent = (name: string) => name.trim().toLowerCase() === 'user-agent'
+export const isUserAgent = (name: string) => name.trim().toLowerCase() === 'user-agent'

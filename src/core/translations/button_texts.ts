@@ -7,4 +7,5 @@ export const buttonTexts = {
   rename: { en: 'Rename', fr: 'Renommer', es: 'Cambiar nombre', ar: 'إعادة التسمية' },
   retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
+  undo: { en: 'Undo', fr: 'Annuler', es: 'Deshacer', ar: 'تراجع' },
 }

@@ -97,6 +97,11 @@ export function SheetSaveBar({
   )
 }
 
+/** For a message while the sheet stays open: it leaves the sheet's buttons free. */
+export const aboveButtons = (saveNode: FocusNode) => ({
+  bottomInset: saveNode.element!.closest('footer')!.offsetHeight,
+})
+
 const texts = defineTexts({
   ...buttonTexts,
 })

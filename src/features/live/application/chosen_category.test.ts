@@ -40,7 +40,7 @@ test('each playlist opens in the category chosen last, as long as the user may s
   const second = await start()
   expect(await open(second, 2)).toBe(3)
   expect(await open(second, 1)).toBe(2)
-  await database.categories.setHidden(2, true)
+  await database.categories.setHidden([2], true)
   await expect.poll(() => second.read(activeLiveCategoryId)).toBeNull()
   second.dispose()
 })

@@ -22,7 +22,7 @@ async function confirmAndHideCategory(c: Container, navigator: Navigator, { id, 
   const count = await channels.countCategoryChannels(id)
   const isSure = await showAppBottomSheet<boolean>(navigator, () => <HideCategorySheet name={name} count={count} />)
   if (isSure !== true) return
-  await categories.setHidden(id, true)
+  await categories.setHidden([id], true)
   playConfirmHaptic()
   showAppSnackBar(c, texts(c.read(appLanguage)).hidden(name), { durationMs: 4000 })
 }

@@ -36,6 +36,18 @@ export function buildStreamTestReport(
   return redactReportText(report, lines.map((line) => `${line}\n`).join(''))
 }
 
+/** What there is to see and hear, or why nothing is; none when it wasn't tried. */
+export function playbackSummary(
+  { stats, playbackError, secrets }: MediaProbeReport,
+  language: Language,
+): string | null {
+  if (stats) {
+    const { width, height, videoCodec, audioCodec } = stats
+    return [resolutionLabel(width, height), videoCodecLabel(videoCodec), audioCodecLabel(audioCodec)].join(' · ')
+  }
+  return playbackError && texts(language).wouldNotPlay + httpErrorText({ error: playbackError, secrets })
+}
+
 /** Why the server gave no answer, without addresses and logins. */
 export function httpErrorText(report: Pick<MediaProbeReport, 'error' | 'secrets'>): string {
   return redactReportText(report, redactErrorText(report.error ?? ''))
@@ -52,14 +64,12 @@ function redirectLines({ redirects, address }: MediaProbeReport): string[] {
   return ['', 'Redirects   :', ...hops]
 }
 
-function playbackLines(
-  { firstFrameMs, stats, playbackError, secrets }: MediaProbeReport,
-  language: Language,
-): string[] {
+function playbackLines(report: MediaProbeReport, language: Language): string[] {
   const text = texts(language)
+  const { firstFrameMs, stats } = report
   if (firstFrameMs === null || !stats) {
-    if (playbackError === null) return []
-    return ['', `${text.playback}: ${text.wouldNotPlay}${httpErrorText({ error: playbackError, secrets })}`]
+    const failure = playbackSummary(report, language)
+    return failure === null ? [] : ['', `${text.playback}: ${failure}`]
   }
   return [
     '',

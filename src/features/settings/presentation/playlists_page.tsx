@@ -4,6 +4,7 @@ import { latestOf } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { TypingDots } from '../../../ui/controls/marks.tsx'
@@ -11,6 +12,7 @@ import { messageContext } from '../../../ui/message_context.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import { relativeAgoText } from '../../../ui/relative_ago.ts'
+import { hiddenLiveCategories } from '../../live/application/channel_lists.ts'
 import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
 import { choosePlaylist, playlistList } from '../../playlists/application/playlist_state.ts'
 import { sectionZone, SettingRow, SettingsNote, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
@@ -24,6 +26,7 @@ export function PlaylistsPage() {
   const list = useWatch(playlistList, latestOf)
   const playlists = list.status === 'data' ? list.value : []
   const wanted = useWatch(defaultPlaylistSetting)
+  const hidden = useWatch(hiddenLiveCategories, latestOf)
   const manage = () => navigator.replace('/playlists')
   const sources = playlists.map((playlist) => {
     const { id, name, kind, lastRefreshedAt } = playlist
@@ -68,6 +71,22 @@ export function PlaylistsPage() {
               />
               <SettingsNote>{text.notEncrypted}</SettingsNote>
             </>
+          ),
+          'playlists.hiddenCategories': (
+            <SettingRow
+              icon="hidden"
+              title={text.hiddenCategories}
+              subtitle={
+                hidden.status === 'data'
+                  ? text.hidden(hidden.value.length)
+                  : hidden.status === 'error'
+                    ? text.hiddenUnknown
+                    : text.loading
+              }
+              help={text.hiddenCategoriesHelp}
+              current={hidden.status === 'data' ? String(hidden.value.length) : '—'}
+              onSelect={() => navigator.open('/settings/hidden-categories')}
+            />
           ),
           'playlists.default': playlists.length > 0 && (
             <SettingsPickerRow<number | null>
@@ -138,6 +157,31 @@ const texts = defineTexts({
     es: 'Las direcciones y los accesos de las listas se guardan en este dispositivo y no están cifrados.',
     ar: 'تُحفظ عناوين قوائم التشغيل وبيانات دخولها على هذا الجهاز دون تشفير.',
   },
+  hiddenCategories: {
+    en: 'Hidden categories',
+    fr: 'Catégories masquées',
+    es: 'Categorías ocultas',
+    ar: 'الفئات المخفية',
+  },
+  hiddenCategoriesHelp: {
+    en: 'Categories you have hidden stay out of every list, grid and search.',
+    fr: 'Les catégories que tu as masquées ne figurent dans aucune liste, grille ou recherche.',
+    es: 'Las categorías que has ocultado no aparecen en ninguna lista, cuadrícula ni búsqueda.',
+    ar: 'الفئات التي أخفيتها لا تظهر في أي قائمة أو شبكة أو بحث.',
+  },
+  hidden: counted({
+    en: { zero: 'None hidden', other: '{n} hidden' },
+    fr: { zero: 'Aucune masquée', other: '{n} masquée(s)' },
+    es: { zero: 'Ninguna oculta', other: '{n} oculta(s)' },
+    ar: { zero: 'لا توجد فئات مخفية', other: '{n} مخفية' },
+  }),
+  hiddenUnknown: {
+    en: "Couldn't check",
+    fr: 'Vérification impossible',
+    es: 'No se ha podido comprobar',
+    ar: 'تعذّر التحقق',
+  },
+  loading: { en: 'Loading…', fr: 'Chargement…', es: 'Cargando…', ar: 'جارٍ التحميل…' },
   default: {
     en: 'Default playlist',
     fr: 'Playlist par défaut',

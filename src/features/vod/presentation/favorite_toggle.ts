@@ -1,10 +1,8 @@
 import { useState } from 'react'
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import type { TitleDetails } from '../../../database/title_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
-import { messageContext } from '../../../ui/message_context.ts'
-import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import type { BrowseSection } from '../application/browse_section.ts'
 
 /** Shows the change at once; one that can't be stored is taken back. */
@@ -19,7 +17,7 @@ export function useFavoriteToggle(section: BrowseSection, { id, isFavorite: stor
       await c.read(appDatabase)[section].setFavorite(id, isFavorite)
     } catch (error) {
       show({ stored, isFavorite: stored })
-      showAppSnackBar(c, userMessageForError(error, c.read(messageContext)))
+      tellFailure(c, error)
     }
   }
   return [shown.isFavorite, () => void toggle().catch(reportError)] as const

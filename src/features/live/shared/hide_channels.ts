@@ -1,0 +1,21 @@
+import type { Container } from '../../../core/state/container.ts'
+import { localizations } from '../../../core/translations/app_localizations.ts'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { appLanguage } from '../../../ui/language.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+
+/** They leave every list. A notice offers to bring back those that weren't hidden before. */
+export async function hideChannels(c: Container, ids: readonly number[]) {
+  const { channels } = c.read(appDatabase)
+  const hidden = await channels.setHidden(ids, true)
+  const language = c.read(appLanguage)
+  const undo = () => {
+    channels.setHidden(hidden, false).catch((error: unknown) => tellFailure(c, error))
+  }
+  showAppSnackBar(c, localizations(language).hiddenChannelsCount(hidden.length), {
+    durationMs: 4000,
+    action: { label: buttonTexts.undo[language], run: undo },
+  })
+}

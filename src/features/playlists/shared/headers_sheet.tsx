@@ -1,0 +1,165 @@
+import { useState, type ReactNode } from 'react'
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import type { Headers } from '../../../core/network/request_headers.ts'
+import { useContainer } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { upToFieldKeys, verticalChainKeys } from '../../../ui/fields/field_keys.ts'
+import { TextField } from '../../../ui/fields/text_field.tsx'
+import { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import type { KeyHandler } from '../../../ui/focus/keys.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
+import { useClosePopup } from '../../../ui/popups/popups.tsx'
+import { aboveButtons, SheetFrame, SheetSaveBar } from '../../../ui/popups/sheet_frame.tsx'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { customHeadersFromForm, type HeaderRow } from '../application/playlist_drafts.ts'
+import styles from './headers_sheet.module.css'
+
+interface EditedHeader extends HeaderRow {
+  nameNode: FocusNode
+  valueNode: FocusNode
+}
+
+/** Headers that some providers insist on, below what else the sheet is for. A failed save keeps what was typed. */
+export function HeadersSheet({
+  title,
+  subtitle,
+  name,
+  headers,
+  noHeaders,
+  firstNode,
+  onSave,
+  children,
+}: {
+  title: string
+  subtitle: string
+  /** Of its fields. */
+  name: string
+  headers: Headers
+  /** In the place of the headers, when there are none. */
+  noHeaders: string
+  /** Of the field above them, if there is one. */
+  firstNode?: FocusNode
+  onSave: (headers: Record<string, string>) => Promise<unknown>
+  /** Gets the keys of that field. */
+  children: (firstKeys: KeyHandler) => ReactNode
+}) {
+  const c = useContainer()
+  const close = useClosePopup()
+  const text = texts(useLanguage())
+  const editedHeader = (header = '', value = ''): EditedHeader => ({
+    name: header,
+    value,
+    nameNode: new FocusNode(`${name}_key`),
+    valueNode: new FocusNode(`${name}_value`),
+  })
+  const [rows, setRows] = useState(() => Object.entries(headers).map(([header, value]) => editedHeader(header, value)))
+  const [addNode] = useState(() => new FocusNode(`${name}_add`))
+  const [saveNode] = useState(() => new FocusNode(`${name}_save`))
+  const [isSaving, setSaving] = useState(false)
+  const chain = [...(firstNode ? [firstNode] : []), ...rows.flatMap(({ nameNode, valueNode }) => [nameNode, valueNode])]
+  const after = (node: FocusNode) => chain[chain.indexOf(node) + 1] ?? saveNode
+  const chainKeys = (node: FocusNode) => verticalChainKeys(after(node), chain[chain.indexOf(node) - 1])
+  const change = (index: number, changes: Partial<HeaderRow>) =>
+    setRows((all) => all.with(index, { ...all[index]!, ...changes }))
+  const remove = (index: number) => {
+    // Else the last row would take the focus with it, to the button that closes the sheet.
+    addNode.requestFocus()
+    setRows(rows.toSpliced(index, 1))
+  }
+
+  const save = async () => {
+    setSaving(true)
+    try {
+      await onSave(customHeadersFromForm(rows))
+      close()
+    } catch (error) {
+      if (!saveNode.isAttached) return
+      const message = text.failed + userMessageForError(error, c.read(messageContext))
+      showAppSnackBar(c, message, aboveButtons(saveNode))
+      setSaving(false)
+    }
+  }
+  return (
+    <SheetFrame
+      title={title}
+      subtitle={subtitle}
+      footer={
+        <SheetSaveBar
+          saveNode={saveNode}
+          isSaving={isSaving}
+          onSave={() => {
+            save().catch(reportError)
+          }}
+          onKey={(press) => chain.length > 0 && upToFieldKeys(chain.at(-1)!)(press)}
+        />
+      }
+    >
+      {children(firstNode ? chainKeys(firstNode) : () => false)}
+      <div className={styles.headersTitle}>
+        <h3 className={styles.headersHeading}>{text.headers}</h3>
+        <FocusSurfaceButton
+          node={addNode}
+          label={text.add}
+          icon="add"
+          tone="clear"
+          className={styles.add}
+          onSelect={() => setRows([...rows, editedHeader()])}
+        />
+      </div>
+      {rows.length === 0 && <p className={styles.noHeaders}>{noHeaders}</p>}
+      <div className={styles.fields}>
+        {rows.map(({ name: header, value, nameNode, valueNode }, i) => (
+          <div key={i} className={styles.headerRow}>
+            <TextField
+              name={`${name}_key_${i}`}
+              label={text.header}
+              hint={text.header}
+              kind="address"
+              value={header}
+              onChanged={(changed) => change(i, { name: changed })}
+              node={nameNode}
+              onKey={chainKeys(nameNode)}
+              onSubmit={() => valueNode.requestFocus()}
+            />
+            <TextField
+              name={`${name}_value_${i}`}
+              label={text.value}
+              hint={text.value}
+              kind="address"
+              value={value}
+              onChanged={(changed) => change(i, { value: changed })}
+              node={valueNode}
+              onKey={chainKeys(valueNode)}
+              onSubmit={() => after(valueNode).requestFocus()}
+            />
+            <FocusSurfaceButton label={text.remove} tone="clear" className={styles.remove} onSelect={() => remove(i)}>
+              <Icon name="delete" size={20} />
+            </FocusSurfaceButton>
+          </div>
+        ))}
+      </div>
+    </SheetFrame>
+  )
+}
+
+const texts = defineTexts({
+  headers: {
+    en: 'Custom headers',
+    fr: 'En-têtes personnalisés',
+    es: 'Cabeceras personalizadas',
+    ar: 'ترويسات مخصصة',
+  },
+  add: { en: 'Add', fr: 'Ajouter', es: 'Añadir', ar: 'إضافة' },
+  remove: { en: 'Remove', fr: 'Retirer', es: 'Quitar', ar: 'إزالة' },
+  header: { en: 'Header', fr: 'En-tête', es: 'Cabecera', ar: 'الترويسة' },
+  value: { en: 'Value', fr: 'Valeur', es: 'Valor', ar: 'القيمة' },
+  failed: {
+    en: 'Save failed: ',
+    fr: "Échec de l'enregistrement : ",
+    es: 'Error al guardar: ',
+    ar: 'فشل الحفظ: ',
+  },
+})
