@@ -105,6 +105,21 @@ export class PlaylistDao {
     this.updatePlaylist(id, { updatedAt: at, deletedAt: at, ...(pendingOp && { pendingOp, pendingSince: at }) })
   }
 
+  /** Undoes `softDelete`; false when there is nothing left to restore. What the portal had to be told before it still has. */
+  restore(id: number): boolean {
+    const { changes } = this.#db.run(
+      `UPDATE playlists SET deleted_at = NULL, pending_op = nullif(pending_op, 'delete')
+       WHERE id = ? AND deleted_at IS NOT NULL AND purge_started_at IS NULL`,
+      [id],
+    )
+    return changes > 0
+  }
+
+  /** What the portal has still to be told, in order. Deleted playlists wait there too. */
+  listPending(): Rows<PlaylistRow> {
+    return this.#db.select(playlists.columns, 'FROM playlists WHERE pending_op IS NOT NULL ORDER BY pending_since, id')
+  }
+
   /**
    * Marks the playlists deleted before the cutoff for their purge: from here on they can't be restored. One with a running
    * recording, or of whose deletion the portal has still to be told, waits. Gives all marked ones, older marks included.

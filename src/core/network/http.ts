@@ -12,8 +12,6 @@ export interface HttpRequest {
   readonly receiveTimeoutMs?: number
   /** By default 5. 0 gives the redirect itself as the answer. */
   readonly maxRedirects?: number
-  /** The server's certificate must come from one of the portal's own authorities. */
-  readonly pinsPortalRoots?: boolean
   readonly signal?: AbortSignal
 }
 

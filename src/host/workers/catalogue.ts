@@ -2,7 +2,9 @@
  * The `catalogue` worker: everything that reads providers and fills the lists. It lives as long as the host, so a
  * running import survives a closed dialog and a reloaded page.
  */
+import { loadEnvironmentFile } from '../../core/environment.ts'
 import { AppLogger } from '../../core/log/logger.ts'
+import { portalApiAddress } from '../../core/network/portal_address.ts'
 import { EpgFreshnessSweeper } from '../../features/epg/application/epg_freshness.ts'
 import { EpgRefreshService } from '../../features/epg/application/epg_refresh_service.ts'
 import { dropClaimsOfEarlierRuns } from '../../features/epg/data/refresh_claim.ts'
@@ -10,12 +12,14 @@ import { StreamProbes } from '../../features/player/application/stream_probe.ts'
 import { AddPlaylistController } from '../../features/playlists/application/add_playlist_controller.ts'
 import { PlaylistRefreshes } from '../../features/playlists/application/playlist_refreshes.ts'
 import { PlaylistRepository } from '../../features/playlists/application/playlist_repository.ts'
+import { PortalSync } from '../../features/portal/application/portal_sync.ts'
 import { serveWorker } from '../../platform/node/worker_thread.ts'
 import { readGuide } from './read_guide.ts'
 
 export interface CatalogueServices {
   playlists: PlaylistRepository
   playlistImport: AddPlaylistController
+  portal: PortalSync
   epgRefresh: EpgRefreshService
   epgFreshness: EpgFreshnessSweeper
   streamProbes: StreamProbes
@@ -28,9 +32,12 @@ serveWorker(async (runtime) => {
   )
   const guides = new EpgRefreshService(runtime, readGuide)
   const refreshes = new PlaylistRefreshes(runtime, guides)
+  await loadEnvironmentFile(runtime.platform.files.readText)
+  const portal = new PortalSync(runtime, refreshes, portalApiAddress())
   return {
-    playlists: new PlaylistRepository(runtime, refreshes),
-    playlistImport: new AddPlaylistController(runtime, refreshes, guides),
+    playlists: new PlaylistRepository(runtime, refreshes, portal),
+    playlistImport: new AddPlaylistController(runtime, refreshes, guides, portal),
+    portal,
     epgRefresh: guides,
     epgFreshness: new EpgFreshnessSweeper(runtime, guides),
     streamProbes: new StreamProbes(runtime),

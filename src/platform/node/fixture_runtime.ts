@@ -17,6 +17,8 @@ export async function fixtureRuntime(parent = tmpdir()) {
     preferences,
     hostLookup: { resolve: async () => [] },
     images: { prefetchLogo: async () => {} },
+    device: { getDeviceId: async () => '9F:86:D0:81:88:4C' },
+    networkHealth: { reportSuccess: async () => {}, reportFailure: async () => {} },
   }
   const runtime: WorkerRuntime = {
     platform: platform as unknown as WorkerRuntime['platform'],

@@ -5,7 +5,6 @@ import { createBrotliDecompress, createUnzip } from 'node:zlib'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
 import { withRedirects } from '../../core/network/redirects.ts'
 import { mergeHeaders } from '../../core/network/request_headers.ts'
-import { portalRoots } from './portal_roots.ts'
 
 /** The client that really sends. All others are made of it. */
 export const httpTransport: HttpClient = withRedirects(async (request) => {
@@ -26,7 +25,6 @@ const chunkBytes = 256 * 1024
 const agentOptions = { keepAlive: true, timeout: 15_000, highWaterMark: chunkBytes }
 const httpAgent = new HttpAgent(agentOptions)
 const httpsAgent = new HttpsAgent(agentOptions)
-let portalAgent: HttpsAgent | undefined
 
 function exchange(request: HttpRequest): Promise<HttpResponse> {
   const { method = 'GET', connectTimeoutMs = 10_000, receiveTimeoutMs = 20_000, signal } = request
@@ -38,7 +36,7 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     const sending = (isSecure ? httpsRequest : httpRequest)(url, {
       method,
       headers: Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, headerBytes(value)])),
-      agent: !isSecure ? httpAgent : request.pinsPortalRoots ? (portalAgent ??= pinnedAgent()) : httpsAgent,
+      agent: isSecure ? httpsAgent : httpAgent,
       // Providers' panels send headers that a strict parser refuses.
       insecureHTTPParser: true,
       maxHeaderSize: 64 * 1024,
@@ -169,10 +167,6 @@ function headersOf(response: IncomingMessage): Record<string, string> {
 /** Node refuses letters beyond Latin-1; a name typed in Arabic goes out as UTF-8. */
 function headerBytes(value: string): string {
   return /[^\0-\x7f]/.test(value) ? Buffer.from(value).toString('latin1') : value
-}
-
-function pinnedAgent() {
-  return new HttpsAgent({ ...agentOptions, ca: portalRoots() })
 }
 
 const cancelled = () => new HttpFailure('cancelled', 'cancelled')

@@ -1,15 +1,15 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
-import type { Playlist, XtreamCredentials } from '../../../database/records.ts'
+import type { Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { connectionFingerprint } from '../data/connection_fingerprint.ts'
 import { noCounts, type ImportCounts, type ImportProgressCallback } from '../data/import_contract.ts'
 import { PlaylistImportException } from '../data/import_errors.ts'
 import { importM3u } from '../data/m3u_import.ts'
-import { parseXtreamGetPhpUrl } from '../data/xtream_address.ts'
 import { playlistXtreamClient } from '../data/xtream_client.ts'
 import { importXtreamLive, importXtreamMovies, importXtreamSeries } from '../data/xtream_import.ts'
+import { connectionFingerprint } from './connection_fingerprint.ts'
 import { Flights } from './flights.ts'
 import { LogoPrefetcher } from './logo_prefetcher.ts'
+import { accountOf } from './playlist_source.ts'
 
 export interface RefreshReport extends ImportCounts {
   durationMs: number
@@ -162,9 +162,4 @@ export class PlaylistRefreshes {
     })
     this.#background.set(id, all)
   }
-}
-
-function accountOf({ kind, host, username, password, m3uUrl }: Playlist): XtreamCredentials | null {
-  if (kind === 'm3u_url') return parseXtreamGetPhpUrl(m3uUrl ?? '')
-  return host === null || username === null || password === null ? null : { host, username, password }
 }

@@ -19,6 +19,7 @@ import {
   PlaylistNotFound,
   type LockedVerb,
 } from './playlist_refusals.ts'
+import { deletionMark, editMarks, noPortal, type PortalSender } from './portal_marks.ts'
 
 /** A playlist as the user types it in. */
 export type PlaylistDraft = Pick<
@@ -33,11 +34,13 @@ type TypedConnection = XtreamCredentials | { m3uUrl: string }
 export class PlaylistRepository {
   readonly #runtime: WorkerRuntime
   readonly #refreshes: PlaylistRefreshes
+  readonly #portal: PortalSender
   readonly #edits = new Flights<XtreamUserInfo | null>()
 
-  constructor(runtime: WorkerRuntime, refreshes: PlaylistRefreshes) {
+  constructor(runtime: WorkerRuntime, refreshes: PlaylistRefreshes, portal = noPortal) {
     this.#runtime = runtime
     this.#refreshes = refreshes
+    this.#portal = portal
   }
 
   /** Ends when the channels are there; films, series and guide follow in the background, unless only those are wanted. */
@@ -64,30 +67,29 @@ export class PlaylistRepository {
   }
 
   async renamePlaylist(id: number, name: string) {
-    await this.#change(id, 'renamed', { name })
+    await this.#change(id, 'renamed', { name }, true)
   }
 
   /** Counts from the next request on. */
   async updateNetworkSettings(id: number, customHeaders: Record<string, string>, userAgent: string) {
-    await this.#change(id, 'edited', { customHeaders, userAgent })
+    await this.#change(id, 'edited', { customHeaders, userAgent }, false)
   }
 
   /** Hides the playlist; its rows stay for seven days. */
   async softDeletePlaylist(id: number) {
     await this.#runtime.database.transaction((db) => {
       refuseLocked(db, id, 'deleted')
-      db.playlists.softDelete(id, new Date())
+      const row = db.playlists.findPlaylistRow(id)
+      db.playlists.softDelete(id, new Date(), row && this.#portal.isOn ? deletionMark(row) : null)
     })
+    this.#portal.changed()
   }
 
   /** False when there is nothing left to restore. */
-  restorePlaylist(id: number): Promise<boolean> {
-    return this.#runtime.database.transaction((db) => {
-      const row = db.playlists.selectPlaylistById(id)
-      if (!row?.deletedAt || row.purgeStartedAt) return false
-      db.playlists.updatePlaylist(id, { deletedAt: null })
-      return true
-    })
+  async restorePlaylist(id: number): Promise<boolean> {
+    const isBack = await this.#runtime.database.transaction((db) => db.playlists.restore(id))
+    this.#portal.changed()
+    return isBack
   }
 
   /** In which the archive of an Xtream server reads times; none where it doesn't say. */
@@ -136,7 +138,7 @@ export class PlaylistRepository {
       changes = login
       account = await clientFor(login).getUserInfo()
     }
-    await this.#change(id, 'edited', changes)
+    await this.#change(id, 'edited', changes, account !== null)
     try {
       await this.refreshPlaylist(id)
     } catch (error) {
@@ -145,6 +147,7 @@ export class PlaylistRepository {
       await this.#putBack(playlist, changes)
       throw error
     }
+    if (!account) await this.#tellPortal(id)
     return account
   }
 
@@ -163,11 +166,23 @@ export class PlaylistRepository {
     return claimed.length
   }
 
-  async #change(id: number, verb: LockedVerb, changes: Partial<PlaylistRow>) {
+  async #change(id: number, verb: LockedVerb, changes: Partial<PlaylistRow>, isForPortal: boolean) {
     await this.#runtime.database.transaction((db) => {
       refuseLocked(db, id, verb)
       db.playlists.updatePlaylist(id, { ...changes, updatedAt: new Date() })
+      if (isForPortal) this.#markEdited(db, id)
     })
+    if (isForPortal) this.#portal.changed()
+  }
+
+  async #tellPortal(id: number) {
+    await this.#runtime.database.transaction((db) => this.#markEdited(db, id))
+    this.#portal.changed()
+  }
+
+  #markEdited(db: DatabaseTransaction, id: number) {
+    const row = this.#portal.isOn && db.playlists.findPlaylistRow(id)
+    if (row) db.playlists.updatePlaylist(id, editMarks(row, new Date()) ?? {})
   }
 
   /** Unless the address has been edited again meanwhile. */
@@ -185,28 +200,43 @@ export async function getPlaylist(database: WorkerDatabase, id: number): Promise
   return playlistFromRow(row)
 }
 
+/** An M3U address with a login becomes that account where the server has one: it brings films, series and a guide. */
+export async function preferAccount(runtime: WorkerRuntime, id: number): Promise<Playlist> {
+  const playlist = await getPlaylist(runtime.database, id)
+  const login = playlist.m3uUrl === null ? null : parseXtreamGetPhpUrl(playlist.m3uUrl)
+  const account = login && (await playlistXtreamClient(runtime, { ...playlist, ...login }).findUserInfo())
+  if (!account) return playlist
+  await runtime.database.playlists.updatePlaylist(id, { kind: 'xtream', ...login, m3uUrl: null })
+  return getPlaylist(runtime.database, id)
+}
+
 /** Stores a new playlist, with its guide address as the first guide source, and answers its id. */
 export function addPlaylist(database: WorkerDatabase, draft: PlaylistDraft): Promise<number> {
   return database.transaction((db) => {
     if (db.playlists.selectLivePlaylists().length >= maxPlaylists) throw new PlaylistLimitReached()
-    const now = new Date()
-    const { name, kind, host, username, password, m3uUrl, userAgent, epgUrl } = draft
-    const id = db.playlists.insertPlaylist({
-      name,
-      kind,
-      host,
-      username,
-      password,
-      m3uUrl,
-      epgUrl,
-      userAgent: userAgent || defaultUserAgent,
-      createdAt: now,
-      updatedAt: now,
-    })
-    const url = epgUrl?.trim()
-    if (url) insertRow(db.connection, epgSources, { playlistId: id, url, createdAt: now })
-    return id
+    return insertPlaylist(db, draft)
   })
+}
+
+/** However many there are. */
+export function insertPlaylist(db: DatabaseTransaction, draft: PlaylistDraft): number {
+  const now = new Date()
+  const { name, kind, host, username, password, m3uUrl, userAgent, epgUrl } = draft
+  const id = db.playlists.insertPlaylist({
+    name,
+    kind,
+    host,
+    username,
+    password,
+    m3uUrl,
+    epgUrl,
+    userAgent: userAgent || defaultUserAgent,
+    createdAt: now,
+    updatedAt: now,
+  })
+  const url = epgUrl?.trim()
+  if (url) insertRow(db.connection, epgSources, { playlistId: id, url, createdAt: now })
+  return id
 }
 
 function refuseLocked(db: DatabaseTransaction, id: number, verb: LockedVerb) {

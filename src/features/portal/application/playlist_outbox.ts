@@ -1,0 +1,198 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { playlistsOnWebToldSetting } from '../../../core/settings/app_settings.ts'
+import { playlistFromRow } from '../../../database/records.ts'
+import type { PlaylistRow } from '../../../database/schema.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { newClientRef } from '../../playlists/application/portal_marks.ts'
+import { PortalApiException, PortalContentRefusedException, type PortalApi } from '../data/portal_api.ts'
+import type { RemotePlaylist } from '../data/remote_playlist.ts'
+import { isAsListed, linkCreated } from './server_playlists.ts'
+
+/** What became of one playlist that had to be sent. */
+export type PlaylistPushOutcome =
+  | 'created'
+  | 'sent'
+  | 'deleted'
+  | 'retryLater'
+  | 'refusedLocked'
+  | 'removedOnServer'
+  | 'serverFull'
+  | 'createRefused'
+  | 'keptOnThisDevice'
+
+export interface PlaylistOutboxEntry {
+  readonly playlistId: number
+  readonly name: string
+  readonly outcome: PlaylistPushOutcome
+}
+
+export interface OutboxRun {
+  readonly entries: readonly PlaylistOutboxEntry[]
+  /** After that time a deletion that is still held back is due. */
+  readonly nextMs: number | null
+  /** Why the rest wasn't sent. */
+  readonly failure?: unknown
+}
+
+const mostSent = 10
+/** So long the user can still undo a deletion. */
+const holdBackMs = 10_000
+
+/**
+ * Sends the portal what this device has changed. The queue is the column `pending_op`, so it outlives the program. A deleted
+ * playlist that waits for anything is one to be removed there. Each answer is settled only as far as the row is still what was sent.
+ */
+export class PlaylistOutbox {
+  readonly #runtime: WorkerRuntime
+  readonly #api: PortalApi
+
+  constructor(runtime: WorkerRuntime, api: PortalApi) {
+    this.#runtime = runtime
+    this.#api = api
+  }
+
+  async run(): Promise<OutboxRun> {
+    const entries: PlaylistOutboxEntry[] = []
+    const waits: number[] = []
+    let isFull = false
+    for (const row of await this.#runtime.database.playlists.listPending()) {
+      const waitMs = row.deletedAt ? heldBackMs(row, Date.now()) : 0
+      if (waitMs > 0) waits.push(waitMs)
+      // Without the user's word nothing new goes there.
+      else if (row.deletedAt || row.remoteId !== null || playlistsOnWebToldSetting.readFrom(this.#runtime.settings)) {
+        if (entries.length === mostSent) break
+        let outcome: PlaylistPushOutcome = 'retryLater'
+        let failure: unknown
+        try {
+          outcome = isFull && !row.deletedAt && row.remoteId === null ? await this.#giveUp(row) : await this.#send(row)
+        } catch (error) {
+          failure = error
+          const reason = error instanceof PortalApiException ? error.code : (error as Error).name
+          AppLogger.warn(`playlist outbox: ${row.pendingOp} not sent (${reason})`)
+        }
+        isFull ||= outcome === 'serverFull'
+        entries.push({ playlistId: row.id, name: row.name, outcome })
+        if (failure !== undefined && !concernsOnePlaylist(failure)) return { entries, nextMs: leastOf(waits), failure }
+      }
+    }
+    return { entries, nextMs: leastOf(waits) }
+  }
+
+  #send(row: PlaylistRow): Promise<PlaylistPushOutcome> {
+    if (row.deletedAt) return this.#remove(row)
+    return row.remoteId === null ? this.#create(row) : this.#update(row, row.remoteId)
+  }
+
+  async #create(sent: PlaylistRow): Promise<PlaylistPushOutcome> {
+    let entry: RemotePlaylist
+    try {
+      entry = await this.#api.create(playlistFromRow(sent))
+    } catch (error) {
+      if (isRefusal(error, 'playlist_cap_reached')) return this.#giveUp(sent)
+      if (!(error instanceof PortalContentRefusedException)) throw error
+      return (await this.#settle(sent, {})) ? 'createRefused' : 'retryLater'
+    }
+    await this.#change(sent.id, (row) => ({
+      ...linkCreated(row, entry),
+      remoteLocked: entry.locked,
+      remoteUpdatedAt: isAsListed(row, entry) ? entry.updatedAt : null,
+    }))
+    return 'created'
+  }
+
+  /** The portal holds no more playlists: this one stays on the device alone. */
+  async #giveUp(sent: PlaylistRow): Promise<PlaylistPushOutcome> {
+    return (await this.#settle(sent, {})) ? 'serverFull' : 'retryLater'
+  }
+
+  async #update(sent: PlaylistRow, remoteId: number): Promise<PlaylistPushOutcome> {
+    try {
+      const entry = await this.#api.update(remoteId, playlistFromRow(sent))
+      // Whatever the portal made of it comes with its next list.
+      await this.#settle(sent, { remoteUpdatedAt: isAsListed(sent, entry) ? entry.updatedAt : null })
+      return 'sent'
+    } catch (error) {
+      if (error instanceof PortalContentRefusedException) {
+        return (await this.#settle(sent, {})) ? 'keptOnThisDevice' : 'retryLater'
+      }
+      if (isRefusal(error, 'playlist_not_found')) {
+        await this.#change(sent.id, ({ deletedAt }) => ({ pendingOp: null, deletedAt: deletedAt ?? new Date() }))
+        return 'removedOnServer'
+      }
+      if (!isRefusal(error, 'playlist_locked')) throw error
+      // Its version comes back with the list.
+      await this.#change(sent.id, ({ deletedAt, pendingOp }) => ({
+        pendingOp: deletedAt ? pendingOp : null,
+        remoteLocked: true,
+        remoteUpdatedAt: null,
+      }))
+      return 'refusedLocked'
+    }
+  }
+
+  async #remove(sent: PlaylistRow): Promise<PlaylistPushOutcome> {
+    // It may have been created there by a request whose answer was lost.
+    const remoteId = sent.remoteId ?? (await this.#findCreated(sent.clientRef))
+    try {
+      if (remoteId !== null) await this.#api.delete(remoteId)
+    } catch (error) {
+      if (isRefusal(error, 'playlist_locked')) {
+        await this.#runtime.database.transaction((db) => {
+          const back = db.playlists.restore(sent.id)
+          const link = { remoteId, remoteSource: sent.remoteSource ?? 'portal' }
+          if (back) db.playlists.updatePlaylist(sent.id, { ...link, remoteLocked: true, pendingOp: null })
+        })
+        return 'refusedLocked'
+      }
+      if (!isRefusal(error, 'playlist_not_found')) throw error
+    }
+    const detached = { remoteId: null, remoteSource: null, remoteUpdatedAt: null, remoteLocked: false }
+    await this.#change(sent.id, ({ deletedAt }) =>
+      // Wanted back while it was removed there: then it goes there anew.
+      deletedAt
+        ? { ...detached, pendingOp: null }
+        : { ...detached, pendingOp: 'create', pendingSince: new Date(), clientRef: newClientRef() },
+    )
+    return 'deleted'
+  }
+
+  async #findCreated(clientRef: string | null): Promise<number | null> {
+    if (clientRef === null) return null
+    return (await this.#api.list()).findLast((entry) => entry.clientRef === clientRef)?.remoteId ?? null
+  }
+
+  /** Ends the waiting unless the user has changed the playlist again. */
+  async #settle(sent: PlaylistRow, changes: Partial<PlaylistRow>): Promise<boolean> {
+    return this.#runtime.database.transaction((db) => {
+      const row = db.playlists.selectPlaylistById(sent.id)
+      if (!row || row.deletedAt || !isUnchanged(row, sent)) return false
+      db.playlists.updatePlaylist(row.id, { ...changes, pendingOp: null })
+      return true
+    })
+  }
+
+  async #change(id: number, changes: (row: PlaylistRow) => Partial<PlaylistRow>) {
+    await this.#runtime.database.transaction((db) => {
+      const row = db.playlists.selectPlaylistById(id)
+      if (row) db.playlists.updatePlaylist(id, changes(row))
+    })
+  }
+}
+
+/** Zero for one that is due. A clock that was set back must not hold it for years. */
+function heldBackMs({ pendingSince }: PlaylistRow, now: number): number {
+  const ageMs = now - (pendingSince?.getTime() ?? 0)
+  return ageMs >= 0 && ageMs < holdBackMs ? holdBackMs - ageMs : 0
+}
+
+const isUnchanged = (a: PlaylistRow, b: PlaylistRow) =>
+  (['name', 'kind', 'host', 'username', 'password', 'm3uUrl'] as const).every((field) => a[field] === b[field])
+
+const isRefusal = (error: unknown, code: PortalApiException['code']) =>
+  error instanceof PortalApiException && error.code === code
+
+/** The others may still be taken. */
+const concernsOnePlaylist = (error: unknown) =>
+  isRefusal(error, 'playlist_reseller_managed') || isRefusal(error, 'playlist_validation_failed')
+
+const leastOf = (waits: readonly number[]) => (waits.length === 0 ? null : Math.min(...waits))

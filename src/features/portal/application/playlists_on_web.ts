@@ -1,0 +1,30 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { portalApiAddress } from '../../../core/network/portal_address.ts'
+import { playlistsOnWebToldSetting } from '../../../core/settings/app_settings.ts'
+import { writeSettingWithReadBack } from '../../../core/settings/setting.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { catalogueService } from '../../../platform/services.ts'
+import type { PortalSync } from './portal_sync.ts'
+
+/** The exchange of playlists with the web portal, done in the `catalogue` worker. */
+export const portalSync = catalogueService<PortalSync>('portal')
+
+/** Takes over what changed on the web, and sends what changed here. Does nothing without a portal. */
+export function startPortalSync(c: Container) {
+  if (portalApiAddress() === null) return
+  c.read(portalSync)
+    .pullServerPlaylists()
+    .catch((error: unknown) => AppLogger.warn(`reseller playlist sync failed: ${String(error)}`))
+}
+
+/** The user knows now that his playlists are on the web too: those of this device go there. Without a portal he wasn't told. */
+export async function markPlaylistsForWeb(c: Container) {
+  if (portalApiAddress() === null || c.read(playlistsOnWebToldSetting)) return
+  try {
+    if (!(await writeSettingWithReadBack(c, playlistsOnWebToldSetting, true))) return
+    const count = await c.read(portalSync).queueLocalPlaylistsForWeb()
+    AppLogger.info(`playlists on the web: ${count} playlist(s) marked to send`)
+  } catch (error) {
+    AppLogger.warn(`playlists on the web: not stored (${(error as Error).name})`)
+  }
+}

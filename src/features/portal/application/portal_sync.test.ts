@@ -1,0 +1,252 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startPortal, type RunningPortal } from '../../../../tools/portal/server.ts'
+import type { PortalDevice, PortalEntry, PortalFault } from '../../../../tools/portal/portal.ts'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import type { HttpClient } from '../../../core/network/http.ts'
+import { configureLogger } from '../../../core/log/logger.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { PlaylistRefreshes } from '../../playlists/application/playlist_refreshes.ts'
+import { PlaylistRepository } from '../../playlists/application/playlist_repository.ts'
+import { PortalSync } from './portal_sync.ts'
+
+let provider: SampleProvider
+let portal: RunningPortal
+let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
+let device: PortalDevice
+let lines: string[]
+const deviceId = '9F:86:D0:81:88:4C'
+
+beforeEach(async () => {
+  lines = []
+  configureLogger({ print: (line) => lines.push(line), threshold: 'debug' })
+  provider = await startProvider()
+  portal = await startPortal()
+  runtime = await fixtureRuntime()
+  device = portal.deviceOf(deviceId)
+  await runtime.settings.set('playlists_on_web_told_v1', true)
+  begin()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  for (const { id } of await rows()) await repository.untilIdle(id)
+  await portal.close()
+  await provider.close()
+  await runtime[Symbol.asyncDispose]()
+})
+
+let sync: PortalSync
+let repository: PlaylistRepository
+/** The portal's lists arrive once this has come. */
+let listsMayArrive: Promise<void>
+/** As after a restart of the program. */
+function begin(address: string | null = portal.address) {
+  const guides = { refreshPlaylist: async () => ({ channelsImported: 0, programmesImported: 0 }) }
+  const refreshes = new PlaylistRefreshes(runtime, guides)
+  listsMayArrive = Promise.resolve()
+  const http: HttpClient = async (request) => {
+    const response = await runtime.http(request)
+    if (request.url === `${portal.address}/playlists` && !request.method) await listsMayArrive
+    return response
+  }
+  sync = new PortalSync({ ...runtime, http }, refreshes, address, { wait: async () => {} })
+  repository = new PlaylistRepository(runtime, refreshes, sync)
+}
+
+const login = () => ({ host: provider.address, username: 'demo', password: 'demo' })
+async function addLocal(more: Partial<Playlist> = {}): Promise<number> {
+  const now = new Date()
+  const playlist = { name: 'TV', kind: 'xtream', userAgent: 'VLC', createdAt: now, updatedAt: now, ...login() }
+  return runtime.database.playlists.insertPlaylist({ ...playlist, ...more })
+}
+const addRemote = (more: Partial<PortalEntry> = {}) =>
+  portal.add(device, { name: 'Web', kind: 'xtream', ...login(), ...more })
+const rows = async () => [...(await runtime.database.playlists.selectLivePlaylists())]
+const rowOf = (id: number) => runtime.database.playlists.selectPlaylistById(id)
+const names = async () => (await rows()).map(({ name }) => name)
+const listed = () => device.entries.map(({ name }) => name)
+const settled = () => vi.waitUntil(async () => (await runtime.database.playlists.listPending()).length === 0)
+/** A playlist that both sides have, with its content. */
+async function addShared(): Promise<{ id: number; entry: PortalEntry }> {
+  const entry = addRemote()
+  await sync.pullServerPlaylists()
+  const row = (await rows()).find(({ remoteId }) => remoteId === entry.id)
+  await vi.waitUntil(async () => (await rowOf(row!.id))?.remoteUpdatedAt)
+  return { id: row!.id, entry }
+}
+/** Deletions are held back for the user's sake. */
+const passHoldBack = (id: number) =>
+  runtime.database.playlists.updatePlaylist(id, { pendingSince: new Date(Date.now() - 11_000) })
+
+test('without an address nothing is marked or sent', async () => {
+  begin(null)
+  const id = await addLocal({ remoteSource: 'portal', remoteId: 7 })
+  await repository.renamePlaylist(id, 'New')
+  await repository.softDeletePlaylist(id)
+  await sync.pullServerPlaylists()
+  expect(await rowOf(id)).toMatchObject({ pendingOp: null })
+  expect(portal.requests).toEqual([])
+})
+
+test('what changes on the device reaches the portal, and no log line holds a login', async () => {
+  const id = await addLocal()
+  expect(await sync.queueLocalPlaylistsForWeb()).toBe(1)
+  await settled()
+  expect(device.entries).toMatchObject([{ name: 'TV', username: 'demo' }])
+  await repository.renamePlaylist(id, 'Television')
+  await vi.waitUntil(() => listed()[0] === 'Television')
+  await settled()
+
+  await repository.softDeletePlaylist(id)
+  await sync.requestRun()
+  await repository.restorePlaylist(id)
+  await sync.requestRun()
+  expect(portal.requests.filter((request) => request.startsWith('DELETE'))).toEqual([])
+  await repository.softDeletePlaylist(id)
+  await passHoldBack(id)
+  await sync.requestRun()
+  expect(listed()).toEqual([])
+  expect(await rowOf(id)).toMatchObject({ remoteId: null, pendingOp: null })
+
+  const key = String(runtime.settings.get('portal_key_v1'))
+  expect(key).toMatch(/^\d{6}$/)
+  expect(lines.filter((line) => line.includes(key) || line.includes('password='))).toEqual([])
+})
+
+test('a change that waits outlives a deletion that is undone', async () => {
+  const { id } = await addShared()
+  portal.faults.add('unavailable')
+  await repository.renamePlaylist(id, 'Renamed')
+  await repository.softDeletePlaylist(id)
+  await repository.restorePlaylist(id)
+  portal.faults.clear()
+  begin()
+  await sync.pullServerPlaylists()
+  expect(listed()).toEqual(['Renamed'])
+})
+
+test('what changes on the web arrives, with an import only where the content is another', async () => {
+  const local = await addLocal({ name: 'Mine' })
+  const { id, entry } = await addShared()
+  const imports = () => provider.requests.filter(({ path }) => path.includes('get_live_streams')).length
+  await repository.untilIdle(id)
+  expect(imports()).toBe(1)
+  portal.change(entry, { name: 'Renamed' })
+  await sync.pullServerPlaylists()
+  expect(await names()).toEqual(['Mine', 'Renamed'])
+  expect(imports()).toBe(1)
+
+  const { channels } = runtime.database
+  const [channel] = await channels.watchChannels(id)
+  await channels.setFavorite(channel!.id, true)
+  await channels.setCustomName(channel!.id, 'My own')
+  const host = provider.address.replace('127.0.0.1', 'localhost')
+  portal.change(entry, { host })
+  await sync.pullServerPlaylists()
+  await vi.waitUntil(
+    async () => (await rowOf(id))?.remoteUpdatedAt?.toISOString().slice(0, 19) === entry.updated_at.slice(0, 19),
+  )
+  await repository.untilIdle(id)
+  expect([(await rowOf(id))?.host, imports()]).toEqual([host, 2])
+  expect(await channels.findById(channel!.id)).toMatchObject({ isFavorite: true, customName: 'My own' })
+
+  device.entries = []
+  await sync.pullServerPlaylists()
+  expect(await names()).toEqual(['Mine'])
+  device.entries = [entry]
+  await sync.pullServerPlaylists()
+  expect((await rows()).map((row) => row.id)).toEqual([local, id])
+})
+
+test('where both sides change a playlist, the device wins', async () => {
+  const { id, entry } = await addShared()
+  portal.faults.add('unavailable')
+  await repository.renamePlaylist(id, 'Here')
+  portal.change(entry, { name: 'There' })
+  portal.faults.clear()
+  await sync.pullServerPlaylists()
+  expect([await names(), listed()]).toEqual([['Here'], ['Here']])
+})
+
+test('a list fetched before a change was sent does not undo it', async () => {
+  const { id } = await addShared()
+  const held = Promise.withResolvers<void>()
+  listsMayArrive = held.promise
+  const pull = sync.pullServerPlaylists()
+  await vi.waitUntil(() => portal.requests.at(-1) === 'GET /playlists')
+  await repository.renamePlaylist(id, 'Here')
+  held.resolve()
+  await pull
+  await settled()
+  expect([await names(), listed()]).toEqual([['Here'], ['Here']])
+  expect(portal.requests.at(-1)).toMatch(/^PATCH/)
+})
+
+for (const { fault, edit, here, there, waits = false } of [
+  { fault: 'unavailable', here: ['New'], there: ['Web'], waits: true },
+  { fault: 'noJson', here: ['New'], there: ['Web'], waits: true },
+  { fault: 'revokedKey', here: ['New'], there: ['Web'], waits: true },
+  { fault: 'refusedContent', here: ['New'], there: ['Web'] },
+  { fault: 'unknownEntry', here: [], there: ['Web'] },
+  { fault: 'lostAnswer', here: ['New'], there: ['New'], waits: true },
+  { fault: 'locked', edit: { locked: true }, here: ['Web'], there: ['Web'] },
+  { fault: 'reseller', edit: { manage_source: 'reseller' }, here: ['New'], there: ['Web'], waits: true },
+] as { fault: PortalFault; edit?: Partial<PortalEntry>; here: string[]; there: string[]; waits?: boolean }[]) {
+  test(`an edit against "${fault}" loses nothing`, async () => {
+    const { id, entry } = await addShared()
+    if (edit) Object.assign(entry, edit)
+    else portal.faults.add(fault)
+    await repository.renamePlaylist(id, 'New')
+    await sync.requestRun().catch(() => {})
+    await vi.waitUntil(async () => ((await rowOf(id))?.pendingOp !== null) === waits)
+    await vi.waitUntil(async () => String(await names()) === String(here))
+    expect(listed()).toEqual(there)
+  })
+}
+
+for (const { fault, there } of [
+  { fault: 'full', there: [] },
+  { fault: 'refusedContent', there: [] },
+  { fault: 'lostAnswer', there: ['TV', 'Second'] },
+] as { fault: PortalFault; there: string[] }[]) {
+  test(`new playlists against "${fault}" stay here, and are there once at most`, async () => {
+    await addLocal()
+    await addLocal({ name: 'Second' })
+    portal.faults.add(fault)
+    await sync.queueLocalPlaylistsForWeb()
+    await sync.requestRun().catch(() => {})
+    portal.faults.clear()
+    begin()
+    await sync.pullServerPlaylists()
+    expect([await names(), listed()]).toEqual([['TV', 'Second'], there])
+  })
+}
+
+test('an entry without an id stops no other one, and deletes nothing', async () => {
+  const { entry } = await addShared()
+  addRemote({ name: 'Second' })
+  portal.faults.add('entryWithoutId')
+  portal.change(entry, { name: 'Renamed' })
+  await sync.pullServerPlaylists()
+  expect(await names()).toEqual(['Web', 'Second'])
+})
+
+test('a deletion from before the clock was set back is due', async () => {
+  const { id } = await addShared()
+  await repository.softDeletePlaylist(id)
+  await runtime.database.playlists.updatePlaylist(id, { pendingSince: new Date(Date.now() + 40 * 86_400_000) })
+  await sync.requestRun()
+  expect(listed()).toEqual([])
+})
+
+test('a list whose server has no account stays one', async () => {
+  provider.faults.set('notFound', { only: 'player_api' })
+  const m3u_url = `${provider.address}/get.php?username=demo&password=demo&type=m3u_plus`
+  const entry = addRemote({ kind: 'm3u_url', m3u_url, host: undefined, username: undefined, password: undefined })
+  await sync.pullServerPlaylists()
+  await vi.waitUntil(async () => (await rows())[0]?.remoteUpdatedAt)
+  expect(await rows()).toMatchObject([{ kind: 'm3u_url', m3uUrl: m3u_url }])
+  portal.change(entry, { m3u_url: `${m3u_url}&output=ts` })
+  await sync.pullServerPlaylists()
+  expect(await rows()).toMatchObject([{ kind: 'm3u_url', m3uUrl: `${m3u_url}&output=ts` }])
+})

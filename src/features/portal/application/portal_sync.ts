@@ -1,0 +1,129 @@
+import { AppLogger, logDebug } from '../../../core/log/logger.ts'
+import type { RetryOptions } from '../../../core/network/interceptors.ts'
+import { playlistFromRow } from '../../../database/records.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { connectionFingerprint } from '../../playlists/application/connection_fingerprint.ts'
+import type { PlaylistRefreshes } from '../../playlists/application/playlist_refreshes.ts'
+import { getPlaylist, preferAccount } from '../../playlists/application/playlist_repository.ts'
+import { creationMarks, type PortalSender } from '../../playlists/application/portal_marks.ts'
+import { PortalApi } from '../data/portal_api.ts'
+import { PlaylistOutbox, type OutboxRun } from './playlist_outbox.ts'
+import { applyServerPlaylists, type WantedRefresh } from './server_playlists.ts'
+
+/**
+ * Keeps the playlists of this device and those that the user has on the web portal the same, whichever side changes. Lives in
+ * the `catalogue` worker. Sending and taking over never overlap: a list fetched before a change was sent would undo it.
+ */
+export class PortalSync implements PortalSender {
+  readonly isOn: boolean
+  readonly #runtime: WorkerRuntime
+  readonly #refreshes: PlaylistRefreshes
+  readonly #api: PortalApi
+  readonly #outbox: PlaylistOutbox
+  /** The newest revision of each playlist whose content was asked for. */
+  readonly #revisions = new Map<number, Date>()
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  #nextRun: Promise<OutboxRun> | null = null
+  #heldBack: ReturnType<typeof setTimeout> | undefined
+
+  constructor(
+    runtime: WorkerRuntime,
+    refreshes: PlaylistRefreshes,
+    address: string | null,
+    options?: Pick<RetryOptions, 'wait'>,
+  ) {
+    this.isOn = address !== null
+    this.#runtime = runtime
+    this.#refreshes = refreshes
+    this.#api = new PortalApi(runtime, address ?? '', options)
+    this.#outbox = new PlaylistOutbox(runtime, this.#api)
+  }
+
+  changed() {
+    if (!this.isOn) return
+    this.#sendChanges().catch((error: unknown) =>
+      AppLogger.warn(`playlist outbox: a run failed (${(error as Error).name})`),
+    )
+  }
+
+  async #sendChanges() {
+    const { entries } = await this.requestRun()
+    // What the portal holds on to comes back with its list.
+    if (entries.some(({ outcome }) => outcome === 'refusedLocked')) await this.pullServerPlaylists()
+  }
+
+  /** Sends what waits. Whoever asks before the run has begun shares it. */
+  requestRun(): Promise<OutboxRun> {
+    this.#nextRun ??= this.#inTurn(() => {
+      this.#nextRun = null
+      return this.#push()
+    })
+    return this.#nextRun
+  }
+
+  /** Sends what waits, then makes this device's list agree with the portal's. Fails when the portal can't be asked. */
+  async pullServerPlaylists() {
+    if (!this.isOn) return
+    const refreshes = await this.#inTurn(async () => {
+      await this.#push()
+      const entries = await this.#api.list()
+      return this.#runtime.database.transaction((db) => applyServerPlaylists(db, entries))
+    })
+    for (const wanted of refreshes) {
+      this.#refresh(wanted).catch((error: unknown) =>
+        // Its revision isn't stamped, so the next list brings it again.
+        AppLogger.warn(`server playlist ${wanted.id}: refresh failed: ${String(error)}`),
+      )
+    }
+  }
+
+  /** The user has agreed: all playlists of this device go to the portal, the one used last first. */
+  async queueLocalPlaylistsForWeb(): Promise<number> {
+    const count = await this.#runtime.database.transaction((db) => {
+      const now = Date.now()
+      const rows = [...db.playlists.selectLivePlaylists()].map(({ id }) => db.playlists.findPlaylistRow(id)!)
+      const local = rows
+        .filter((row) => creationMarks(row, new Date(now)))
+        .toSorted((a, b) => (b.lastUsedAt?.getTime() ?? 0) - (a.lastUsedAt?.getTime() ?? 0))
+      for (const [i, row] of local.entries()) {
+        const since = new Date(now - (local.length - 1 - i) * 1000)
+        db.playlists.updatePlaylist(row.id, creationMarks(row, since)!)
+      }
+      return local.length
+    })
+    if (count > 0) this.changed()
+    return count
+  }
+
+  async #push(): Promise<OutboxRun> {
+    await this.#api.registerDevice()
+    const run = await this.#outbox.run()
+    if (run.nextMs !== null) {
+      clearTimeout(this.#heldBack)
+      this.#heldBack = setTimeout(() => this.changed(), run.nextMs + 100)
+    }
+    return run
+  }
+
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.#lastTurn.then(work)
+    this.#lastTurn = turn.catch(() => {}) // whoever asked hears of it
+    return turn
+  }
+
+  async #refresh({ id, revision }: WantedRefresh) {
+    const { database } = this.#runtime
+    this.#revisions.set(id, revision)
+    const known = await getPlaylist(database, id)
+    const playlist = known.lastRefreshedAt === null ? await preferAccount(this.#runtime, id) : known
+    await this.#refreshes.refresh(playlist, true)
+    const isStamped = await database.transaction((db) => {
+      const row = db.playlists.findPlaylistRow(id)
+      const isCurrent = row && connectionFingerprint(playlistFromRow(row)) === connectionFingerprint(playlist)
+      if (!isCurrent || this.#revisions.get(id) !== revision) return false
+      db.playlists.updatePlaylist(id, { remoteUpdatedAt: revision })
+      return true
+    })
+    if (!isStamped) logDebug(`server playlist ${id}: revision not stamped (superseded, or changed while it ran)`)
+  }
+}

@@ -1,0 +1,60 @@
+import type { PlaylistKind } from '../../../database/records.ts'
+
+/** A playlist as the portal has it. */
+export interface RemotePlaylist {
+  /** None only in an answer that is damaged. */
+  readonly remoteId: number | null
+  readonly name: string
+  readonly kind: PlaylistKind
+  readonly host: string | null
+  readonly username: string | null
+  readonly password: string | null
+  readonly m3uUrl: string | null
+  readonly userAgent: string
+  readonly customHeaders: Readonly<Record<string, string>>
+  readonly epgUrl: string | null
+  readonly updatedAt: Date
+  /** Else a reseller manages it for the user. */
+  readonly isOwn: boolean
+  readonly locked: boolean
+  /** What the device called it when it created it there. */
+  readonly clientRef: string | null
+}
+
+/** Fails for an entry that isn't whole: half a login would replace a good one. */
+export function readRemotePlaylist(value: unknown): RemotePlaylist {
+  if (!isObject(value)) throw new Error('the entry is no object')
+  const read = <T>(key: string, is: (value: unknown) => value is T, absent: T | null): T => {
+    const found = value[key] ?? absent
+    if (!is(found)) throw new Error(`"${key}" is missing or of another kind`)
+    return found
+  }
+  const orNull = <T>(key: string, is: (value: unknown) => value is T) =>
+    value[key] == null ? null : read(key, is, null)
+  return {
+    remoteId: orNull('id', isWhole),
+    name: read('name', isText, null),
+    kind: read('kind', isKind, null),
+    host: orNull('host', isText),
+    username: orNull('username', isText),
+    password: orNull('password', isText),
+    m3uUrl: orNull('m3u_url', isText),
+    userAgent: read('user_agent', isText, ''),
+    customHeaders: read('custom_headers', isTextMap, {}),
+    epgUrl: orNull('epg_url', isText),
+    updatedAt: new Date(read('updated_at', isTime, null)),
+    isOwn: orNull('manage_source', isText) === 'user',
+    locked: read('locked', isFlag, false),
+    clientRef: orNull('client_ref', isText),
+  }
+}
+
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const isText = (value: unknown) => typeof value === 'string'
+const isFlag = (value: unknown) => typeof value === 'boolean'
+const isWhole = (value: unknown): value is number => Number.isSafeInteger(value)
+const isKind = (value: unknown): value is PlaylistKind => value === 'xtream' || value === 'm3u_url'
+const isTime = (value: unknown): value is string => isText(value) && !Number.isNaN(Date.parse(value))
+const isTextMap = (value: unknown): value is Record<string, string> =>
+  isObject(value) && Object.values(value).every(isText)

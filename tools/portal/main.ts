@@ -1,0 +1,21 @@
+import { parseArgs } from 'node:util'
+import { stopSignal } from '../stop_signal.ts'
+import { startPortal } from './server.ts'
+
+const { values } = parseArgs({ options: { port: { type: 'string', default: '8898' } } })
+const portal = await startPortal(Number(values.port))
+const { origin } = new URL(portal.address)
+
+console.log(`
+Stand-in for the web portal, until Ctrl+C
+
+  Its page, with all devices and every way to misbehave   ${origin}
+
+  Put this into the file .env in the folder of QORVANE_HOME, and start Qorvane:
+    API_BASE_URL=${portal.address}
+    PLATFORM_WEB_URL=${origin}
+`)
+
+await stopSignal()
+await portal.close()
+process.exit()
