@@ -8,6 +8,13 @@ export const appLanguageSetting = setting<string, Language | null>('i18n.languag
 export const reduceAnimationsSetting = flagSetting('home.reduceAnimations', false)
 /** A damaged lock counts as locked. */
 export const adultLockSetting = flagSetting('parental.lock_enabled_v1', false, { ifDamaged: true })
+/** Not the PIN itself, only what proves it. A damaged one still has to be given, and no PIN fits. */
+export const parentalPinSetting = setting<string, string | null>(
+  'parental.pin_hash_v1',
+  'string',
+  (stored) => stored ?? null,
+  { ifDamaged: '' },
+)
 export const hardwareDecodeSetting = flagSetting('player_hw_decode_v1', true)
 export const phoneLandscapeLockSetting = flagSetting('display.phoneLandscapeLock', true)
 export const autoStartOnBootSetting = flagSetting('startup.autoStartOnBoot', false)

@@ -37,8 +37,10 @@ import house from '@phosphor-icons/core/assets/bold/house-bold.svg?raw'
 import info from '@phosphor-icons/core/assets/bold/info-bold.svg?raw'
 import link from '@phosphor-icons/core/assets/bold/link-bold.svg?raw'
 import lock from '@phosphor-icons/core/assets/bold/lock-bold.svg?raw'
+import lockOpen from '@phosphor-icons/core/assets/bold/lock-open-bold.svg?raw'
 import magnifyingGlass from '@phosphor-icons/core/assets/bold/magnifying-glass-bold.svg?raw'
 import minus from '@phosphor-icons/core/assets/bold/minus-bold.svg?raw'
+import password from '@phosphor-icons/core/assets/bold/password-bold.svg?raw'
 import palette from '@phosphor-icons/core/assets/bold/palette-bold.svg?raw'
 import pencilSimple from '@phosphor-icons/core/assets/bold/pencil-simple-bold.svg?raw'
 import pulse from '@phosphor-icons/core/assets/bold/pulse-bold.svg?raw'
@@ -140,6 +142,7 @@ export const glyphs = {
   moveUp: arrowUp,
   moveDown: arrowDown,
   lock,
+  unlocked: lockOpen,
   play: playFill,
   pause: pauseFill,
   skipBack: rewind,
@@ -167,6 +170,7 @@ export const glyphs = {
   engine: cpu,
   buffer: gauge,
   timeLimit: timer,
+  pin: password,
 
   // Marks on pictures and beside text.
   rating: starFill,

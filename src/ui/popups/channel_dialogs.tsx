@@ -1,17 +1,9 @@
-import { useState, type ReactNode } from 'react'
-import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
-import { upToFieldKeys, verticalChainKeys } from '../fields/field_keys.ts'
-import { LabeledTextField } from '../fields/labeled_text_field.tsx'
-import { FocusNode } from '../focus/focus_tree.ts'
-import { KeyRegion } from '../focus/react.tsx'
-import type { TextKind } from '../keyboard/key_rows.ts'
 import { useLanguage } from '../language.ts'
-import { DialogButton, DialogContent } from './dialog_content.tsx'
 import { useClosePopup } from './popups.tsx'
+import { SingleFieldDialog } from './single_field_dialog.tsx'
 
 const texts = defineTexts({
-  ...buttonTexts,
   renameTitle: {
     en: 'Rename channel',
     fr: 'Renommer la chaîne',
@@ -75,49 +67,4 @@ export function savedNumber(text: string): SavedValue<number> | undefined {
   if (text === '') return { value: null }
   const value = Number(text)
   return /^[+-]?\d+$/.test(text) && Number.isSafeInteger(value) ? { value } : undefined
-}
-
-function SingleFieldDialog({
-  name,
-  title,
-  label,
-  initial,
-  kind,
-  onSave,
-}: {
-  name: string
-  title: string
-  label: string
-  initial: string
-  kind: TextKind
-  onSave: (text: string) => void
-}): ReactNode {
-  const language = useLanguage()
-  const [text, setText] = useState(initial)
-  const [field] = useState(() => new FocusNode(`${name}_field`))
-  const [saveButton] = useState(() => new FocusNode(`${name}_save`))
-  const close = useClosePopup()
-  return (
-    <DialogContent
-      title={title}
-      actions={
-        <KeyRegion onKey={upToFieldKeys(field)}>
-          <DialogButton label={texts(language).cancel} onSelect={() => close()} />
-          <DialogButton label={texts(language).save} node={saveButton} isMain onSelect={() => onSave(text.trim())} />
-        </KeyRegion>
-      }
-    >
-      <LabeledTextField
-        name={`${name}_field`}
-        label={label}
-        value={text}
-        onChanged={setText}
-        kind={kind}
-        node={field}
-        autofocus
-        onKey={verticalChainKeys(saveButton)}
-        onSubmit={() => saveButton.requestFocus()}
-      />
-    </DialogContent>
-  )
 }

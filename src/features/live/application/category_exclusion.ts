@@ -1,4 +1,4 @@
-import { mapData, type Async } from '../../../core/state/async.ts'
+import { mapData, valueOr, type Async } from '../../../core/state/async.ts'
 import { keyed } from '../../../core/state/container.ts'
 import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import { adultCategoryIds, excludedCategoryIds, hiddenOrAdultCategoryIds } from '../../../database/category_filters.ts'
@@ -13,7 +13,7 @@ interface CategoriesKey {
 
 /** The categories that lists leave out: hidden ones, and adult ones while these are locked. */
 export const lockedCategoryIds = keyed('lockedCategoryIds', (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
-  const pattern = ref.watch(adultCategoryPattern)
+  const pattern = ref.watch(adultCategoryPattern(key.playlistId))
   const isLockOn = ref.watch(adultLockSetting)
   const isUnlocked = ref.watch(adultContentUnlocked)
   return mapData(ref.watch(categoriesByKind(key)), (categories) =>
@@ -25,7 +25,7 @@ export const lockedCategoryIds = keyed('lockedCategoryIds', (ref, key: Categorie
 export const lockedAdultCategoryIds = keyed(
   'lockedAdultCategoryIds',
   (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
-    const pattern = ref.watch(adultCategoryPattern)
+    const pattern = ref.watch(adultCategoryPattern(key.playlistId))
     const isLockOn = ref.watch(adultLockSetting)
     const isUnlocked = ref.watch(adultContentUnlocked)
     return mapData(ref.watch(categoriesByKind(key)), (categories) =>
@@ -34,11 +34,22 @@ export const lockedAdultCategoryIds = keyed(
   },
 )
 
+/** Where something that is open stands in the catalogue. */
+export interface CataloguePlace extends CategoriesKey {
+  categoryId: number | null
+}
+
+/** Whether the lock keeps that back now. What the user merely hid may stay open. */
+export const isLockedAway = keyed('isLockedAway', (ref, { kind, playlistId, categoryId }: CataloguePlace): boolean => {
+  if (categoryId === null) return false
+  return valueOr(ref.watch(lockedAdultCategoryIds({ kind, playlistId })), null)?.has(categoryId) === true
+})
+
 /** What artwork and suggestions leave out: hidden and adult categories, whatever the lock. */
 export const unsuitableCategoryIds = keyed(
   'unsuitableCategoryIds',
   (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
-    const pattern = ref.watch(adultCategoryPattern)
+    const pattern = ref.watch(adultCategoryPattern(key.playlistId))
     return mapData(ref.watch(categoriesByKind(key)), (categories) => excludedCategoryIds(pattern, categories))
   },
 )

@@ -1,6 +1,6 @@
-import { mapData, valueOr } from '../../../core/state/async.ts'
-import { provider, state } from '../../../core/state/container.ts'
-import { effectivePlaylistId, playlistList } from '../../playlists/application/playlist_state.ts'
+import { mapData } from '../../../core/state/async.ts'
+import { keyed, state } from '../../../core/state/container.ts'
+import { playlistList } from '../../playlists/application/playlist_state.ts'
 
 /** Unlocked by the PIN, until the program has been in the background for some minutes or ends. */
 export const adultContentUnlocked = state('adultContentUnlocked', false)
@@ -19,9 +19,9 @@ export function compileAdultCategoryPattern(text: string | null | undefined): Re
   }
 }
 
-/** The pattern of the playlist that is shown. */
-export const adultCategoryPattern = provider('adultCategoryPattern', (ref): RegExp => {
-  const id = valueOr(ref.watch(effectivePlaylistId), null)
-  const own = mapData(ref.watch(playlistList), (list) => list.find((playlist) => playlist.id === id)?.adultRegex)
-  return compileAdultCategoryPattern(valueOr(own, null))
+/** Each playlist can have its own. */
+export const adultCategoryPattern = keyed('adultCategoryPattern', (ref, playlistId: number): RegExp => {
+  const own = mapData(ref.watch(playlistList), (list) => list.find(({ id }) => id === playlistId)?.adultRegex)
+  // While the list is read again, nothing comes unlocked.
+  return compileAdultCategoryPattern(own.status === 'data' ? own.value : own.last?.value)
 })

@@ -2,7 +2,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 
 /** The sections that there are, in the order of the rail. */
-export const shownSections = ['appearance', 'language', 'playlists', 'playback', 'epg'] as const
+export const shownSections = ['appearance', 'language', 'playlists', 'playback', 'epg', 'parental'] as const
 export type ShownSection = (typeof shownSections)[number]
 
 export const sectionIcons: Record<ShownSection, IconName> = {
@@ -11,6 +11,7 @@ export const sectionIcons: Record<ShownSection, IconName> = {
   playlists: 'playlists',
   playback: 'play',
   epg: 'guide',
+  parental: 'lock',
 }
 
 interface SectionText {
@@ -118,5 +119,23 @@ export const sectionTexts = defineTexts<Record<ShownSection, SectionText>>({
       subtitle: 'Con qué frecuencia se actualiza la guía de TV en segundo plano.',
     },
     ar: { label: 'EPG', caption: 'الدليل · التحديث التلقائي', subtitle: 'كم مرة يُحدَّث دليل التلفزيون في الخلفية.' },
+  },
+  parental: {
+    en: { label: 'Parental', caption: 'PIN · adult content', subtitle: 'Your PIN, and what it keeps out of sight.' },
+    fr: {
+      label: 'Parental',
+      caption: 'code PIN · contenu adulte',
+      subtitle: "Ton code PIN, et ce qu'il garde hors de vue.",
+    },
+    es: {
+      label: 'Parental',
+      caption: 'PIN · contenido para adultos',
+      subtitle: 'Tu PIN, y lo que mantiene fuera de la vista.',
+    },
+    ar: {
+      label: 'الرقابة الأبوية',
+      caption: 'الرمز · محتوى البالغين',
+      subtitle: 'رمزك السري، وما يُبقيه بعيدًا عن الأنظار.',
+    },
   },
 })

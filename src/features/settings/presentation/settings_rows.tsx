@@ -108,15 +108,22 @@ export function SettingsSwitchRow({
   setting,
   value,
   states,
+  askFirst,
   ...row
 }: Omit<SettingRowProps, 'subtitle' | 'trailing' | 'onSelect' | 'current'> & {
   setting: Setting<boolean> | Setting<boolean | null>
   value: boolean
   /** What the row says while it is on, and while it is off. */
   states: readonly [on: string, off: string]
+  /** May refuse the new value. */
+  askFirst?: (value: boolean) => Promise<boolean>
 }) {
   const c = useContainer()
   const text = texts(useLanguage())
+  const change = async () => {
+    const isAllowed = !askFirst || (await askFirst(!value))
+    if (isAllowed) await saveSettingWithNotice<boolean>(c, setting as Setting<boolean>, !value)
+  }
   return (
     <SettingRow
       {...row}
@@ -124,7 +131,7 @@ export function SettingsSwitchRow({
       current={value ? text.on : text.off}
       trailing={<span className={styles.switch} role="switch" aria-checked={value} />}
       onSelect={() => {
-        saveSettingWithNotice<boolean>(c, setting as Setting<boolean>, !value).catch(reportError)
+        change().catch(reportError)
       }}
     />
   )

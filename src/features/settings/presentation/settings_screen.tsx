@@ -12,6 +12,7 @@ import type { SettingsSection } from '../../locations.ts'
 import { AppearancePage } from './appearance_page.tsx'
 import { GuidePage } from './guide_page.tsx'
 import { LanguagePage } from './language_page.tsx'
+import { ParentalPage } from './parental_page.tsx'
 import { PlaybackPage } from './playback_page.tsx'
 import { PlaylistsPage } from './playlists_page.tsx'
 import { sectionTexts, shownSections, type ShownSection } from './section_texts.ts'
@@ -26,6 +27,7 @@ const accents: Record<ShownSection, SectionAccent> = {
   playlists: sectionAccents.playlists,
   playback: sectionAccents.settings,
   epg: sectionAccents.settings,
+  parental: sectionAccents.settings,
 }
 
 /** The sections, the page of one of them, and where there is room an explanation of the row in focus. */
@@ -138,5 +140,7 @@ function SectionPage({ section, width }: { section: ShownSection; /** Room for i
       return <PlaybackPage />
     case 'epg':
       return <GuidePage />
+    case 'parental':
+      return <ParentalPage />
   }
 }

@@ -1,0 +1,99 @@
+import type { PinAttempts } from './pin_attempts.ts'
+
+export const pinLength = 4
+/** The last digit is seen, and can still be taken back. */
+const restMs = 80
+
+export interface PinQuestion {
+  /** Without it any PIN will do: a new one is being chosen. */
+  readonly verify?: (pin: string) => Promise<boolean> | boolean
+  /** Counts the wrong ones, and locks the pad after too many. */
+  readonly attempts?: PinAttempts
+}
+
+export interface PinEntryState {
+  readonly digits: string
+  readonly isChecking: boolean
+  /** The last one was. */
+  readonly isWrong: boolean
+  /** Above 0 no digit is taken. */
+  readonly lockedForMs: number
+}
+
+/** What is typed on the PIN pad. */
+export class PinEntry {
+  state: PinEntryState = { digits: '', isChecking: false, isWrong: false, lockedForMs: 0 }
+  readonly #question: PinQuestion
+  readonly #accept: (pin: string) => void
+  readonly #listeners = new Set<() => void>()
+  #isShown = false
+  #resting: ReturnType<typeof setTimeout> | undefined
+  #countdown: ReturnType<typeof setInterval> | undefined
+
+  constructor(question: PinQuestion, accept: (pin: string) => void) {
+    this.#question = question
+    this.#accept = accept
+  }
+
+  readonly listen = (changed: () => void) => {
+    this.#listeners.add(changed)
+    return () => this.#listeners.delete(changed)
+  }
+
+  /** The pad is shown. Gives the way to stop. */
+  start(): () => void {
+    this.#isShown = true
+    this.#followLockout()
+    return () => {
+      this.#isShown = false
+      clearTimeout(this.#resting)
+      clearInterval(this.#countdown)
+    }
+  }
+
+  type(digit: string) {
+    const { digits, isChecking, lockedForMs } = this.state
+    if (isChecking || lockedForMs > 0 || digits.length === pinLength) return
+    this.#publish({ digits: digits + digit, isWrong: false })
+    if (digits.length + 1 < pinLength) return
+    this.#resting = setTimeout(() => {
+      this.#submit().catch(reportError)
+    }, restMs)
+  }
+
+  erase() {
+    if (this.state.isChecking) return
+    clearTimeout(this.#resting)
+    this.#publish({ digits: this.state.digits.slice(0, -1) })
+  }
+
+  async #submit() {
+    const { digits } = this.state
+    const { verify, attempts } = this.#question
+    if (!verify) return this.#accept(digits)
+    this.#publish({ isChecking: true })
+    // It counts before anybody knows the answer: whoever ends the program on hearing it has lost the try all the same.
+    const [isRight] = await Promise.all([verify(digits), attempts?.countFailure()])
+    if (isRight) attempts?.forget().catch(reportError)
+    if (!this.#isShown) return
+    if (isRight) return this.#accept(digits)
+    this.#publish({ digits: '', isChecking: false, isWrong: true })
+    this.#followLockout()
+  }
+
+  #followLockout() {
+    clearInterval(this.#countdown)
+    const show = () => {
+      const lockedForMs = this.#question.attempts?.lockedForMs ?? 0
+      if (lockedForMs === 0) clearInterval(this.#countdown)
+      this.#publish({ lockedForMs })
+    }
+    this.#countdown = setInterval(show, 1000)
+    show()
+  }
+
+  #publish(change: Partial<PinEntryState>) {
+    this.state = { ...this.state, ...change }
+    for (const listener of this.#listeners) listener()
+  }
+}
