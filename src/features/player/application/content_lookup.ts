@@ -1,10 +1,10 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { keyed, type Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
-import type { CategoryKind, Playlist, WatchProgressKind } from '../../../database/records.ts'
+import type { Playlist, WatchProgressKind } from '../../../database/records.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
-import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
+import { lockedCategoryIds, type CataloguePlace } from '../../live/application/category_exclusion.ts'
 import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
 import { playlistWork } from '../../playlists/application/playlist_work.ts'
 import { playlistList } from '../../playlists/application/playlist_state.ts'
@@ -27,17 +27,24 @@ export async function findContent(c: Container, args: PlayerRouteArgs, signal: A
   const playlists = await untilData(c, playlistList, signal)
   const playlist = playlists?.find(({ id }) => id === args.playlistId)
   if (!playlist) return null
-  // Before the lock is asked: it goes by this playlist's pattern.
   selectPlaylist(c, playlist.id)
-  const [source, kind, categoryId] = (await findIn(c, playlist, args)) ?? [null]
-  if (!source || categoryId === null) return source
-  const locked = await untilData(c, lockedCategoryIds({ kind, playlistId: playlist.id }), signal)
-  return locked?.has(categoryId) === false ? source : null
+  const source = await findIn(c, playlist, args)
+  const place = source && placeOf(source)
+  if (!place || place.categoryId === null) return source
+  const locked = await untilData(c, lockedCategoryIds({ kind: place.kind, playlistId: place.playlistId }), signal)
+  return locked?.has(place.categoryId) === false ? source : null
 }
 
-type Found = [source: CatalogueSource, kind: CategoryKind, categoryId: number | null]
+/** Where it stands in the catalogue; none for a recording. */
+export function placeOf(source: PlaybackSource): CataloguePlace | null {
+  if (source.kind === 'recording') return null
+  const playlistId = source.playlist.id
+  if (source.kind === 'movie') return { kind: 'vod', playlistId, categoryId: source.movie.categoryId }
+  if (source.kind === 'episode') return { kind: 'series', playlistId, categoryId: source.series.categoryId }
+  return { kind: 'live', playlistId, categoryId: source.channel.categoryId }
+}
 
-async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): Promise<Found | null> {
+async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): Promise<CatalogueSource | null> {
   const { channels, movies, episodes, series, watchProgress } = c.read(appDatabase)
   const { itemId, movieId, episodeId, catchupProgrammeId } = args
   const resumeAtMs = async (kind: WatchProgressKind) =>
@@ -46,24 +53,23 @@ async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): 
   if (movieId !== null) {
     const movie = await movies.findMovieById(movieId)
     if (movie?.playlistId !== playlist.id) return null
-    return [{ kind: 'movie', playlist, movie, resumeAtMs: await resumeAtMs('movie') }, 'vod', movie.categoryId]
+    return { kind: 'movie', playlist, movie, resumeAtMs: await resumeAtMs('movie') }
   }
   if (episodeId !== null) {
     const episode = await episodes.findEpisodeById(episodeId)
     if (!episode) return null
     const whole = await series.findSeriesById(episode.seriesId)
     if (whole?.playlistId !== playlist.id) return null
-    const resume = await resumeAtMs('episode')
-    return [{ kind: 'episode', playlist, series: whole, episode, resumeAtMs: resume }, 'series', whole.categoryId]
+    return { kind: 'episode', playlist, series: whole, episode, resumeAtMs: await resumeAtMs('episode') }
   }
   const channel = await channels.findById(itemId)
   if (channel?.playlistId !== playlist.id || channel.isHidden) return null
-  if (catchupProgrammeId === null) return [{ kind: 'live', playlist, channel }, 'live', channel.categoryId]
+  if (catchupProgrammeId === null) return { kind: 'live', playlist, channel }
   const [programme, serverTimeZone] = await Promise.all([
     findProgramme(c, args),
     channel.tvArchive ? findServerTimeZone(c, playlist) : undefined,
   ])
-  return programme && [{ kind: 'catchup', playlist, channel, programme, serverTimeZone }, 'live', channel.categoryId]
+  return programme && { kind: 'catchup', playlist, channel, programme, serverTimeZone }
 }
 
 const longestWaitMs = 5000

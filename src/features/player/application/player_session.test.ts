@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { playerRouteArgs, type PlayerRouteArgs } from '../../locations.ts'
+import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
 import { fixturePlayer } from './fixture_player.ts'
 import { contentId } from './playback_source.ts'
@@ -8,7 +9,7 @@ import { PlayerSession } from './player_session.ts'
 import { channelPreview, paneController } from './players.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
-/** Where the page has been, with "left" at its end. */
+/** Where the page has been, with "left" or "home" at its end. */
 let page: string[]
 let stop = () => {}
 
@@ -42,7 +43,7 @@ function open(args: Partial<PlayerRouteArgs>) {
   const session = new PlayerSession(
     tv.c,
     { ...none, playlistId: 1, ...args },
-    { setLocation: (location) => page.push(location), leave: () => page.push('left') },
+    { setLocation: (location) => page.push(location), leave: () => page.push('left'), goHome: () => page.push('home') },
   )
   stop = session.start()
   return session
@@ -111,6 +112,28 @@ test('a page that was covered plays on, unless the user has gone on to another p
   await plays('sport.ts')
   tv.c.set(selectedPlaylistId, 2)
   expect(page.at(-1)).toBe('left')
+})
+
+test('what is locked while it plays gives way to home, also when the program comes back or the page does', async () => {
+  await tv.settings.set('parental.lock_enabled_v1', true)
+  tv.c.set(adultContentUnlocked, true)
+  await tv.db.transaction(({ connection }) => connection.exec(`UPDATE categories SET name = 'XXX' WHERE id = 1`))
+  const session = open({ itemId: 3 })
+  await plays('quiz.ts')
+  tv.engine.start()
+  await player().onAppPaused()
+  tv.c.set(adultContentUnlocked, false)
+  await player().onAppResumed()
+  expect([page, player().state.phase, tv.engine.isDisposed]).toEqual([['home'], 'idle', true])
+
+  tv.c.set(adultContentUnlocked, true)
+  stop = session.start()
+  await plays('quiz.ts')
+  stop()
+  const { length } = tv.engines
+  tv.c.set(adultContentUnlocked, false)
+  stop = session.start()
+  expect([page, tv.engines.length]).toEqual([['home', 'home'], length])
 })
 
 test('back in live TV the preview has the last channel, also one that failed', async () => {

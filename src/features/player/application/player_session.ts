@@ -10,9 +10,10 @@ import {
   type PlayerRouteArgs,
 } from '../../locations.ts'
 import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
+import { isLockedAway } from '../../live/application/category_exclusion.ts'
 import { previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
-import { findContent } from './content_lookup.ts'
+import { findContent, placeOf } from './content_lookup.ts'
 import { channelOf, type PlaybackSource } from './playback_source.ts'
 import type { PlayerController } from './player_controller.ts'
 import { channelPreview, paneController } from './players.ts'
@@ -32,6 +33,8 @@ export interface PlayerSessionPage {
   /** It shows something else now: a reload opens that. */
   setLocation(location: string): void
   leave(): void
+  /** What it plays is locked now, and so is perhaps where the user came from. */
+  goHome(): void
 }
 
 /** What a player page plays: first what its address names, then the channels that the user goes on to. */
@@ -44,6 +47,7 @@ export class PlayerSession {
   readonly #opens = new NewestRun()
   #wanted: PlayerRouteArgs
   #visit: AbortController | null = null
+  #stopLockWatch = () => {}
   /** What the picture was last seen of, and the list in which that stood. */
   #seen: PlaybackSource | null = null
   #lastStoodIn: readonly ListedChannel[] = []
@@ -68,9 +72,11 @@ export class PlayerSession {
       this.#player.stateChanges.listen(({ phase }) => phase === 'playing' && this.#onPicture()),
       this.#c.listen(selectedPlaylistId, () => this.#leaveOnPlaylistSwitch()),
     ]
-    if (!isBack || !this.#leaveOnPlaylistSwitch()) this.#open().catch(reportError)
+    this.#watchLock()
+    if (!visit.signal.aborted && (!isBack || !this.#leaveOnPlaylistSwitch())) this.#open().catch(reportError)
     return () => {
       for (const stop of stops) stop()
+      this.#stopLockWatch()
       // Whoever has ended it has told the player what to do.
       if (!visit.signal.aborted) this.#player.stop().catch(reportError)
       visit.abort()
@@ -135,7 +141,24 @@ export class PlayerSession {
     if (!isNewest() || signal.aborted) return null
     if (source) this.#publish({ ...this.state, source, channel: channelOf(source) })
     else this.#player.reportMissing(this.#wanted.itemId)
+    this.#watchLock()
     return source
+  }
+
+  /** Ends at once what is locked while it plays: nothing of it comes back with the program. */
+  #watchLock() {
+    this.#stopLockWatch()
+    const place = this.state.source && placeOf(this.state.source)
+    if (!place) return
+    const isLocked = isLockedAway(place)
+    const look = () => {
+      if (!this.#c.read(isLocked) || this.#visit!.signal.aborted) return
+      this.#visit!.abort()
+      this.#player.stop().catch(reportError)
+      this.#page.goHome()
+    }
+    this.#stopLockWatch = this.#c.listen(isLocked, look)
+    look()
   }
 
   #onPicture() {

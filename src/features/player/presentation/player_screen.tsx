@@ -52,6 +52,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
       new PlayerSession(c, args, {
         setLocation: (location) => navigator.setLocation(entry, location),
         leave: () => goBack(),
+        goHome: () => navigator.go('/home'),
       }),
   )
   useEffect(() => session.start(), [session])

@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { latestOf } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -7,7 +7,8 @@ import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_bac
 import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
-import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
+import { isLockedAway, type CataloguePlace } from '../../live/application/category_exclusion.ts'
+import { browseRules } from '../application/browse_section.ts'
 import { readTitleAgain, titleDetails, titleEnrichment, type TitleRef } from '../application/title_details.ts'
 import { useBrowseTexts } from './browse_texts.ts'
 import { MoviePage } from './movie_page.tsx'
@@ -23,11 +24,8 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
   const browseText = useBrowseTexts(section)
   const found = useWatch(titleDetails(wanted), latestOf)
   const title = found.status === 'data' ? found.value : null
-  const playlistId = title?.playlistId
-  useLayoutEffect(() => {
-    // What is locked goes by the selected playlist's pattern.
-    if (playlistId !== undefined) selectPlaylist(c, playlistId)
-  }, [c, playlistId])
+  const { categoryKind: kind } = browseRules[section]
+  useGoHomeWhenLocked(title && { kind, playlistId: title.playlistId, categoryId: title.categoryId })
   useBackHandler(() => {
     if (navigator.canPop) return false
     navigator.go(section === 'movies' ? '/vod' : '/series')
@@ -58,6 +56,18 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
     </div>
   )
 }
+
+/** For a page that was open before the lock closed; one that is opened then says that there is nothing. */
+function useGoHomeWhenLocked(place: CataloguePlace | null) {
+  const navigator = useNavigator()
+  const [shown, setShown] = useState(place)
+  if (place && place.categoryId !== shown?.categoryId) setShown(place)
+  const isLocked = useWatch(isLockedAway(shown ?? nowhere))
+  useLayoutEffect(() => {
+    if (isLocked) navigator.go('/home')
+  }, [navigator, isLocked])
+}
+const nowhere: CataloguePlace = { kind: 'vod', playlistId: 0, categoryId: null }
 
 /** Fills in by itself what the page shows. */
 function Enrichment(title: Parameters<typeof titleEnrichment>[0]) {
