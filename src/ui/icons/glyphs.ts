@@ -36,6 +36,7 @@ import heart from '@phosphor-icons/core/assets/bold/heart-bold.svg?raw'
 import house from '@phosphor-icons/core/assets/bold/house-bold.svg?raw'
 import info from '@phosphor-icons/core/assets/bold/info-bold.svg?raw'
 import link from '@phosphor-icons/core/assets/bold/link-bold.svg?raw'
+import listBullets from '@phosphor-icons/core/assets/bold/list-bullets-bold.svg?raw'
 import lock from '@phosphor-icons/core/assets/bold/lock-bold.svg?raw'
 import lockOpen from '@phosphor-icons/core/assets/bold/lock-open-bold.svg?raw'
 import magnifyingGlass from '@phosphor-icons/core/assets/bold/magnifying-glass-bold.svg?raw'
@@ -110,6 +111,7 @@ export const glyphs = {
   seriesFilled: cardsThreeFill,
   moreOutline: squaresFourRegular,
   moreFilled: squaresFourFill,
+  channels: listBullets,
   search: magnifyingGlass,
   favorites: heart,
   favoritesFilled: heartFill,

@@ -90,7 +90,7 @@ export class RowPool<T> {
     const { viewport, padding, rowHeight, rows } = config
     if (!before) this.#height = viewport.clientHeight
     const isResized = before !== null && before.rowHeight !== rowHeight
-    if (before?.list !== config.list) this.#scrollTo(this.#placeOf(Math.max(0, config.beginsAt?.() ?? 0), 0))
+    if (before?.list !== config.list) this.#scrollTo(this.#placeAmid(Math.max(0, config.beginsAt?.() ?? 0)))
     // A turned phone: the row at the top stays there. The page may have scrolled to fit by now.
     else if (isResized) {
       this.#scrollTo(padding + ((this.#scrollTop - before.padding) * rowHeight) / before.rowHeight, true)
@@ -146,6 +146,14 @@ export class RowPool<T> {
     if (top - padding < target) target = top - padding
     else if (top + rowHeight + paddingEnd > target + this.#height) target = top + rowHeight + paddingEnd - this.#height
     return Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
+  }
+
+  /** The same from the top of the list, with rows on both sides of it. */
+  #placeAmid(index: number): number {
+    const { rowHeight, rows } = this.#config!
+    const top = this.#placeOf(index, 0)
+    const half = Math.floor(this.#height / rowHeight / 2)
+    return top === 0 ? 0 : this.#placeOf(Math.min(index + half, rows.length - 1), top)
   }
 
   /** The same, but what is far away comes with rows on both sides of it. */

@@ -4,20 +4,23 @@ import { latestOf } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { SkeletonBlock } from '../../../ui/controls/skeletons.tsx'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
+import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { expiryStripZone } from '../../home/shared/playlist_expiry_strip.tsx'
-import { visibleLiveCategories } from '../application/channel_lists.ts'
+import { activeLiveCategoryId, visibleLiveCategories } from '../application/channel_lists.ts'
 import { selectLiveCategory } from '../application/chosen_category.ts'
 import styles from './categories_column.module.css'
-import { categoryOfKey } from './category_key.ts'
-import { CategoryList } from './category_list.tsx'
-import { CategorySteps } from './category_steps.ts'
-import { PanelZone } from './panel_zone.tsx'
-import { LiveErrorPanel } from './status_panels.tsx'
+import { categoryOfKey } from '../shared/category_key.ts'
+import { CategoryList } from '../shared/category_list.tsx'
+import { CategorySteps } from '../shared/category_steps.ts'
+import { PanelZone } from '../shared/panel_zone.tsx'
+import { hideCategory } from './hide_category.tsx'
+import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 
 /** Whoever walks through it sees each category's channels beside it. */
 export function CategoriesColumn() {
   const c = useContainer()
+  const navigator = useNavigator()
   const categories = useWatch(visibleLiveCategories, latestOf)
   const rowHeight = useLayout((screen) => (isTvLayout(screen) ? 72 : isNarrowLandscape(screen) ? 48 : 44))
   const bottomInset = useShellBottomInset()
@@ -46,9 +49,11 @@ export function CategoriesColumn() {
       zoneId="liveTv.categories"
       autofocus
       categories={categories.value}
+      chosen={activeLiveCategoryId}
       neighbours={{ above: expiryStripZone, end: 'liveTv.channels', passThrough: 'start' }}
       onMoved={(key) => steps.moveTo(key)}
       onSelect={select}
+      onLongPress={(category) => hideCategory(c, navigator, category)}
       rowHeight={rowHeight}
       paddingEnd={16 + bottomInset}
     />

@@ -27,11 +27,12 @@ import {
   type ChannelRowDensity,
 } from '../shared/live_channel_row.tsx'
 import { openChannelOptions } from '../shared/channel_options.tsx'
-import { categoryKey } from './category_key.ts'
+import { categoryKey } from '../shared/category_key.ts'
 import styles from './channels_pane.module.css'
 import { focusChannelFromNumber } from './live_focus.ts'
-import { PanelZone } from './panel_zone.tsx'
-import { ChannelsEmptyState, LiveErrorPanel } from './status_panels.tsx'
+import { PanelZone } from '../shared/panel_zone.tsx'
+import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
+import { ChannelsEmptyState } from './status_panels.tsx'
 
 const asItIs = (channels: Async<ListedChannel[]>) => channels
 

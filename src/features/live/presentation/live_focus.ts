@@ -7,7 +7,7 @@ import { activeLiveCategoryId, visibleLiveChannels } from '../application/channe
 import { findChannelByNumber } from '../application/channel_numbers.ts'
 import { selectLiveCategory } from '../application/chosen_category.ts'
 import { lastWatchedChannelId } from '../application/last_watched.ts'
-import { categoryKey } from './category_key.ts'
+import { categoryKey } from '../shared/category_key.ts'
 
 const longestWaitMs = 3000
 /** The same, in frames. A hidden window draws none. */

@@ -15,7 +15,8 @@ import { ChannelsPane } from './channels_pane.tsx'
 import styles from './live_tv_screen.module.css'
 import { visitLiveTv } from './live_tv_visit.ts'
 import { PreviewPane } from './preview_pane.tsx'
-import { LiveErrorPanel, NoPlaylist } from './status_panels.tsx'
+import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
+import { NoPlaylist } from './status_panels.tsx'
 import { UprightToolbar } from './upright_toolbar.tsx'
 
 /** Categories, channels and a picture, side by side. */

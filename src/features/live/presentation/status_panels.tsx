@@ -1,30 +1,12 @@
 import { useEffect, useRef } from 'react'
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
-import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { useContainer } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useLanguage } from '../../../ui/language.ts'
-import { messageContext } from '../../../ui/message_context.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistWork } from '../../playlists/application/playlist_work.ts'
-import { readLiveListsAgain } from '../application/channel_lists.ts'
-
-export function LiveErrorPanel({ error, ...action }: { error: unknown; node?: FocusNode; autofocus?: boolean }) {
-  const c = useContainer()
-  const context = useWatch(messageContext)
-  const text = texts(context.language)
-  return (
-    <StatusPanel
-      icon="warning"
-      title={text.failed}
-      message={userMessageForError(error, context)}
-      action={{ label: text.retry, onSelect: () => readLiveListsAgain(c), ...action }}
-    />
-  )
-}
 
 /** The provider sent none, or all are hidden. */
 export function ChannelsEmptyState({ playlistId, node }: { playlistId: number; node?: FocusNode }) {
@@ -66,8 +48,6 @@ export function NoPlaylist() {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
-  failed: { en: 'Something went wrong', fr: 'Un problème est survenu', es: 'Algo ha salido mal', ar: 'حدث خطأ ما' },
   noChannels: {
     en: 'No channels in this playlist',
     fr: 'Aucune chaîne dans cette playlist',

@@ -9,7 +9,8 @@ import { showAppBottomSheet, useClosePopup } from '../../../ui/popups/popups.tsx
 import { searchLocation } from '../../locations.ts'
 import { activeLiveCategoryId, visibleLiveCategories } from '../application/channel_lists.ts'
 import { selectLiveCategory } from '../application/chosen_category.ts'
-import { CategoryList, categoryTexts } from './category_list.tsx'
+import { CategoryList, categoryTexts } from '../shared/category_list.tsx'
+import { hideCategory } from './hide_category.tsx'
 import styles from './upright_toolbar.module.css'
 
 /** What an upright phone has in place of the categories' column. */
@@ -46,6 +47,7 @@ export function UprightToolbar() {
 
 function CategoryPicker() {
   const c = useContainer()
+  const navigator = useNavigator()
   const close = useClosePopup()
   const categories = valueOr(useWatch(visibleLiveCategories, latestOf), [])
   return (
@@ -53,12 +55,16 @@ function CategoryPicker() {
       <CategoryList
         zoneId="liveTv.categoryPicker"
         categories={categories}
+        chosen={activeLiveCategoryId}
         rowHeight={52}
         paddingEnd={16}
-        onLeave={close}
         onSelect={(id) => {
           close()
           selectLiveCategory(c, id)
+        }}
+        onLongPress={(category) => {
+          close()
+          hideCategory(c, navigator, category)
         }}
       />
     </div>

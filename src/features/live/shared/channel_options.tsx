@@ -23,13 +23,18 @@ import { StreamTestSheet } from './stream_test_sheet.tsx'
 type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'headers' | 'test'
 
 /** What can be done with a channel, wherever one is listed. Says so when it couldn't be kept. */
-export async function openChannelOptions(c: Container, navigator: Navigator, channel: ListedChannel) {
+export async function openChannelOptions(
+  c: Container,
+  navigator: Navigator,
+  channel: ListedChannel,
+  play = () => openChannelPlayer(c, navigator, channel),
+) {
   const choice = await showAppBottomSheet<Choice>(navigator, () => <Menu channel={channel} />, {
     background: 'transparent',
   })
   const { channels } = c.read(appDatabase)
   try {
-    if (choice === 'play') openChannelPlayer(c, navigator, channel)
+    if (choice === 'play') play()
     if (choice === 'favorite') await channels.setFavorite(channel.id, !channel.isFavorite)
     if (choice === 'hide')
       await (channel.isHidden ? channels.setHidden([channel.id], false) : hideChannels(c, [channel.id]))

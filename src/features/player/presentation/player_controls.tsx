@@ -80,10 +80,13 @@ function TimeOfDay() {
 export function PlayerBottomBar({
   source,
   playNode,
+  onOpenChannels,
   trailing,
 }: {
   source: PlaybackSource | null
   playNode: FocusNode
+  /** Where no key does. */
+  onOpenChannels?: () => void
   trailing?: ReactNode
 }) {
   const text = texts(useLanguage())
@@ -118,6 +121,7 @@ export function PlayerBottomBar({
           label={isPlaying ? text.pause : text.play}
           onSelect={run(() => player.togglePlayPause())}
         />
+        {onOpenChannels && <PlayerIconButton icon="channels" label={text.channels} onSelect={onOpenChannels} />}
         {traits?.showsTimeline && (
           <PlayerIconButton
             icon="skipForward"
@@ -162,5 +166,6 @@ const texts = defineTexts({
     es: 'Avanzar 10 segundos',
     ar: 'التقدّم 10 ثوانٍ',
   },
+  channels: { en: 'Channel list', fr: 'Liste des chaînes', es: 'Lista de canales', ar: 'قائمة القنوات' },
   position: { en: 'Position', fr: 'Position', es: 'Posición', ar: 'الموضع' },
 })

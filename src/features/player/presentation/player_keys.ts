@@ -1,5 +1,5 @@
-import { isRightToLeft } from '../../../ui/focus/focus_zone.ts'
-import type { KeyName, KeyRow } from '../../../ui/focus/keys.ts'
+import { directionOf, isRightToLeft } from '../../../ui/focus/focus_zone.ts'
+import type { KeyName, KeyPress, KeyRow } from '../../../ui/focus/keys.ts'
 import type { PlayerController } from '../application/player_controller.ts'
 import type { ZapStep } from '../application/zapping.ts'
 import type { HeldSeek, SeekDirection } from './held_seek.ts'
@@ -13,6 +13,10 @@ export interface PlayerKeyTarget {
   readonly isPictureFocused: () => boolean
   /** None where time can't be moved. */
   readonly seek: HeldSeek | null
+  /** What plays has no time to move through, but other channels beside it. */
+  readonly isLive: boolean
+  openChannels(): void
+  refuseSeek(): void
   /** These two do nothing where there are no channels. */
   zap(step: ZapStep): void
   typeDigit(digit: string): void
@@ -23,6 +27,12 @@ export interface PlayerKeyTarget {
 
 const onPicture = (page: PlayerKeyTarget) => page.isPictureFocused()
 const isSeen = (page: PlayerKeyTarget) => !page.isCovered
+
+const onLivePicture = (page: PlayerKeyTarget) => page.isLive && page.isPictureFocused()
+const isLiveSeen = (page: PlayerKeyTarget) => page.isLive && !page.isCovered
+
+const goBeside = (page: PlayerKeyTarget, { key }: KeyPress) =>
+  directionOf(key) === 'start' ? page.openChannels() : page.refuseSeek()
 
 const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerKeyTarget) => {
   run(page.player).catch(reportError)
@@ -54,6 +64,10 @@ export const playerKeys: readonly KeyRow<PlayerKeyTarget>[] = [
   ...seekRows('right', onPicture, () => (isRightToLeft() ? -1 : 1)),
   ...seekRows('rewind', isSeen, () => -1),
   ...seekRows('fastForward', isSeen, () => 1),
+  { key: 'left', when: onLivePicture, run: goBeside },
+  { key: 'right', when: onLivePicture, run: goBeside },
+  { key: 'rewind', when: isLiveSeen, run: (page) => page.refuseSeek() },
+  { key: 'fastForward', when: isLiveSeen, run: (page) => page.refuseSeek() },
   { key: 'digit', when: isSeen, run: (page, { raw }) => page.typeDigit(raw) },
   { key: 'ok', when: onPicture, run: (page, { raw }) => (raw === ' ' ? togglePlayPause(page) : page.confirm()) },
   { key: 'playPause', when: isSeen, run: togglePlayPause },

@@ -100,6 +100,36 @@ test('whoever leaves a channel and opens the next one at once sees that', async 
   await expect.poll(() => isPlaying(page)).toBe(true)
 })
 
+test('Left leads to the other channels and on to the categories; a pick plays, and live TV follows it', async () => {
+  const page = await program.open('/player/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const steps = [
+    ['ArrowLeft', 'News 1 HD'],
+    ['ArrowLeft', 'News'],
+    // The list beside it follows.
+    ['ArrowDown', 'Sport'],
+    ['ArrowRight', 'Sport 2 HD'],
+    ['ArrowDown', 'Sport 16 HD'],
+  ]
+  for (const [key, reached] of steps) {
+    await page.keyboard.press(key!)
+    await focus(page, reached!)
+  }
+  provider.faults.set('oneConnection', { only: '/16.ts' })
+  const elsewhere = new AbortController()
+  await fetch(`${provider.address}/live/demo/demo/2.ts`, elsewhere)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Other channels' }).click()
+  await focus(page, 'Sport 16 HD')
+  elsewhere.abort()
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(() => pathOf(page)).toBe('/player/1/30')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await leave(page)
+  await focus(page, 'Sport 30 HD')
+  await page.locator('[aria-pressed=true]').filter({ hasText: 'Sport' }).waitFor()
+})
+
 test('in a film: on with Right, another sound that the next film has too, another format, and the statistics', async () => {
   const page = await program.open('/player/vod/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)

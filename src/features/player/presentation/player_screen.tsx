@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
-import { isNarrowPortrait } from '../../../core/device/layout.ts'
+import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { networkHealth } from '../../../platform/services.ts'
@@ -12,6 +12,7 @@ import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/pa
 import { DarkPalette } from '../../../ui/theme/dark_palette.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
+import { browseCategoryOf } from '../application/browsed_channels.ts'
 import { contentKind } from '../application/content_lookup.ts'
 import { playlistOf, sourceTraits } from '../application/playback_source.ts'
 import { paneController, paneState, paneTimes } from '../application/players.ts'
@@ -21,6 +22,7 @@ import { ChannelNumberCard } from '../shared/channel_number_card.tsx'
 import { ChannelNumberEntry } from '../shared/channel_number_entry.ts'
 import { PlayerPicture } from '../shared/player_picture.tsx'
 import { useAspectCycle } from './aspect_notice.tsx'
+import { ChannelPanel } from './channel_panel.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
 import { HeldSeek } from './held_seek.ts'
 import { PictureActions } from './picture_actions.tsx'
@@ -28,6 +30,7 @@ import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
 import { playerKeys } from './player_keys.ts'
 import { FullScreenButton, leaveFullScreen } from './full_screen.tsx'
 import styles from './player_screen.module.css'
+import { refuseSeek } from './refuse_seek.ts'
 import { SeekPreviewCard } from './seek_preview_card.tsx'
 import { useSoundNotice } from './sound_notice.ts'
 import { statusContent } from './status_content.ts'
@@ -45,6 +48,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const { entry, isCurrent } = usePage()
   const language = useLanguage()
   const isUpright = useLayout(isNarrowPortrait)
+  const isTelevision = useLayout(isTvLayout)
   const kind = contentKind(args)
 
   const [session] = useState(
@@ -79,8 +83,14 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const status =
     trouble && statusContent(trouble, { kind, backLabel, isOffline, hardwareDecoding, isManaged }, language)
 
-  const controls = useControlsVisibility({ isHeld: !isCurrent, hasKeys: isCurrent })
+  const [showsChannels, setShowsChannels] = useState(false)
+  const controls = useControlsVisibility({ isHeld: !isCurrent, hasKeys: isCurrent && !showsChannels })
   const showsControls = controls.isShown && !status && !isUpright
+  const openChannels = () => {
+    browseCategoryOf(c, playing.channel)
+    controls.hide()
+    setShowsChannels(true)
+  }
 
   function goBack() {
     if (navigator.canPop) navigator.pop()
@@ -98,18 +108,22 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   })
   const isCovered = status !== null
   useEffect(() => {
-    if (!isCovered) picture.requestFocus()
-  }, [picture, isCovered])
+    if (!isCovered && !showsChannels) picture.requestFocus()
+  }, [picture, isCovered, showsChannels])
   useEffect(() => {
     // Buttons that nobody sees have no focus.
-    if (!showsControls && !isCovered && !isUpright && !nextNode.parent?.hasFocus) picture.requestFocus()
-  }, [picture, nextNode, showsControls, isCovered, isUpright])
+    if (showsControls || isCovered || isUpright || showsChannels) return
+    if (!nextNode.parent?.hasFocus) picture.requestFocus()
+  }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
 
   const onKey = keyHandler(playerKeys, {
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
     seek: playing.source && sourceTraits(playing.source).showsTimeline ? seek : null,
+    isLive: kind === 'live',
+    openChannels,
+    refuseSeek: () => refuseSeek(c, picture.element!),
     zap(step) {
       number.clear()
       if (kind === 'live') session.zap(step).catch(reportError)
@@ -118,7 +132,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     confirm: () => (number.isTyping ? number.commit() : void playNode.requestFocus()),
     leave,
   })
-  const act = useStatusActions(session, leave)
+  const act = useStatusActions(session, { leave, openChannels })
   const panel = status && <PlayerStatusPanel content={status} onAction={(id) => act(id, status)} />
   const bars = {
     top: <PlayerTopBar playing={playing} isOverPicture={!isUpright} backLabel={backLabel} onBack={leave} />,
@@ -126,6 +140,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
       <PlayerBottomBar
         source={playing.source}
         playNode={playNode}
+        onOpenChannels={kind === 'live' && !isTelevision ? openChannels : undefined}
         trailing={
           <>
             <PictureActions onCycleAspect={cycleAspect} />
@@ -167,6 +182,13 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
             {bars.top}
             {panel ?? bars.bottom}
           </div>
+        )}
+        {showsChannels && (
+          <ChannelPanel
+            playingId={playing.channel?.id ?? null}
+            onPick={(channel) => session.switchTo(channel)}
+            onClose={() => setShowsChannels(false)}
+          />
         )}
       </div>
     </KeyRegion>

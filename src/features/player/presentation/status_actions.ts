@@ -14,7 +14,10 @@ import type { StatusActionId, StatusContent } from './status_content.ts'
 const noticeMs = 2000
 
 /** What the buttons of a status panel do. */
-export function useStatusActions(session: PlayerSession, leave: () => void) {
+export function useStatusActions(
+  session: PlayerSession,
+  { leave, openChannels }: { leave: () => void; openChannels: () => void },
+) {
   const c = useContainer()
   const navigator = useNavigator()
   const text = texts(useLanguage())
@@ -27,6 +30,7 @@ export function useStatusActions(session: PlayerSession, leave: () => void) {
     retry: () => session.retry(),
     replay: () => c.read(paneController(0)).replay(),
     back: leave,
+    otherChannels: openChannels,
     goToLive: () => navigator.go('/live'),
     copyError: ({ report }) =>
       copy(report!).catch((error: unknown) => AppLogger.warn('the error was not copied', error)),

@@ -19,19 +19,19 @@ test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
     'nobody answers',
     { kind: 'streamStall' },
     {},
-    "Can't reach the stream | This channel didn't answer. Try again, or pick another channel. | - | Retry, Back to channels, Diagnostics",
+    "Can't reach the stream | This channel didn't answer. Try again, or pick another channel. | - | Retry, Other channels, Diagnostics",
   ],
   [
     'the internet is there',
     { kind: 'connectionFailure', httpStatus: 503, reachability: 'reachable' },
     {},
-    "Can't reach the stream | The internet is working here, so the problem is probably at your provider. Try again in a moment. | HTTP 503 | Retry, Back to channels, Diagnostics",
+    "Can't reach the stream | The internet is working here, so the problem is probably at your provider. Try again in a moment. | HTTP 503 | Retry, Other channels, Diagnostics",
   ],
   [
     'the device is offline, whatever the probe said',
     { kind: 'connectionFailure', reachability: 'reachable' },
     { isOffline: true },
-    "Can't reach the stream | Your box has no internet connection right now. Browsing still works from what is already downloaded. | - | Retry, Back to channels, Diagnostics",
+    "Can't reach the stream | Your box has no internet connection right now. Browsing still works from what is already downloaded. | - | Retry, Other channels, Diagnostics",
   ],
   [
     'another decoder may help',
@@ -43,7 +43,7 @@ test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
     'the same of a track that was left out',
     { kind: 'codecUnsupported', formatSupport: 'handled', fromDroppedTrack: true, ...hevc },
     {},
-    "This channel won't play on this device | The device says it handles this format, but something went wrong opening it. | H.265 (HEVC) · 4K | Retry, Back to channels, Copy error",
+    "This channel won't play on this device | The device says it handles this format, but something went wrong opening it. | H.265 (HEVC) · 4K | Retry, Other channels, Copy error",
   ],
   [
     'the picture is too large',
@@ -55,13 +55,13 @@ test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
     'the format is unknown',
     { kind: 'codecUnsupported', formatSupport: 'unsupportedType', formatWidth: 1920, formatHeight: 1080, code: 7 },
     {},
-    "This channel won't play on this device | This device doesn't know the format this stream uses. | Error 7 | Retry, Back to channels, Copy error",
+    "This channel won't play on this device | This device doesn't know the format this stream uses. | Error 7 | Retry, Other channels, Copy error",
   ],
   [
     'only the sound is the matter',
     { kind: 'codecUnsupported', formatSupport: 'handled', formatMime: 'audio/ac3', formatHeight: 1080 },
     {},
-    "This channel won't play on this device | This device can't play the sound on this stream. | AC-3 | Retry, Back to channels, Copy error",
+    "This channel won't play on this device | This device can't play the sound on this stream. | AC-3 | Retry, Other channels, Copy error",
   ],
   [
     'the login is refused',

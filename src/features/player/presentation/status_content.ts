@@ -29,6 +29,7 @@ export type StatusActionId =
   | 'replay'
   | 'back'
   | 'goToLive'
+  | 'otherChannels'
   | 'copyError'
   | 'diagnostics'
   | 'playbackSettings'
@@ -93,13 +94,14 @@ function errorContent(error: PlayerError, at: Situation, text: Texts, offer: Off
 
 function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer) {
   const isLive = at.kind === 'live'
+  const elsewhere = isLive ? 'otherChannels' : 'back'
   switch (error.kind) {
     case 'connectionFailure':
     case 'streamStall':
       return {
         title: text.unreachable,
         message: connectionMessage(error, at, text),
-        actions: offer('retry', 'back', 'diagnostics'),
+        actions: offer('retry', elsewhere, 'diagnostics'),
       }
     case 'codecUnsupported': {
       const mayHelp = error.formatSupport === 'handled' && !error.fromDroppedTrack && at.hardwareDecoding
@@ -107,7 +109,7 @@ function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer
       return {
         title: isLive ? text.channelWontPlay : text.wontPlay,
         message: suggestsSettings ? text.decodingOff : codecMessage(error, text),
-        actions: offer('retry', suggestsSettings ? 'playbackSettings' : 'back', 'copyError'),
+        actions: offer('retry', suggestsSettings ? 'playbackSettings' : elsewhere, 'copyError'),
       }
     }
     case 'authFailure':
@@ -120,19 +122,19 @@ function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer
       return {
         title: text.limited,
         message: text.limitedMessage,
-        actions: offer('retry', 'back', 'diagnostics'),
+        actions: offer('retry', elsewhere, 'diagnostics'),
       }
     case 'refused':
       return {
         title: text.refused,
         message: text.refusedMessage,
-        actions: offer('retry', 'back', 'diagnostics'),
+        actions: offer('retry', elsewhere, 'diagnostics'),
       }
     case 'pictureFrozen':
       return {
         title: text.frozen,
         message: isLive ? text.channelFrozenMessage : text.frozenMessage,
-        actions: offer('retry', 'back', 'diagnostics'),
+        actions: offer('retry', elsewhere, 'diagnostics'),
       }
     case 'generic':
     case 'audioUnsupported':

@@ -52,6 +52,7 @@ const actionIcons: Record<StatusActionId, IconName> = {
   replay: 'reset',
   back: 'back',
   goToLive: 'live',
+  otherChannels: 'channels',
   copyError: 'copy',
   diagnostics: 'diagnose',
   playbackSettings: 'settings',

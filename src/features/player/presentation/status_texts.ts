@@ -7,6 +7,7 @@ export const statusTexts = defineTexts({
   replay: { en: 'Replay', fr: 'Revoir', es: 'Ver de nuevo', ar: 'إعادة التشغيل' },
   back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
   goToLive: { en: 'Go to Live', fr: 'Aller au direct', es: 'Ir a en vivo', ar: 'الانتقال إلى البث المباشر' },
+  otherChannels: { en: 'Other channels', fr: 'Autres chaînes', es: 'Otros canales', ar: 'قنوات أخرى' },
   copyError: { en: 'Copy error', fr: "Copier l'erreur", es: 'Copiar error', ar: 'نسخ الخطأ' },
   diagnostics: { en: 'Diagnostics', fr: 'Diagnostic', es: 'Diagnóstico', ar: 'التشخيصات' },
   playbackSettings: {

@@ -1,4 +1,5 @@
-import { useMemo } from 'react'
+import { useMemo, type ComponentProps } from 'react'
+import type { Provider } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Category } from '../../../database/records.ts'
@@ -7,38 +8,32 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { RowList } from '../../../ui/lists/row_list.tsx'
-import { useNavigator } from '../../../ui/navigation/page.ts'
 import { shownTextScale } from '../../../ui/theme/theme.ts'
-import { activeLiveCategoryId } from '../application/channel_lists.ts'
 import { categoryKey } from './category_key.ts'
 import styles from './category_list.module.css'
-import { hideCategory } from './hide_category.tsx'
 
 /** "All channels" and the categories, the chosen one marked. */
 export function CategoryList({
   categories,
+  chosen,
   rowHeight,
   paddingEnd,
   onSelect,
-  onLeave,
+  onLongPress,
   ...zone
 }: Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'onMoved' | 'autofocus'> & {
   categories: readonly Category[]
+  /** None for all channels. */
+  chosen: Provider<number | null>
   rowHeight: number
   paddingEnd: number
   onSelect: (categoryId: number | null) => void
-  /** Before it asks whether a category is to be hidden. */
-  onLeave?: () => void
+  onLongPress?: (category: Category) => void
 }) {
   const c = useContainer()
-  const navigator = useNavigator()
   const text = categoryTexts(useLanguage())
   const rows = useMemo(() => [null, ...categories], [categories])
   const height = rowHeight * shownTextScale()
-  const hide = (category: Category) => {
-    onLeave?.()
-    hideCategory(c, navigator, category)
-  }
   return (
     <div className={styles.list}>
       <h2 className={styles.heading}>{text.categories}</h2>
@@ -46,7 +41,7 @@ export function CategoryList({
         {...zone}
         memoryKey={{ scope: 'liveTv', section: zone.zoneId }}
         policy="selectedFirst"
-        preferredKey={() => categoryKey(c.read(activeLiveCategoryId))}
+        preferredKey={() => categoryKey(c.read(chosen))}
         rows={rows}
         rowKey={keyOf}
         rowHeight={height}
@@ -54,7 +49,7 @@ export function CategoryList({
         className={styles.rows}
         style={{ flexBasis: rows.length * height + paddingEnd }}
       >
-        {(category, _, node) => <CategoryRow category={category} node={node} onSelect={onSelect} onHide={hide} />}
+        {(category, _, node) => <CategoryRow {...{ category, node, chosen, onSelect, onLongPress }} />}
       </RowList>
       {categories.length === 0 && <p className={styles.none}>{text.none}</p>}
     </div>
@@ -66,21 +61,20 @@ const keyOf = (category: Category | null) => categoryKey(category?.id ?? null)
 function CategoryRow({
   category,
   node,
+  chosen,
   onSelect,
-  onHide,
-}: {
+  onLongPress,
+}: Pick<ComponentProps<typeof CategoryList>, 'chosen' | 'onSelect' | 'onLongPress'> & {
   category: Category | null
   node: FocusNode
-  onSelect: (categoryId: number | null) => void
-  onHide: (category: Category) => void
 }) {
   const text = categoryTexts(useLanguage())
   const id = category?.id ?? null
-  const isSelected = useWatch(activeLiveCategoryId, (active) => active === id)
+  const isSelected = useWatch(chosen, (active) => active === id)
   const press = usePress({
     node,
     onSelect: () => onSelect(id),
-    onLongPress: category ? () => onHide(category) : undefined,
+    onLongPress: category && onLongPress ? () => onLongPress(category) : undefined,
   })
   return (
     <div

@@ -1,0 +1,246 @@
+import { useEffect, useState, type MouseEvent } from 'react'
+import { isTvLayout } from '../../../core/device/layout.ts'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { usePress } from '../../../ui/controls/pressable_surface.tsx'
+import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { directionOf } from '../../../ui/focus/focus_zone.ts'
+import type { KeyPress } from '../../../ui/focus/keys.ts'
+import { FocusScope, KeyRegion, useFocusRef } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { RowList } from '../../../ui/lists/row_list.tsx'
+import { afterNextFrame } from '../../../ui/motion/frames.ts'
+import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
+import { DarkPalette } from '../../../ui/theme/dark_palette.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { shownTextScale } from '../../../ui/theme/theme.ts'
+import { visibleLiveCategories } from '../../live/application/channel_lists.ts'
+import { selectLiveCategory } from '../../live/application/chosen_category.ts'
+import { categoryKey, categoryOfKey } from '../../live/shared/category_key.ts'
+import { CategoryList, categoryTexts } from '../../live/shared/category_list.tsx'
+import { CategorySteps } from '../../live/shared/category_steps.ts'
+import { openChannelOptions } from '../../live/shared/channel_options.tsx'
+import { LiveChannelRow, useChannelRowLabel } from '../../live/shared/live_channel_row.tsx'
+import { LiveErrorPanel } from '../../live/shared/live_error_panel.tsx'
+import { PanelZone } from '../../live/shared/panel_zone.tsx'
+import { browsedCategoryId, browsedChannels } from '../application/browsed_channels.ts'
+import styles from './channel_panel.module.css'
+
+const railZone = 'player.categories'
+const listZone = 'player.channels'
+
+const focusZone = (zoneId: string) => void focusRegistry.focusZone(zoneId).catch(reportError)
+
+/** Another channel without leaving the picture; a step further the categories, which the list follows. */
+export function ChannelPanel({
+  playingId,
+  onPick,
+  onClose,
+}: {
+  playingId: number | null
+  onPick: (channel: ListedChannel) => void
+  onClose: () => void
+}) {
+  const c = useContainer()
+  const { isCurrent } = usePage()
+  const hasHeader = !useLayout(isTvLayout)
+  useBackHandler(() => {
+    if (focusRegistry.lookup(railZone)?.regionNode.hasFocus) focusZone(listZone)
+    else onClose()
+    return true
+  })
+  const onKey = ({ key, phase }: KeyPress) => {
+    const direction = directionOf(key)
+    if (direction !== 'start' && direction !== 'end') return false
+    if (phase === 'down' && direction === 'start') focusZone(railZone)
+    if (phase === 'down' && direction === 'end') onClose()
+    return true
+  }
+  const pick = (picked: ListedChannel) => {
+    selectLiveCategory(c, c.read(browsedCategoryId))
+    onClose()
+    onPick(picked)
+  }
+  return (
+    <DarkPalette>
+      <div className={styles.place} onClick={onClose}>
+        <FocusScope label="player-channels" active={isCurrent} className={styles.panel}>
+          <KeyRegion onKey={onKey}>
+            <div className={styles.rail} onClick={stay}>
+              <Categories />
+            </div>
+            <div className={styles.list} onClick={stay}>
+              {hasHeader && <CategoriesHeader />}
+              <div className={styles.channels}>
+                <Channels playingId={playingId} onPick={pick} />
+              </div>
+            </div>
+          </KeyRegion>
+        </FocusScope>
+      </div>
+    </DarkPalette>
+  )
+}
+
+const stay = (event: MouseEvent) => event.stopPropagation()
+
+function Categories() {
+  const c = useContainer()
+  const categories = valueOr(useWatch(visibleLiveCategories, latestOf), [])
+  const browse = (id: number | null) => c.set(browsedCategoryId, id)
+  const [steps] = useState(() => new CategorySteps((key) => browse(categoryOfKey(key))))
+  useEffect(() => () => steps.finish(), [steps])
+  return (
+    <CategoryList
+      zoneId={railZone}
+      neighbours={{ end: listZone, passThrough: 'start' }}
+      categories={categories}
+      chosen={browsedCategoryId}
+      rowHeight={useLayout(isTvLayout) ? 64 : 50}
+      paddingEnd={16}
+      onMoved={(key) => steps.moveTo(key)}
+      onSelect={(id) => {
+        browse(id)
+        afterNextFrame(() => focusZone(listZone))
+      }}
+    />
+  )
+}
+
+/** Where no key leads to the categories. */
+function CategoriesHeader() {
+  const language = useLanguage()
+  const text = texts(language)
+  const browsed = useWatch(browsedCategoryId)
+  const categories = valueOr(useWatch(visibleLiveCategories, latestOf), [])
+  const name =
+    browsed === null
+      ? categoryTexts(language).allChannels
+      : (categories.find(({ id }) => id === browsed)?.name ?? text.categories)
+  return (
+    <FocusSurfaceButton
+      label={text.showCategories(name)}
+      className={styles.header}
+      onSelect={() => focusZone(railZone)}
+    >
+      <Icon name="channels" size={20} />
+      <span className={styles.name} dir="auto">
+        {name}
+      </span>
+    </FocusSurfaceButton>
+  )
+}
+
+function Channels({ playingId, onPick }: { playingId: number | null; onPick: (channel: ListedChannel) => void }) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const channels = useWatch(browsedChannels, latestOf)
+  const category = categoryKey(useWatch(browsedCategoryId))
+  const rowHeight = useLayout((screen) => (isTvLayout(screen) ? 96 : 76)) * shownTextScale()
+  /** Where the user was in each category since the panel opened. */
+  const [places] = useState(() => new Map<string, string>())
+  const labelOf = useChannelRowLabel()
+  const zone = { zoneId: listZone, neighbours: { start: railZone, passThrough: 'end' } } as const
+  if (channels.status === 'loading') {
+    return (
+      <PanelZone {...zone} status="loading">
+        {() => <SkeletonRowList rowHeight={rowHeight} />}
+      </PanelZone>
+    )
+  }
+  if (channels.status === 'error') {
+    return (
+      <PanelZone {...zone} status="error">
+        {(node) => <LiveErrorPanel error={channels.error} node={node} />}
+      </PanelZone>
+    )
+  }
+  if (channels.value.length === 0)
+    return <PanelZone {...zone}>{(node) => <Note node={node}>{text.none}</Note>}</PanelZone>
+  return (
+    <RowList
+      {...zone}
+      autofocus
+      memoryKey={{ scope: 'player', section: 'channels', subKey: category }}
+      policy="selectedFirst"
+      preferredKey={() => places.get(category) ?? String(playingId)}
+      onFocus={(key) => places.set(category, key)}
+      rows={channels.value}
+      rowKey={keyOf}
+      rowHeight={rowHeight}
+      paddingBlock={8}
+      className={styles.rows}
+    >
+      {(channel, _, node) => (
+        <ChannelRow
+          channel={channel}
+          node={node}
+          isPlaying={channel.id === playingId}
+          label={labelOf(channel, false)}
+          onPick={() => onPick(channel)}
+          onOptions={() => {
+            openChannelOptions(c, navigator, channel, () => onPick(channel)).catch(reportError)
+          }}
+        />
+      )}
+    </RowList>
+  )
+}
+
+const keyOf = ({ id }: ListedChannel) => String(id)
+
+function ChannelRow({
+  channel,
+  node,
+  isPlaying,
+  label,
+  onPick,
+  onOptions,
+}: {
+  channel: ListedChannel
+  node: FocusNode
+  isPlaying: boolean
+  label: string
+  onPick: () => void
+  onOptions: () => void
+}) {
+  const press = usePress({ node, onSelect: onPick, onLongPress: onOptions })
+  return (
+    <div className={styles.row} role="button" aria-label={label} aria-current={isPlaying || undefined} {...press}>
+      <LiveChannelRow channel={channel} density="compact" isLastWatched={isPlaying} />
+    </div>
+  )
+}
+
+/** Has the focus where there is nothing to choose, so that arrows still lead away. */
+function Note({ node, children }: { node: FocusNode; children: string }) {
+  const ref = useFocusRef<HTMLParagraphElement>(node)
+  return (
+    <p ref={ref} className={styles.none}>
+      {children}
+    </p>
+  )
+}
+
+const texts = defineTexts({
+  categories: { en: 'Categories', fr: 'Catégories', es: 'Categorías', ar: 'الفئات' },
+  showCategories: {
+    en: (name: string) => `Show categories, showing ${name}`,
+    fr: (name) => `Afficher les catégories, affichage : ${name}`,
+    es: (name) => `Mostrar categorías, mostrando: ${name}`,
+    ar: (name) => `عرض الفئات، المعروض: ${name}`,
+  },
+  none: {
+    en: 'Your channels live here',
+    fr: "C'est ici que vivront tes chaînes",
+    es: 'Aquí vivirán tus canales',
+    ar: 'هنا مكان قنواتك',
+  },
+})
