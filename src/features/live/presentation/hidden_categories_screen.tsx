@@ -15,8 +15,8 @@ import { RowList } from '../../../ui/lists/row_list.tsx'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { shownTextScale } from '../../../ui/theme/theme.ts'
 import { hiddenLiveCategories } from '../application/channel_lists.ts'
+import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import styles from './hidden_categories_screen.module.css'
-import { LiveErrorPanel } from './status_panels.tsx'
 
 /** The live categories that the user has hidden, to be shown again. */
 export function HiddenCategoriesScreen() {
