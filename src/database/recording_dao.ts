@@ -33,16 +33,8 @@ export class RecordingDao {
     return this.#select("WHERE playlist_id = ? AND status = 'pending' ORDER BY scheduled_start_at", [playlistId])
   }
 
-  pendingAll(): Rows<RecordingRow> {
-    return this.#select("WHERE status = 'pending' ORDER BY scheduled_start_at", [])
-  }
-
-  runningAll(): Rows<RecordingRow> {
-    return this.#select("WHERE status = 'running'", [])
-  }
-
-  runningEndedBefore(time: Date): Rows<RecordingRow> {
-    return this.#select("WHERE status = 'running' AND scheduled_end_at < ?", [time])
+  listActive(): Rows<RecordingRow> {
+    return this.#select("WHERE status IN ('pending', 'running') ORDER BY scheduled_start_at", [])
   }
 
   /** What records now, what will, and what was recorded, newest first. */

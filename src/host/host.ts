@@ -22,6 +22,7 @@ import { MpvPlayers } from './mpv/mpv_players.ts'
 import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
 import { PreferencesFile } from './preferences.ts'
+import { RecordingAlarms } from './recording_alarms.ts'
 import { ServingThread } from './serving_thread.ts'
 
 /** The workers that live as long as the host. */
@@ -49,6 +50,7 @@ export async function startHost({
   key,
   pageFolder,
   closeProgram = () => {},
+  recordingsExpected,
 }: {
   home: string
   port: number
@@ -56,6 +58,8 @@ export async function startHost({
   pageFolder: string
   /** Ends the program, window included. */
   closeProgram?: () => void
+  /** Whether anything records, or will: then the program has to go on. */
+  recordingsExpected?: (areExpected: boolean) => void
 }): Promise<Host> {
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })
   const room = new DiskRoom(home)
@@ -78,6 +82,7 @@ export async function startHost({
     tableChanges: new TableChanges(),
     crashReports: new CrashReports(files, httpTransport),
     backgroundWork,
+    recordingAlarms: await RecordingAlarms.load(join(home, 'recording_alarms.json'), recordingsExpected),
     media,
     mpv,
     ...network,

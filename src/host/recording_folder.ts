@@ -1,6 +1,10 @@
-import { mkdir, open, type FileHandle } from 'node:fs/promises'
+import { mkdir, open, readdir, rm, stat, type FileHandle } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import type { RecordingFile, RecordingFiles } from '../features/recordings/data/recording_files.ts'
+import {
+  isRecordingPath,
+  type RecordingFile,
+  type RecordingFiles,
+} from '../features/recordings/data/recording_files.ts'
 import type { DiskRoom } from '../platform/node/disk_room.ts'
 
 /** The recordings on this machine's disk, with paths below `documents`. */
@@ -27,6 +31,17 @@ export class RecordingFolder implements RecordingFiles {
     } catch {
       return false // no such file, or none that can be read
     }
+  }
+
+  async remove(path: string) {
+    await rm(join(this.#documents, path), { force: true })
+  }
+
+  async listOlderThan(time: Date) {
+    const names = await readdir(join(this.#documents, 'recordings')).catch(() => [])
+    const paths = names.map((name) => `recordings/${name}`).filter(isRecordingPath)
+    const isOld = await Promise.all(paths.map(async (path) => (await stat(join(this.#documents, path))).mtime < time))
+    return paths.filter((_, index) => isOld[index])
   }
 }
 

@@ -98,6 +98,27 @@ export interface BackgroundWorkService {
   cancelUniqueWork(uniqueName: string): Promise<void>
 }
 
+export interface RecordingAlarm {
+  recordingId: number
+  at: Date
+}
+
+/** Whether alarms reach a recording in time. */
+export type RecordingWakeUpReadiness = 'ready' | 'needsPermission' | 'unsupported'
+
+/** Keeps, through a restart too, when recordings begin, and which of them were to be halted. */
+export interface RecordingAlarmsService {
+  /** In place of all earlier ones. As long as there are any, the program goes on without its window. */
+  set(alarms: readonly RecordingAlarm[]): Promise<void>
+  /** Tells of each alarm whose time has come, those of earlier included. */
+  listen(ring: (recordingId: number) => void, signal: AbortSignal): Promise<void>
+  /** For a halt that the database couldn't take. */
+  keepHalt(recordingId: number): Promise<void>
+  halts(): Promise<number[]>
+  forgetHalts(recordingIds: readonly number[]): Promise<void>
+  readiness(): Promise<RecordingWakeUpReadiness>
+}
+
 export interface MediaRequest {
   /** Chosen by the player: later calls name the stream by it. */
   id: string
@@ -261,6 +282,7 @@ export interface Platform {
   images: ImagesService
   crashReports: CrashReportsService
   backgroundWork: BackgroundWorkService
+  recordingAlarms: RecordingAlarmsService
   media: MediaService
   mpv: MpvService
 }

@@ -78,8 +78,8 @@ export const faults = {
   notFound: { does: 'status 404', touches: everything, answer: () => refusal(404, 'Not found') },
   unavailable: { does: 'status 503', touches: everything, answer: () => refusal(503, 'Service unavailable') },
   webPage: {
-    does: 'a web page in place of the list, status 200',
-    touches: lists,
+    does: 'a web page in place of the list or the stream, status 200',
+    touches: [...lists, 'live'],
     answer: () =>
       answer('text/html', ['<!DOCTYPE html>\n<html><head><title>Welcome</title></head><body>It works</body></html>\n']),
   },
@@ -168,6 +168,27 @@ export const faults = {
     touches: ['hls', 'segment'],
     seconds: 10,
     answer: expiringAddress,
+  },
+  encryptedHls: {
+    does: 'the segments are encrypted',
+    touches: ['hls'],
+    answer: (_, usual) =>
+      rewritten(usual, (list) => list.replace('#EXTINF', '#EXT-X-KEY:METHOD=AES-128,URI="key"\n#EXTINF')),
+  },
+  brokenPacket: {
+    does: 'a stream begins within a packet',
+    touches: ['live'],
+    async answer(_, usual) {
+      const whole = await usual()
+      async function* body() {
+        let left = 100
+        for await (const piece of whole.body) {
+          yield piece.slice(left)
+          left = 0
+        }
+      }
+      return { ...whole, body: body() }
+    },
   },
   redirected: {
     does: 'status 302 to another port, which answers',

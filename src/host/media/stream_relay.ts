@@ -75,7 +75,8 @@ export class StreamRelay {
     }
     this.failure = null
     response.writeHead(answer.status, {
-      ...(type && { 'Content-Type': type }),
+      // Some providers call everything a playlist.
+      ...(type && !/mpegurl/i.test(type) && { 'Content-Type': type }),
       ...(length !== Infinity && { 'Content-Length': length }),
       ...(ranges && { 'Accept-Ranges': ranges }),
       ...(part && { 'Content-Range': part }),

@@ -10,8 +10,10 @@ export interface RecordingServices {
   recordings: RecordingControl
 }
 
-serveWorker((runtime) => {
+serveWorker(async (runtime) => {
   const { home } = workerData as { home: string }
   const files = new RecordingFolder(join(home, 'documents'), new DiskRoom(home))
-  return { recordings: new RecordingControl(runtime, files) } satisfies RecordingServices
+  const recordings = new RecordingControl(runtime, files)
+  await recordings.start()
+  return { recordings } satisfies RecordingServices
 })

@@ -1,13 +1,17 @@
+import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
+import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { callAt } from '../../../core/wall_clock.ts'
-import { recordingFromRow, type Recording } from '../../../database/records.ts'
+import { recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
+import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { channelHttpHeaders } from '../../live/application/channel_playback.ts'
 import { captureLimits } from '../data/capture_limits.ts'
-import { CaptureFailure, captureStream } from '../data/capture_stream.ts'
-import { recordingPath, type RecordingFiles } from '../data/recording_files.ts'
-import { isOverAt } from './recording.ts'
-import { findRecordingSource } from './recording_source.ts'
+import { CaptureFailure } from '../data/capture_parts.ts'
+import { captureStream } from '../data/capture_stream.ts'
+import { recordingPath, type RecordingFile, type RecordingFiles } from '../data/recording_files.ts'
+import { effectiveEndAt, isOverAt } from './recording.ts'
+import { findRecordingSource, type RecordingSource } from './recording_source.ts'
 
 /** Why a capture ends before its time. */
 export type HaltReason = 'stop' | 'cancel'
@@ -16,6 +20,8 @@ interface RunningCapture {
   /** Aborts with the reason. */
   readonly halting: AbortController
   readonly ended: Promise<void>
+  /** Whose only connection it has. */
+  playlistId: number | null
 }
 
 /** A start so late is told. */
@@ -34,10 +40,6 @@ export class CaptureEngine {
     this.#limits = limits
   }
 
-  isCapturing(id: number): boolean {
-    return this.#running.has(id)
-  }
-
   /** Records what is due, and ends with it. A second call for the same recording does nothing. */
   async capture(id: number) {
     if (this.#running.has(id)) return
@@ -50,7 +52,7 @@ export class CaptureEngine {
       // The row stays as it is, and the next start settles it.
       .catch((error: unknown) => AppLogger.warn(`the failure of recording ${id} could not be stored`, error))
       .finally(() => this.#running.delete(id))
-    this.#running.set(id, { halting, ended })
+    this.#running.set(id, { halting, ended, playlistId: null })
     await ended
   }
 
@@ -62,23 +64,58 @@ export class CaptureEngine {
     return capture !== undefined
   }
 
+  /** Ends a row that claims to be recorded while nobody does it, as after a crash. False when there is nothing to do. */
+  async settle(id: number): Promise<boolean> {
+    const { recordings } = this.#runtime.database
+    if (this.#running.has(id)) return false
+    const isUsable = await this.#files.isUsable(recordingPath(id))
+    if (this.#running.has(id)) return false
+    if (isUsable) await recordings.markUsableMedia(id)
+    const [status, code] = isUsable
+      ? (['completed', 'interrupted_partial'] as const)
+      : (['failed', 'failure_interrupted'] as const)
+    return recordings.transitionStatus(id, 'running', status, new Date(), code)
+  }
+
   async #capture(id: number, halted: AbortSignal) {
     const { database } = this.#runtime
-    const { recordings } = database
     const recording = await this.#find(id)
     if (recording?.status !== 'pending') return
     const isMissed = isOverAt(recording, new Date())
     const source = isMissed ? 'missed_window' : await findRecordingSource(database, recording)
-    if (typeof source === 'string') {
-      await recordings.markFailed(id, source, new Date())
-      return
+    const failure = typeof source === 'string' ? source : await this.#takeConnection(recording, source.playlist, halted)
+    if (halted.aborted) await database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
+    else if (failure) await database.recordings.markFailed(id, failure, new Date())
+    else if (await database.recordings.markRunning(id, new Date())) {
+      // The next recording may have taken some of its time while it was waiting.
+      await this.#write((await this.#find(id))!, source as RecordingSource, halted)
     }
-    if (!(await recordings.markRunning(id, new Date()))) return
-    // The next recording may have taken some of its time while it was waiting.
-    await this.#write((await this.#find(id))!, source, halted)
   }
 
-  async #write(recording: Recording, { channel, playlist }: CaptureSource, halted: AbortSignal) {
+  /** Gives the code for a recording that finds none. */
+  async #takeConnection(recording: Recording, playlist: Playlist, halted: AbortSignal): Promise<string | null> {
+    const { id, playlistId } = recording
+    const { accountMaxConnections: most } = playlist
+    if (!most || most < 1) return null
+    if (most > 1) {
+      const others = await this.#runtime.database.recordings.countOtherRunning(id, playlistId, new Date())
+      return others < most ? null : 'failure_capacity_exceeded'
+    }
+    const waiting = new AbortController()
+    callAt(effectiveEndAt(recording), () => waiting.abort(), waiting.signal)
+    const signal = AbortSignal.any([halted, waiting.signal])
+    const findOther = () => [...this.#running.values()].find((capture) => capture.playlistId === playlistId)
+    for (let other = findOther(); other && !signal.aborted; other = findOther()) {
+      await Promise.race([other.ended, untilAborted(signal)])
+    }
+    const isFree = !signal.aborted
+    waiting.abort()
+    if (!isFree) return 'failure_socket_unavailable'
+    this.#running.get(id)!.playlistId = playlistId
+    return null
+  }
+
+  async #write(recording: Recording, { channel, playlist }: RecordingSource, halted: AbortSignal) {
     const { id, scheduledStartAt, startedAt, scheduledEndAt } = recording
     const { http, platform, database } = this.#runtime
     const { recordings } = database
@@ -87,18 +124,20 @@ export class CaptureEngine {
     const signal = AbortSignal.any([halted, over.signal])
     let note = startedAt!.getTime() - scheduledStartAt.getTime() > lateMs ? 'started_late' : null
     let failure: string | null = null
-
-    const file = await this.#files.create(path)
-    await recordings.setFilePath(id, path)
-    callAt(scheduledEndAt, () => over.abort(), signal)
+    let file: RecordingFile | null = null
     const ticking = setInterval(() => {
-      recordings.setFileSize(id, file.bytes).catch(() => {}) // the next one may work, and the last one counts
+      if (file) recordings.setFileSize(id, file.bytes).catch(() => {}) // the next one may work, and the last one counts
     }, this.#limits.sizeTickMs)
-    const ending = new AbortController()
+    callAt(scheduledEndAt, () => over.abort(), signal)
+    // Somebody may only reach the database, or delete the playlist.
+    const endIfUnwanted = (row: RecordingRow | null) => (!row || row.cancelRequestedAt) && over.abort()
+    const stopWatching = recordings.findById.watch([id], endIfUnwanted, () => {})
     try {
+      await recordings.setFilePath(id, path)
+      file = await this.#files.create(path)
       const headers = channelHttpHeaders(playlist, channel)
       const address = await new Promise<string>((resolve, reject) => {
-        platform.media.relayToRecorder(channel.streamUrl, headers, resolve, ending.signal).catch(reject)
+        platform.media.relayToRecorder(channel.streamUrl, headers, resolve, over.signal).catch(reject)
       })
       await captureStream({
         address,
@@ -109,21 +148,29 @@ export class CaptureEngine {
         note: (code) => (note = note === null || note === 'started_late' ? code : note),
       })
     } catch (error) {
-      failure = error instanceof CaptureFailure ? error.code : 'failure_unexpected'
+      failure =
+        error instanceof CaptureFailure ? error.code : isDiskFull(error) ? 'failure_storage' : 'failure_unexpected'
       AppLogger.warn(`recording ${id} has ended early (${failure})`, error)
     }
-    ending.abort()
+    const isCancelled = !failure && signal.reason === 'cancel'
     over.abort()
+    stopWatching()
     clearInterval(ticking)
-    await file.close().catch(() => (failure ??= 'failure_storage'))
+    await file?.close().catch(() => (failure ??= 'failure_storage'))
 
     const isUsable = await this.#files.isUsable(path)
-    const isCancelled = !failure && signal.reason === 'cancel'
     if (!isUsable && !isCancelled) failure ??= 'failure_unusable_media'
     const status = failure ? 'failed' : isCancelled ? 'cancelled' : 'completed'
-    await recordings.setFileSize(id, file.bytes)
-    if (isUsable) await recordings.markUsableMedia(id)
-    await recordings.transitionStatus(id, 'running', status, new Date(), failure ?? (isCancelled ? null : note))
+    const store = () =>
+      database.transaction((db) => {
+        db.recordings.setFileSize(id, file?.bytes ?? 0)
+        if (isUsable) db.recordings.markUsableMedia(id)
+        db.recordings.transitionStatus(id, 'running', status, new Date(), failure ?? (isCancelled ? null : note))
+      })
+    // Otherwise it stays as running, and is settled later.
+    await store()
+      .catch(store)
+      .catch((error: unknown) => AppLogger.warn(`the end of recording ${id} could not be stored`, error))
   }
 
   async #find(id: number): Promise<Recording | null> {
@@ -131,5 +178,3 @@ export class CaptureEngine {
     return row && recordingFromRow(row)
   }
 }
-
-type CaptureSource = Exclude<Awaited<ReturnType<typeof findRecordingSource>>, string>

@@ -1,30 +1,135 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
+import { wakeAtOf } from './recording.ts'
+import { deleteQueuedFiles, queueOrphans } from './recording_deletions.ts'
 
-/** `pending`: it can't be done now, and is done as soon as it can. */
+/**
+ * `repairedPhantom`: nobody was recording it any more. `pending`: it can't be done now, and is done as soon as it can.
+ */
 export type HaltOutcome = 'stopped' | 'cancelled' | 'repairedPhantom' | 'pending'
 
 /** What the page asks of recordings beyond their rows. Lives in the `recordings` worker, so a capture outlives the page. */
 export class RecordingControl {
   readonly #runtime: WorkerRuntime
+  readonly #files: RecordingFiles
   readonly #engine: CaptureEngine
+  /** As the host has them. */
+  #alarms = ''
 
-  constructor(runtime: WorkerRuntime, files: RecordingFiles) {
+  constructor(runtime: WorkerRuntime, files: RecordingFiles, engine = new CaptureEngine(runtime, files)) {
     this.#runtime = runtime
-    this.#engine = new CaptureEngine(runtime, files)
+    this.#files = files
+    this.#engine = engine
+  }
+
+  /** Settles what an earlier run has left, and begins to follow the clock. */
+  async start() {
+    const { database, platform } = this.#runtime
+    await this.#applyHalts()
+    await this.#follow(await database.recordings.listActive())
+    const forEver = new AbortController().signal
+    database.recordings.listActive.watch(
+      [],
+      (rows) => logFailure(this.#follow(rows)),
+      (error) => AppLogger.warn('the alarms of recordings no longer follow their changes', error),
+    )
+    logFailure(platform.recordingAlarms.listen((id) => logFailure(this.#wake(id)), forEver))
+    await queueOrphans(database, this.#files)
+    await deleteQueuedFiles(database, this.#files)
   }
 
   /** Begins to record a pending row at once. How it goes, the row tells. */
   async startCapture(id: number) {
     // Ends with the recording; its failures stand in the row.
-    this.#engine.capture(id).catch(() => {})
+    logFailure(this.#engine.capture(id))
   }
 
+  /**
+   * True when a scheduled recording will begin by itself. Only for whoever wants to know: the alarms follow all changes of the
+   * rows.
+   */
+  async arm(id: number): Promise<boolean> {
+    try {
+      const rows = await this.#runtime.database.recordings.listActive()
+      await this.#follow(rows)
+      return rows.some((row) => row.id === id)
+    } catch (error) {
+      AppLogger.warn(`no alarm could be set for recording ${id}`, error)
+      return false
+    }
+  }
+
+  readiness() {
+    return this.#runtime.platform.recordingAlarms.readiness()
+  }
+
+  /** Stops a recording, or cancels it, also one to come. */
   async halt(id: number, cancels: boolean): Promise<HaltOutcome> {
     const outcome = cancels ? 'cancelled' : 'stopped'
     if (await this.#engine.halt(id, cancels ? 'cancel' : 'stop')) return outcome
-    if (cancels) await this.#runtime.database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
-    return outcome
+    const { database, platform } = this.#runtime
+    try {
+      if (cancels && (await database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())))
+        return outcome
+      return (await this.#engine.settle(id)) ? 'repairedPhantom' : outcome
+    } catch (error) {
+      AppLogger.warn(`recording ${id} can't be halted now`, error)
+      await platform.recordingAlarms.keepHalt(id)
+      return 'pending'
+    }
+  }
+
+  /** False when the recording can't be deleted yet. */
+  async deleteRecording(id: number): Promise<boolean> {
+    const { database } = this.#runtime
+    try {
+      const row = await database.recordings.findById(id)
+      if (!row) return true
+      if (row.status === 'pending' || row.status === 'running') await this.halt(id, row.status === 'pending')
+      const isDeleted = await database.recordings.deleteFinished(id)
+      await deleteQueuedFiles(database, this.#files)
+      return isDeleted
+    } catch (error) {
+      AppLogger.warn(`recording ${id} could not be deleted`, error)
+      return false
+    }
+  }
+
+  /** Alarms for what is active, and an end for what nobody records any more. */
+  async #follow(rows: readonly RecordingRow[]) {
+    const { database, platform } = this.#runtime
+    const alarms = rows.map((row) => ({ recordingId: row.id, at: wakeAtOf(row) }))
+    const text = JSON.stringify(alarms)
+    if (text !== this.#alarms) {
+      await platform.recordingAlarms.set(alarms)
+      this.#alarms = text
+    }
+    for (const { id, status, alarmSyncPending } of rows) {
+      if (status === 'running') await this.#engine.settle(id)
+      else if (alarmSyncPending) await database.recordings.clearAlarmSyncPending(id)
+    }
+  }
+
+  async #wake(id: number) {
+    await this.#applyHalts()
+    const row = await this.#runtime.database.recordings.findById(id)
+    // The alarm may be one from before a change.
+    if (row && wakeAtOf(row) <= new Date()) await this.#engine.capture(id)
+  }
+
+  async #applyHalts() {
+    const { database, platform } = this.#runtime
+    const ids = await platform.recordingAlarms.halts()
+    for (const id of ids) {
+      await database.recordings.setCancelRequested(id, new Date())
+      await database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
+    }
+    if (ids.length > 0) await platform.recordingAlarms.forgetHalts(ids)
   }
 }
+
+const logFailure = (work: Promise<unknown>) =>
+  void work.catch((error: unknown) => AppLogger.warn('the recordings worker', error))

@@ -2,16 +2,21 @@ import { playlistFromRow, type Channel, type Playlist, type Recording } from '..
 import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { resolveChannelPlayback } from '../../live/application/channel_playback.ts'
 
+export interface RecordingSource {
+  readonly channel: Channel
+  readonly playlist: Playlist
+}
+
 /** The channel as it is now: an import may have given it another row, or another address. Else the code that says why not. */
 export async function findRecordingSource(
   database: WorkerDatabase,
   { id, playlistId, channelId, sourceKind, sourceKey }: Recording,
-): Promise<{ channel: Channel; playlist: Playlist } | string> {
-  if (!sourceKey && channelId === null) return 'failure_channel_deleted'
+): Promise<RecordingSource | string> {
+  let identity = sourceKind && sourceKey ? { kind: sourceKind, key: sourceKey } : null
+  if (!identity && channelId === null) return 'failure_channel_deleted'
   const row = await database.playlists.findPlaylistRow(playlistId)
   if (!row) return 'failure_source_missing'
   const playlist = playlistFromRow(row)
-  let identity = sourceKind && sourceKey ? { kind: sourceKind, key: sourceKey } : null
   if (!identity) {
     const channel = await database.channels.findById(channelId!)
     if (!channel) return 'failure_source_missing'

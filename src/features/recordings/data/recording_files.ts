@@ -4,6 +4,10 @@ export interface RecordingFiles {
   create(path: string): Promise<RecordingFile>
   /** Whether it begins like a stream that plays. */
   isUsable(path: string): Promise<boolean>
+  /** Nothing to do where there is no such file. */
+  remove(path: string): Promise<void>
+  /** Those not written to since then. */
+  listOlderThan(time: Date): Promise<string[]>
 }
 
 export interface RecordingFile {
@@ -15,3 +19,5 @@ export interface RecordingFile {
 
 /** As the database names it. */
 export const recordingPath = (id: number) => `recordings/${id}.ts`
+
+export const isRecordingPath = (path: string) => /^recordings\/\d+\.ts$/.test(path)

@@ -1,0 +1,108 @@
+import { readFile } from 'node:fs/promises'
+import { AppLogger } from '../core/log/logger.ts'
+import { untilAborted } from '../core/state/until_aborted.ts'
+import { callAt } from '../core/wall_clock.ts'
+import type { RecordingAlarm, RecordingAlarmsService } from '../platform/contracts.ts'
+import { replaceFile } from './preferences.ts'
+
+interface Kept {
+  /** By recording, in milliseconds since 1970. */
+  alarms: Record<string, number>
+  halts: number[]
+}
+
+/**
+ * What must happen to recordings though nobody is there to see to it: their alarms, and halts that the database couldn't take.
+ * An alarm that nobody heard rings again as soon as somebody listens, after a restart too.
+ */
+export class RecordingAlarms implements RecordingAlarmsService {
+  readonly #path: string
+  readonly #changed: (hasAlarms: boolean) => void
+  #kept: Kept
+  #writing: Promise<unknown> = Promise.resolve()
+  #ring: ((recordingId: number) => void) | null = null
+  /** What this listener has heard already. */
+  readonly #rung = new Map<string, number>()
+  #waiting = new AbortController()
+
+  private constructor(path: string, kept: Kept, changed: (hasAlarms: boolean) => void) {
+    this.#path = path
+    this.#kept = kept
+    this.#changed = changed
+    changed(this.#hasAlarms)
+  }
+
+  /** `changed`: whether anything records, or will. */
+  static async load(path: string, changed: (hasAlarms: boolean) => void = () => {}) {
+    const text = await readFile(path, 'utf8').catch(() => '')
+    let kept: Kept = { alarms: {}, halts: [] }
+    try {
+      if (text) kept = JSON.parse(text) as Kept
+    } catch (error) {
+      // The recordings themselves stand in the database, from where their alarms are set again.
+      AppLogger.warn('the alarms of recordings were damaged', error)
+    }
+    return new RecordingAlarms(path, kept, changed)
+  }
+
+  async set(alarms: readonly RecordingAlarm[]) {
+    await this.#keep({ alarms: Object.fromEntries(alarms.map(({ recordingId, at }) => [recordingId, at.getTime()])) })
+    this.#wait()
+  }
+
+  async listen(ring: (recordingId: number) => void, signal: AbortSignal) {
+    this.#ring = ring
+    this.#rung.clear()
+    this.#wait()
+    await untilAborted(signal)
+    if (this.#ring !== ring) return
+    this.#ring = null
+    this.#waiting.abort()
+  }
+
+  async keepHalt(recordingId: number) {
+    await this.#keep({ halts: [...this.#kept.halts, recordingId] })
+  }
+
+  async halts() {
+    return this.#kept.halts
+  }
+
+  async forgetHalts(recordingIds: readonly number[]) {
+    await this.#keep({ halts: this.#kept.halts.filter((id) => !recordingIds.includes(id)) })
+  }
+
+  /** A program that runs finds the time by itself. */
+  async readiness() {
+    return 'ready' as const
+  }
+
+  get #hasAlarms() {
+    return Object.keys(this.#kept.alarms).length > 0
+  }
+
+  #keep(change: Partial<Kept>): Promise<void> {
+    const had = this.#hasAlarms
+    this.#kept = { ...this.#kept, ...change }
+    if (had !== this.#hasAlarms) this.#changed(this.#hasAlarms)
+    const writing = this.#writing.then(() => replaceFile(this.#path, JSON.stringify(this.#kept)))
+    this.#writing = writing.catch(() => {}) // who asked for it hears of it
+    return writing
+  }
+
+  #wait() {
+    this.#waiting.abort()
+    this.#waiting = new AbortController()
+    const [next] = Object.entries(this.#kept.alarms)
+      .filter(([id, at]) => this.#rung.get(id) !== at)
+      .sort(([, a], [, b]) => a - b)
+    if (!next || !this.#ring) return
+    const [id, at] = next
+    const ring = () => {
+      this.#rung.set(id, at)
+      this.#ring?.(Number(id))
+      this.#wait()
+    }
+    callAt(new Date(at), ring, this.#waiting.signal)
+  }
+}
