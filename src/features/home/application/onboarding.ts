@@ -3,7 +3,6 @@ import { crashReportingOptInSetting, onboardingCompletedSetting } from '../../..
 import { settingsStore, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import { confirmSettingPersisted } from '../../../core/settings/settings_store.ts'
 import type { Container } from '../../../core/state/container.ts'
-import { markPlaylistsForWeb } from '../../portal/application/playlists_on_web.ts'
 
 /** Lets the user into the program, now and at every later start. */
 export function finishOnboarding(c: Container) {
@@ -12,7 +11,6 @@ export function finishOnboarding(c: Container) {
   confirmSettingPersisted(key, c.read(settingsStore).set(key, true)).catch((error) => {
     AppLogger.warn(`prefs: "${key}" could not be saved (${String(error)})`)
   })
-  markPlaylistsForWeb(c).catch(reportError)
 }
 
 /** A first yes to crash reports. Whoever has said no before, and sees this again, has to change the switch. */

@@ -4,6 +4,7 @@ import { useContainer } from '../../../../core/state/react.tsx'
 import { isRightToLeft } from '../../../../ui/focus/focus_zone.ts'
 import { FocusScope } from '../../../../ui/focus/react.tsx'
 import { motionOf } from '../../../../ui/motion/motion.ts'
+import { markPlaylistsForWeb } from '../../../portal/application/playlists_on_web.ts'
 import { finishOnboarding } from '../../application/onboarding.ts'
 import styles from './onboarding.module.css'
 import { OnboardingTour, tourSlideCount } from './onboarding_tour.tsx'
@@ -22,10 +23,14 @@ export function OnboardingScreen() {
     const timer = setTimeout(() => setPlace((now) => ({ ...now, left: null })), motionOf().mediumMs + 50)
     return () => clearTimeout(timer)
   }, [page])
+  const finish = () => {
+    finishOnboarding(c)
+    markPlaylistsForWeb(c).catch(reportError)
+  }
   const pages = [
     <WelcomePage key="welcome" getStarted={() => goTo(1)} />,
     <PrivacyNotePage key="privacy" onContinue={() => goTo(2)} />,
-    <OnboardingTour key="tour" slide={slide} onSlide={setSlide} finish={() => finishOnboarding(c)} />,
+    <OnboardingTour key="tour" slide={slide} onSlide={setSlide} finish={finish} />,
   ]
   const isTour = page === pages.length - 1
   const goForwards = () => {
