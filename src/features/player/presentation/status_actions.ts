@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { useContainer } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
@@ -48,7 +49,7 @@ export function useStatusActions(
 }
 
 const texts = defineTexts({
-  copied: { en: 'Copied', fr: 'Copié', es: 'Copiado', ar: 'تم النسخ' },
+  copied: buttonTexts.copied,
   contact: {
     en: 'Contact your provider to renew or check your account',
     fr: 'Contacte ton fournisseur pour renouveler ou vérifier ton compte',

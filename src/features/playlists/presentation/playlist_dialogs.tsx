@@ -8,6 +8,7 @@ import { TextField } from '../../../ui/fields/text_field.tsx'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { KeyRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { ConfirmDialog } from '../../../ui/popups/confirm_dialog.tsx'
 import { DialogButton, DialogContent } from '../../../ui/popups/dialog_content.tsx'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 
@@ -30,22 +31,9 @@ export async function confirmPlaylistLoss(
 }
 
 function LossDialog({ question, name }: Named & { question: keyof typeof questions }) {
-  const close = useClosePopup<boolean>()
   const text = texts(useLanguage())
   const { title, message, yes } = questions[question]
-  return (
-    <DialogContent
-      title={text[title]}
-      actions={
-        <>
-          <DialogButton label={text.cancel} autofocus onSelect={() => close(false)} />
-          <DialogButton label={text[yes]} isDestructive onSelect={() => close(true)} />
-        </>
-      }
-    >
-      {text[message](name)}
-    </DialogContent>
-  )
+  return <ConfirmDialog title={text[title]} message={text[message](name)} yes={text[yes]} isDestructive />
 }
 
 /** Open it with `showAppDialog<string>`: it answers the new name. */

@@ -1,0 +1,37 @@
+import { buttonTexts } from '../../core/translations/button_texts.ts'
+import { defineTexts } from '../../core/translations/languages.ts'
+import { useLanguage } from '../language.ts'
+import { DialogButton, DialogContent } from './dialog_content.tsx'
+import { useClosePopup } from './popups.tsx'
+
+/** Asks before something happens. Open it with `showAppDialog<boolean>`: only true is a yes. */
+export function ConfirmDialog({
+  title,
+  message,
+  yes,
+  isDestructive = false,
+}: {
+  title: string
+  message: string
+  /** What happens then, on the button. */
+  yes: string
+  isDestructive?: boolean
+}) {
+  const close = useClosePopup<boolean>()
+  const { cancel } = texts(useLanguage())
+  return (
+    <DialogContent
+      title={title}
+      actions={
+        <>
+          <DialogButton label={cancel} autofocus onSelect={() => close(false)} />
+          <DialogButton label={yes} isMain isDestructive={isDestructive} onSelect={() => close(true)} />
+        </>
+      }
+    >
+      {message}
+    </DialogContent>
+  )
+}
+
+const texts = defineTexts(buttonTexts)
