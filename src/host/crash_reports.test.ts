@@ -99,6 +99,21 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     await page.getByRole('button', { name: 'Continue' }).click()
     await page.getByRole('button', { name: 'Skip' }).first().waitFor()
     await start('started')
+    await page.goto(`http://127.0.0.1:${ready.port}/settings?section=about`)
+    const testReport = page.getByRole('button', { name: 'Send a test report' })
+    await testReport.click()
+    await page.getByText('Test report sent').waitFor()
+    expect(received.splice(0).map(({ lines }) => lines[2])).toEqual([
+      expect.stringContaining('"value":"Crash report self-test"'),
+    ])
+    // A no counts at once, another yes from the next start on.
+    const reports = page.getByRole('button', { name: 'Send crash reports' })
+    for (const state of ['Not allowed', 'Allowed']) {
+      await reports.click()
+      await reports.getByText(state, { exact: true }).waitFor()
+      expect(await testReport.count()).toBe(0)
+    }
+    await start('started')
     await crash('bob’s secret', 25)
     await expect.poll(() => errors).toBe(26)
     await expect.poll(() => received.length).toBe(20)

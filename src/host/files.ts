@@ -1,6 +1,8 @@
-import { readFile, realpath } from 'node:fs/promises'
+import { readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { sendableError } from '../core/errors/error_data.ts'
+import { AppLogger } from '../core/log/logger.ts'
+import { localIsoTime } from '../core/text/clock.ts'
 import type { FilesService } from '../platform/contracts.ts'
 
 export class PathOutsideProgram extends Error {
@@ -29,6 +31,22 @@ export class ProgramFiles implements FilesService {
     }
   }
 
+  async writeDiagnosticBundle(text: string) {
+    const folder = join(this.#folder, 'documents')
+    const [second] = localIsoTime(new Date()).split('.')
+    const name = `${bundleName}${second!.replaceAll(':', '-')}.json`
+    const unfinished = join(folder, `${name}.new`)
+    try {
+      await writeFile(unfinished, text, { flush: true })
+      await rename(unfinished, join(folder, name))
+    } catch (error) {
+      await rm(unfinished, { force: true })
+      throw error
+    }
+    await removeOlderBundles(folder, name)
+    return join(folder, name)
+  }
+
   /** The real path, links followed: a link in the folder must not lead out of it. */
   async locate(path: string): Promise<string> {
     const wanted = resolve(this.#folder, path)
@@ -38,6 +56,18 @@ export class ProgramFiles implements FilesService {
     const real = await realpath(join(folder, wanted.slice(dirname(wanted).length)))
     if (!isWithin(root, real)) throw new PathOutsideProgram()
     return real
+  }
+}
+
+const bundleName = 'qorvane-diagnostics-'
+
+async function removeOlderBundles(folder: string, newest: string) {
+  try {
+    const names = await readdir(folder)
+    const older = names.filter((name) => name.startsWith(bundleName) && name.endsWith('.json') && name !== newest)
+    await Promise.all(older.map((name) => rm(join(folder, name))))
+  } catch (error) {
+    AppLogger.warn('an older diagnostic bundle could not be removed', error)
   }
 }
 

@@ -7,6 +7,7 @@ import { httpTransport } from '../platform/node/http_transport.ts'
 import { ProgramFiles } from './files.ts'
 import { HostLookup } from './host_lookup.ts'
 import { ImageCache } from './images.ts'
+import { NetworkProbe } from './network_probe.ts'
 
 /** The services of the network, one of each for page and workers together. */
 export async function networkServices(home: string, room = new DiskRoom(home)) {
@@ -20,7 +21,8 @@ export async function networkServices(home: string, room = new DiskRoom(home)) {
     networkHealth,
     () => room.keepsPictures,
   )
-  return { networkHealth, hostLookup, images }
+  const networkProbe = new NetworkProbe(httpTransport, environment)
+  return { networkHealth, hostLookup, images, networkProbe }
 }
 
 async function readEnvironmentFile(home: string): Promise<string> {

@@ -41,6 +41,8 @@ export interface DeviceService {
 export interface FilesService {
   /** None when there is no such file. */
   readText(path: string): Promise<string | null>
+  /** Puts a new diagnostic bundle in the place of the last one. Gives its path. */
+  writeDiagnosticBundle(text: string): Promise<string>
 }
 
 /** The page's log lines go to where the program was started. They are masked already. */
@@ -73,6 +75,25 @@ export interface ImagesService {
   /** Fetches the logo into the cache unless it is there. Fails with `ImageRefused` or `HttpFailure`. */
   prefetchLogo(address: string, signal: AbortSignal): Promise<void>
   clearImageCache(): Promise<void>
+  storedLogos(): Promise<StoredFiles>
+}
+
+export interface StoredFiles {
+  count: number
+  bytes: number
+}
+
+export interface ReachedServer {
+  status: number
+  elapsedMs: number
+}
+
+/** Tries whether servers answer. */
+export interface NetworkProbeService {
+  /** Any status counts as an answer; without one it fails with `HttpFailure`. */
+  reach(address: string): Promise<ReachedServer>
+  /** The same with a server that is always there: does this device reach the internet? */
+  reachInternet(): Promise<ReachedServer>
 }
 
 /** The way to the error-tracking service that `SENTRY_DSN` in `.env` names. */
@@ -280,6 +301,7 @@ export interface Platform {
   networkHealth: NetworkHealthService
   hostLookup: HostLookupService
   images: ImagesService
+  networkProbe: NetworkProbeService
   crashReports: CrashReportsService
   backgroundWork: BackgroundWorkService
   recordingAlarms: RecordingAlarmsService

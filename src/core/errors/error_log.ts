@@ -27,10 +27,6 @@ export async function recordError(c: Container, entry: Omit<ErrorLogEntry, 'time
   await writeSettingWithReadBack(c, errorLog, [added, ...c.read(errorLog)].slice(0, maxEntries))
 }
 
-export async function clearErrorLog(c: Container) {
-  await writeSettingWithReadBack(c, errorLog, [])
-}
-
 function storedForm({ time, channelId, channelName, message, reasonKey, reasonNumber }: ErrorLogEntry) {
   return { ts: time.toISOString(), cid: channelId, cname: channelName, msg: message, rk: reasonKey, ra: reasonNumber }
 }

@@ -16,6 +16,10 @@ export function formatClockTime(
   return compact && /^[A-Za-z]+$/.test(label) ? clock + label.toLowerCase() : `${clock} ${label}`
 }
 
+/** As clocks show it here, so without a zone: "2026-03-07T21:04:05.123". */
+export const localIsoTime = (time: Date) =>
+  new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, -1)
+
 const hourSeconds = 3600
 
 /**

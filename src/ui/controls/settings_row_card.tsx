@@ -17,6 +17,7 @@ export function SettingsRowCard({
   trailing,
   active = false,
   hasControls = false,
+  children,
   node,
   onSelect,
 }: {
@@ -30,6 +31,8 @@ export function SettingsRowCard({
   active?: boolean
   /** What stands at the end goes below the text where that would get too narrow. */
   hasControls?: boolean
+  /** More to read, below the rest. */
+  children?: ReactNode
   node?: FocusNode
   onSelect?: () => void
 }) {
@@ -49,6 +52,7 @@ export function SettingsRowCard({
         (onSelect || hasControls) && styles.pressable,
         hasControls && styles.withControls,
         active && styles.active,
+        children !== undefined && styles.long,
       )}
     >
       <Icon name={icon} size={television ? 30 : 24} />
@@ -56,6 +60,7 @@ export function SettingsRowCard({
         <div className={styles.title}>{title}</div>
         {subtitle && <div className={styles.subtitle}>{subtitle}</div>}
         {note && <div className={styles.note}>{note}</div>}
+        {children}
       </div>
       {trailing && <div className={styles.trailing}>{trailing}</div>}
     </PressableSurface>

@@ -1,4 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import { setting } from '../../../core/settings/setting.ts'
 import type { SettingsStore } from '../../../core/settings/settings_store.ts'
 
 /** How the last guide refresh went, for the diagnostics: what is stored is this record as JSON. */
@@ -17,15 +18,42 @@ export interface EpgRefreshTimings {
   completedAt: string
 }
 
-export const lastEpgRefreshKey = 'diag.epg_last_refresh_timings_v1'
-export const lastSuccessfulEpgRefreshKey = 'diag.epg_last_successful_refresh_timings_v1'
+const timingsSetting = (key: string) => setting<string, EpgRefreshTimings | null>(key, 'string', readTimings)
+export const lastEpgRefresh = timingsSetting('diag.epg_last_refresh_timings_v1')
+export const lastSuccessfulEpgRefresh = timingsSetting('diag.epg_last_successful_refresh_timings_v1')
 
 export async function storeEpgRefreshTimings(settings: SettingsStore, timings: EpgRefreshTimings) {
   const text = JSON.stringify(timings)
   try {
-    await settings.set(lastEpgRefreshKey, text)
-    if (timings.success) await settings.set(lastSuccessfulEpgRefreshKey, text)
+    await settings.set(lastEpgRefresh.key, text)
+    if (timings.success) await settings.set(lastSuccessfulEpgRefresh.key, text)
   } catch (error) {
     AppLogger.warn(`EPG: could not persist refresh timings: ${String(error)}`)
+  }
+}
+
+const noTimings: EpgRefreshTimings = {
+  downloadMs: 0,
+  parseMs: 0,
+  dbWriteMs: 0,
+  totalMs: 0,
+  programmesWritten: 0,
+  channelsMatched: 0,
+  success: false,
+  completedAt: '',
+}
+
+/** What is missing counts as nothing; a damaged record as none. */
+function readTimings(stored: string | undefined): EpgRefreshTimings | null {
+  try {
+    const json: unknown = JSON.parse(stored ?? 'null')
+    if (json === null || typeof json !== 'object' || Array.isArray(json)) return null
+    const timings = { ...noTimings, ...json }
+    const isWhole = Object.entries(noTimings).every(
+      ([key, none]) => typeof timings[key as keyof EpgRefreshTimings] === typeof none,
+    )
+    return isWhole ? timings : null
+  } catch {
+    return null
   }
 }

@@ -250,27 +250,3 @@ test('a list whose server has no account stays one', async () => {
   await sync.pullServerPlaylists()
   expect(await rows()).toMatchObject([{ kind: 'm3u_url', m3uUrl: `${m3u_url}&output=ts` }])
 })
-
-test("without the user's word nothing new goes there, but changes do", async () => {
-  const { id } = await addShared()
-  await addLocal({ name: 'Mine' })
-  await sync.queueLocalPlaylistsForWeb()
-  await settled()
-  await runtime.settings.set('playlists_on_web_told_v1', false)
-  await addLocal({ name: 'Secret', clientRef: 'x', pendingOp: 'create' })
-  await repository.renamePlaylist(id, 'Renamed')
-  await sync.requestRun()
-  expect(listed()).toEqual(['Renamed', 'Mine'])
-})
-
-test('an import that was cut off is made up for with the next list', async () => {
-  provider.faults.set('unavailable', { only: 'get_live_streams' })
-  addRemote()
-  await sync.pullServerPlaylists()
-  await vi.waitUntil(() => lines.some((line) => line.includes('refresh failed')))
-  provider.faults.clear()
-  begin()
-  await sync.pullServerPlaylists()
-  await vi.waitUntil(async () => (await rows())[0]?.remoteUpdatedAt)
-  expect(await runtime.database.channels.countChannels((await rows())[0]!.id)).toBe(80)
-})

@@ -2,7 +2,16 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 
 /** The sections that there are, in the order of the rail. */
-export const shownSections = ['appearance', 'language', 'playlists', 'playback', 'epg', 'parental'] as const
+export const shownSections = [
+  'appearance',
+  'language',
+  'playlists',
+  'playback',
+  'epg',
+  'parental',
+  'diagnostics',
+  'about',
+] as const
 export type ShownSection = (typeof shownSections)[number]
 
 export const sectionIcons: Record<ShownSection, IconName> = {
@@ -12,6 +21,8 @@ export const sectionIcons: Record<ShownSection, IconName> = {
   playback: 'play',
   epg: 'guide',
   parental: 'lock',
+  diagnostics: 'diagnose',
+  about: 'info',
 }
 
 interface SectionText {
@@ -137,5 +148,45 @@ export const sectionTexts = defineTexts<Record<ShownSection, SectionText>>({
       caption: 'الرمز · محتوى البالغين',
       subtitle: 'رمزك السري، وما يُبقيه بعيدًا عن الأنظار.',
     },
+  },
+  diagnostics: {
+    en: {
+      label: 'Diagnostics',
+      caption: 'errors · network · export',
+      subtitle: 'What went wrong, and what to send when you ask for help.',
+    },
+    fr: {
+      label: 'Diagnostic',
+      caption: 'erreurs · réseau · export',
+      subtitle: "Ce qui n'a pas marché, et quoi envoyer quand tu demandes de l'aide.",
+    },
+    es: {
+      label: 'Diagnóstico',
+      caption: 'errores · red · exportación',
+      subtitle: 'Qué ha fallado y qué enviar cuando pidas ayuda.',
+    },
+    ar: {
+      label: 'التشخيص',
+      caption: 'الأخطاء · الشبكة · التصدير',
+      subtitle: 'ما الذي تعطل، وما ترسله عندما تطلب المساعدة.',
+    },
+  },
+  about: {
+    en: {
+      label: 'About',
+      caption: 'version · crash reports',
+      subtitle: 'This device, this build, and the legal small print.',
+    },
+    fr: {
+      label: 'À propos',
+      caption: 'version · rapports',
+      subtitle: 'Cet appareil, cette version et les mentions légales.',
+    },
+    es: {
+      label: 'Acerca de',
+      caption: 'versión · informes',
+      subtitle: 'Este dispositivo, esta versión y la letra pequeña legal.',
+    },
+    ar: { label: 'حول', caption: 'الإصدار · التقارير', subtitle: 'هذا الجهاز وهذا الإصدار والملاحظات القانونية.' },
   },
 })

@@ -26,7 +26,7 @@ export const explainedRow = state<string | null>('explainedRow', null)
 /** The pane beside the rows; none where there is no room for it. */
 export const PaneContext = createContext<HTMLElement | null>(null)
 
-const RowContext = createContext<{ key: string; zoneId: string; node?: FocusNode }>({ key: '', zoneId: '' })
+export const RowContext = createContext<{ key: string; zoneId: string; node?: FocusNode }>({ key: '', zoneId: '' })
 
 /** Rows that the focus walks through, by their keys. What is false isn't there. */
 export function SettingsRows({
@@ -109,6 +109,7 @@ export function SettingsSwitchRow({
   value,
   states,
   askFirst,
+  onSaved,
   ...row
 }: Omit<SettingRowProps, 'subtitle' | 'trailing' | 'onSelect' | 'current'> & {
   setting: Setting<boolean> | Setting<boolean | null>
@@ -117,12 +118,13 @@ export function SettingsSwitchRow({
   states: readonly [on: string, off: string]
   /** May refuse the new value. */
   askFirst?: (value: boolean) => Promise<boolean>
+  onSaved?: (value: boolean) => void
 }) {
   const c = useContainer()
   const text = texts(useLanguage())
   const change = async () => {
-    const isAllowed = !askFirst || (await askFirst(!value))
-    if (isAllowed) await saveSettingWithNotice<boolean>(c, setting as Setting<boolean>, !value)
+    if (askFirst && !(await askFirst(!value))) return
+    if (await saveSettingWithNotice<boolean>(c, setting as Setting<boolean>, !value)) onSaved?.(!value)
   }
   return (
     <SettingRow

@@ -9,7 +9,9 @@ import { useLanguage } from '../../../ui/language.ts'
 import { useBackHandler } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import type { SettingsSection } from '../../locations.ts'
+import { AboutPage } from './about_page.tsx'
 import { AppearancePage } from './appearance_page.tsx'
+import { DiagnosticsPage } from './diagnostics/diagnostics_page.tsx'
 import { GuidePage } from './guide_page.tsx'
 import { LanguagePage } from './language_page.tsx'
 import { ParentalPage } from './parental_page.tsx'
@@ -28,6 +30,8 @@ const accents: Record<ShownSection, SectionAccent> = {
   playback: sectionAccents.settings,
   epg: sectionAccents.settings,
   parental: sectionAccents.settings,
+  diagnostics: sectionAccents.settings,
+  about: sectionAccents.settings,
 }
 
 /** The sections, the page of one of them, and where there is room an explanation of the row in focus. */
@@ -142,5 +146,9 @@ function SectionPage({ section, width }: { section: ShownSection; /** Room for i
       return <GuidePage />
     case 'parental':
       return <ParentalPage />
+    case 'diagnostics':
+      return <DiagnosticsPage />
+    case 'about':
+      return <AboutPage />
   }
 }

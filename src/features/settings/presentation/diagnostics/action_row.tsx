@@ -1,0 +1,47 @@
+import { useEffect, useState, useTransition } from 'react'
+import { SpinningIcon } from '../../../../ui/controls/marks.tsx'
+import type { IconName } from '../../../../ui/icons/glyphs.ts'
+import { Icon } from '../../../../ui/icons/icon.tsx'
+import { SettingRow, type SettingRowProps } from '../settings_rows.tsx'
+import styles from './diagnostics.module.css'
+
+/** Starts something that takes a while, once at a time. */
+export function ActionRow({
+  action,
+  run,
+  ...row
+}: Omit<SettingRowProps, 'trailing' | 'onSelect' | 'hasControls'> & {
+  /** What pressing does, and what is said meanwhile. */
+  action: { icon: IconName; label: string; busyLabel?: string }
+  run: () => Promise<void>
+}) {
+  const [isRunning, start] = useTransition()
+  return (
+    <SettingRow
+      {...row}
+      hasControls
+      trailing={
+        <span className={styles.action} aria-disabled={isRunning}>
+          {isRunning ? <SpinningIcon name="working" size={18} /> : <Icon name={action.icon} size={18} />}
+          {isRunning ? (action.busyLabel ?? action.label) : action.label}
+        </span>
+      }
+      onSelect={() => {
+        if (!isRunning) start(run)
+      }}
+    />
+  )
+}
+
+const confirmationMs = 2000
+
+/** For "Copied" in the place of a label: true for a moment after each call. */
+export function useConfirmation(): [isConfirmed: boolean, confirm: () => void] {
+  const [last, setLast] = useState<object | null>(null)
+  useEffect(() => {
+    if (!last) return
+    const timer = setTimeout(setLast, confirmationMs, null)
+    return () => clearTimeout(timer)
+  }, [last])
+  return [last !== null, () => setLast({})]
+}

@@ -1,0 +1,33 @@
+import { focusTree } from '../../../ui/focus/focus_tree.ts'
+import type { KeyPress } from '../../../ui/focus/keys.ts'
+import { KeyRegion } from '../../../ui/focus/react.tsx'
+import { reducedMotion } from '../../../ui/motion/motion.ts'
+import { SettingRow, type SettingRowProps } from './settings_rows.tsx'
+
+/** Something to read where the focus stops. If it is taller than its place, arrows go through it before they go on. */
+export const ReadingRow = (row: Omit<SettingRowProps, 'onSelect' | 'hasControls'>) => (
+  <KeyRegion onKey={readOn}>
+    <SettingRow {...row} />
+  </KeyRegion>
+)
+
+function readOn({ key, phase }: KeyPress): boolean {
+  const row = focusTree.primary?.element
+  if (phase === 'up' || (key !== 'up' && key !== 'down') || !row) return false
+  const scroller = scrollerAround(row)
+  const [text, view] = [row.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  const hidden = key === 'down' ? text.bottom - view.bottom : view.top - text.top
+  if (hidden <= 1) return false
+  const way = Math.min(hidden + edge, view.height * 0.6) / scroller.currentCSSZoom
+  scroller.scrollBy({ top: key === 'down' ? way : -way, behavior: reducedMotion() ? 'instant' : 'smooth' })
+  return true
+}
+
+/** So that its end is seen to be one. */
+const edge = 16
+
+function scrollerAround(element: HTMLElement): HTMLElement {
+  let scroller = element.parentElement!
+  while (scroller.parentElement && getComputedStyle(scroller).overflowY !== 'auto') scroller = scroller.parentElement
+  return scroller
+}
