@@ -1,0 +1,95 @@
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { seedChannels, seedGuide, seedTitles } from '../../tools/seed.ts'
+import type { PreferencesService } from '../core/settings/preferences.ts'
+import { TestProgram } from '../host/test_program.ts'
+import { openConnection } from '../platform/node/open_database.ts'
+
+// Of all that the playlist has, one half is called "Cartoon" and stands in categories "Adult Swim", the other half is
+// called "Secret", logos and posters too, and stands in adult categories. All of it is favourite, watched and archived.
+let program: TestProgram
+let playlistId = 0
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  const connection = await openConnection(`${program.home}/documents/qorvane.sqlite`, 'write')
+  playlistId = seedChannels(connection, 8, 4)
+  seedTitles(connection, playlistId, 16, 2)
+  seedGuide(connection, playlistId)
+  connection.exec(`
+    UPDATE categories SET name = iif(id % 2, 'Cartoon, Adult Swim', 'XXX Secret'), is_hidden = kind = 'live' AND sort_order > 1;
+    UPDATE channels SET id = sort_order + 1;
+    UPDATE channels SET is_favorite = 1, last_watched_at = id, name = iif(category_id % 2, 'Cartoon ', 'Secret ') || id;
+    UPDATE channels SET name_folded = lower(name), logo_url = 'http://127.0.0.1:9/' || name, custom_number = id;
+    UPDATE movies SET is_favorite = 1, title = iif(category_id % 2, 'Cartoon ', 'Secret ') || id;
+    UPDATE movies SET name_folded = lower(title), poster_url = 'http://127.0.0.1:9/' || title;
+    UPDATE series SET is_favorite = 1, name = iif(category_id % 2, 'Cartoon ', 'Secret ') || id;
+    UPDATE series SET name_folded = lower(name), poster_url = 'http://127.0.0.1:9/' || name;
+    INSERT INTO watch_progress (playlist_id, kind, content_id, position_ms, duration_ms, last_watched_at)
+      SELECT playlist_id, 'movie', id, 1, 2, 0 FROM movies`)
+  connection.close()
+})
+afterAll(() => program?.close())
+
+const lock = (isOn: boolean) =>
+  (program.host.services.preferences as PreferencesService).write('parental.lock_enabled_v1', isOn)
+beforeEach(() => lock(true))
+afterEach(() => program.closePages())
+
+const shows = async (page: Page, word: string) => (await page.content()).includes(word)
+
+/** A new screen that lists something of the catalogue joins with a row. */
+test.each<{ screen: string; location: string; typed?: string }>([
+  { screen: 'live TV', location: '/live' },
+  { screen: 'films', location: '/vod' },
+  { screen: 'series', location: '/series' },
+  { screen: 'the guide', location: '/epg-grid' },
+  { screen: 'search', location: '/search?focus=1&scope=all', typed: 't' },
+  { screen: 'hidden categories', location: '/settings/hidden-categories' },
+])('$screen: adult categories come and go with the lock', async ({ location, typed = '' }) => {
+  const page = await program.open(location)
+  if (typed) await page.locator('input[data-focused]').waitFor()
+  await page.keyboard.type(typed)
+  await expect.poll(() => shows(page, 'Cartoon')).toBe(true)
+  expect(await shows(page, 'Secret')).toBe(false)
+  await lock(false)
+  await expect.poll(() => shows(page, 'Secret')).toBe(true)
+  await lock(true)
+  await expect.poll(() => shows(page, 'Secret')).toBe(false)
+})
+
+test.each([
+  { screen: 'home', location: '/home' },
+  { screen: 'favourites', location: '/favorites' },
+  { screen: 'the channels watched last', location: '/recents' },
+  { screen: 'catch-up', location: '/catchup' },
+])('$screen: adult categories never show, lock or not', async ({ location }) => {
+  await lock(false)
+  const page = await program.open(location)
+  await expect.poll(() => shows(page, 'Cartoon')).toBe(true)
+  expect(await shows(page, 'Secret')).toBe(false)
+})
+
+test('zapping passes over adult channels, and their numbers lead nowhere', async () => {
+  const page = await program.open(`/player/${playlistId}/1`)
+  await expect.poll(() => shows(page, 'Cartoon 1')).toBe(true)
+  await page.keyboard.press('PageDown')
+  await expect.poll(() => shows(page, 'Cartoon 5')).toBe(true)
+  await page.keyboard.type('2')
+  await page.getByText('No channel 2').waitFor()
+  expect(await shows(page, 'Secret')).toBe(false)
+  await lock(false)
+  await page.keyboard.type('2')
+  await expect.poll(() => shows(page, 'Secret 2')).toBe(true)
+})
+
+test.each([
+  { what: 'a channel', location: () => `/player/${playlistId}/2` },
+  { what: 'a film’s page', location: () => '/vod/9' },
+])('$what that is open when the lock closes gives way to home', async ({ location }) => {
+  await lock(false)
+  const page = await program.open(location())
+  await expect.poll(() => shows(page, 'Secret')).toBe(true)
+  await lock(true)
+  await page.waitForURL('**/home')
+  await expect.poll(() => shows(page, 'Secret')).toBe(false)
+})
