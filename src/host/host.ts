@@ -10,10 +10,12 @@ import { DiskRoom } from '../platform/node/disk_room.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
 import { portWire } from '../platform/node/port_wire.ts'
 import { BackgroundWork } from './background_work.ts'
+import { Casting } from './cast/casting.ts'
 import { CrashReports } from './crash_reports.ts'
 import type { DatabaseRole } from './database/thread.ts'
 import { TableChanges, WritePlace } from './database/write_place.ts'
 import { Device } from './device.ts'
+import { ExternalPlayers } from './external_players.ts'
 import { ProgramFiles } from './files.ts'
 import { imageRoute } from './images.ts'
 import { MediaServer } from './media/media_server.ts'
@@ -73,6 +75,7 @@ export async function startHost({
   const streams = { connections, locateFile: (path: string) => files.locate(path) }
   const media = new MediaServer(streams, key)
   const mpv = new MpvPlayers(streams, media)
+  const casting = new Casting(connections)
   const services: Services = {
     preferences,
     device: new Device(preferences, closeProgram),
@@ -85,6 +88,8 @@ export async function startHost({
     recordingAlarms: await RecordingAlarms.load(join(home, 'recording_alarms.json'), recordingsExpected),
     media,
     mpv,
+    externalPlayers: new ExternalPlayers(connections, streams.locateFile),
+    casting,
     ...network,
   }
 
@@ -145,6 +150,7 @@ export async function startHost({
     async close() {
       backgroundWork.stop()
       await server.close()
+      await casting.endSession()
       await mpv.close()
       await media.close()
       const threads = [...Object.values(database), ...workers.map(({ thread }) => thread)]

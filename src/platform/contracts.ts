@@ -283,6 +283,69 @@ export interface MpvService {
   read(id: string, properties: readonly string[]): Promise<(string | null)[]>
 }
 
+/** A stream for a player that isn't ours. */
+export interface ForeignStream {
+  /** A web address, or `file:` and the path of a recording. */
+  address: string
+  headers: Readonly<Record<string, string>>
+  title: string
+  /** Where to begin in a film. */
+  startSeconds: number
+  /** How many streams the account may have at once, if that is known. */
+  connectionLimit: number | null
+}
+
+export const externalPlayers = ['vlc', 'mxFree', 'mxPro', 'systemChooser'] as const
+export type ExternalPlayer = (typeof externalPlayers)[number]
+
+export interface ExternalPlayersService {
+  /** Starts another program with the stream. */
+  launch(player: ExternalPlayer, stream: ForeignStream): Promise<'started' | 'notInstalled' | 'failed'>
+}
+
+export interface CastDevice {
+  readonly id: string
+  readonly name: string
+  readonly model: string | null
+}
+
+export interface CastMedia extends ForeignStream {
+  isLive: boolean
+  subtitle: string | null
+  imageAddress: string | null
+}
+
+/** What a receiver shows now. */
+export interface CastMediaStatus {
+  readonly title: string | null
+  readonly subtitle: string | null
+  readonly imageAddress: string | null
+  readonly state: 'idle' | 'playing' | 'paused' | 'busy'
+  /** The receiver took the stream and can't play it. */
+  readonly isRefused: boolean
+  readonly atSeconds: number
+}
+
+export interface CastSession {
+  readonly device: CastDevice
+  readonly media: CastMediaStatus | null
+}
+
+/** Players on other screens of the local network. There is one session at a time; it outlives the page. */
+export interface CastingService {
+  /** Tells all receivers found so far until the signal aborts. */
+  search(found: (devices: CastDevice[]) => void, signal: AbortSignal): Promise<void>
+  /** Tells the session and each change of it; none when there is none. */
+  watch(changed: (session: CastSession | null) => void, signal: AbortSignal): Promise<void>
+  /** False when the receiver can't be reached. */
+  connect(deviceId: string): Promise<boolean>
+  /** False when the receiver refuses the stream. */
+  load(media: CastMedia): Promise<boolean>
+  play(): Promise<void>
+  pause(): Promise<void>
+  endSession(): Promise<void>
+}
+
 /** Closes the socket of a page whose place another one has taken. */
 export const takenOver = 4001
 
@@ -307,4 +370,6 @@ export interface Platform {
   recordingAlarms: RecordingAlarmsService
   media: MediaService
   mpv: MpvService
+  externalPlayers: ExternalPlayersService
+  casting: CastingService
 }

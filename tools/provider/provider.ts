@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
@@ -7,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
+import { selfSignedCertificate } from '../certificate.ts'
 import { jsonAnswer, refusal, type Answer } from './answer.ts'
 import { Catalogue, type CatalogueSize } from './catalogue.ts'
 import { BrokenConnection, faults, FaultSwitches, isFaultName, refusedLogin, type ProviderRequest } from './faults.ts'
@@ -227,12 +227,3 @@ function parseCommand(body: string): Command | undefined {
 }
 
 /** Key and certificate in one text. */
-function selfSignedCertificate(host: string) {
-  const options =
-    '-x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 30 -subj /CN=provider -keyout - -out -'
-  const names = `subjectAltName=DNS:localhost,IP:${host}`
-  return execFileSync('openssl', ['req', ...options.split(' '), '-addext', names], {
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'ignore'],
-  })
-}

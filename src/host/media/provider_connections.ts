@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
-import type { HostLookupService } from '../../platform/contracts.ts'
+import type { ForeignStream, HostLookupService } from '../../platform/contracts.ts'
 import { RenewedAddresses } from './renewed_addresses.ts'
 import { streamClient } from './stream_client.ts'
 import { expectStream, StreamRefused } from './stream_failure.ts'
@@ -27,6 +27,8 @@ interface Stream {
 
 /** So long after a stream has ended its provider may still count it. */
 const countedMs = 10_000
+/** Most have noticed by then. */
+const noticedMs = 2000
 /** A login that is really refused has to be told. */
 const patienceMs = 4000
 /** For refusals without a known reason, many of which pass, and for another stream of ours that may just be ending. */
@@ -74,6 +76,20 @@ export class ProviderConnections {
   /** How many streams the account of this address has open. */
   countOpen(address: string, headers: Headers = {}): number {
     return openStreams(this.#accountOf(address, headers)).length
+  }
+
+  /**
+   * For players that aren't ours, and don't ask twice: waits until the provider has noticed that our last stream ended, unless
+   * the account has room for both.
+   */
+  async untilRoom({
+    address,
+    headers,
+    connectionLimit,
+  }: Pick<ForeignStream, 'address' | 'headers' | 'connectionLimit'>) {
+    const account = this.#accountOf(address, headers)
+    if (connectionLimit !== null && connectionLimit > openStreams(account).length + 1) return
+    await wait(Math.max(0, noticedMs - (performance.now() - account.leftAt)))
   }
 
   #accountOf(address: string, headers: Headers): Account {

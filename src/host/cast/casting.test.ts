@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
+import { startReceiver, type SampleReceiver } from '../../../tools/receiver/receiver.ts'
+import { configureLogger } from '../../core/log/logger.ts'
+import type { CastDevice, CastMedia, CastSession } from '../../platform/contracts.ts'
+import { httpTransport } from '../../platform/node/http_transport.ts'
+import { ProviderConnections } from '../media/provider_connections.ts'
+import { Casting } from './casting.ts'
+
+let provider: SampleProvider
+let receiver: SampleReceiver
+let connections: ProviderConnections
+let casting: Casting
+let session: CastSession | null
+const lines: string[] = []
+
+beforeEach(async () => {
+  vi.stubEnv('CAST_INTERFACE', '127.0.0.1')
+  configureLogger({ print: (line) => lines.push(line), threshold: 'debug' })
+  provider = await startProvider()
+  receiver = await startReceiver()
+  connections = new ProviderConnections(httpTransport, {
+    resolveStreamHost: async (address) => ({ address, headers: {} }),
+  })
+  casting = new Casting(connections)
+  casting.watch((changed) => (session = changed), new AbortController().signal).catch(() => {})
+})
+afterEach(async () => {
+  await casting.endSession()
+  await receiver.close()
+  await provider.close()
+  vi.unstubAllEnvs()
+})
+
+async function connect() {
+  const ending = new AbortController()
+  let devices: CastDevice[] = []
+  const search = casting.search((found) => (devices = found), ending.signal)
+  const device = await vi.waitUntil(() => devices.find(({ id }) => id === String(receiver.port)))
+  ending.abort()
+  await search
+  expect(device).toMatchObject({ name: 'Living room', model: 'Sample receiver' })
+  expect(await casting.connect(device.id)).toBe(true)
+}
+const media = (more: Partial<CastMedia> = {}): CastMedia => ({
+  address: `${provider.address}/live/demo/demo/1.ts`,
+  headers: { Referer: 'http://tv' },
+  title: 'One',
+  subtitle: null,
+  imageAddress: null,
+  isLive: true,
+  startSeconds: 0,
+  connectionLimit: 5,
+  ...more,
+})
+
+test('a channel plays on a receiver that was found, and counts as one of our streams', async () => {
+  await connect()
+  expect(await casting.load(media())).toBe(true)
+  await vi.waitUntil(() => session?.media?.state === 'playing' && provider.openStreams === 1)
+  expect(session).toMatchObject({ device: { name: 'Living room' }, media: { title: 'One', isRefused: false } })
+  expect(receiver.loads).toMatchObject([
+    { media: { streamType: 'LIVE', contentType: 'video/mp2t' }, customData: { headers: { Referer: 'http://tv' } } },
+  ])
+  expect(connections.countOpen(media().address)).toBe(1)
+  await casting.pause()
+  await vi.waitUntil(() => session?.media?.state === 'paused')
+  await casting.endSession()
+  expect([session, connections.countOpen(media().address)]).toEqual([null, 0])
+  await vi.waitUntil(() => provider.openStreams === 0)
+  expect(lines.filter((line) => line.includes('demo/demo'))).toEqual([])
+})
+
+test('a film is announced as what it is, from its place on', async () => {
+  await connect()
+  const address = `${provider.address}/movie/demo/demo/1.mp4`
+  await casting.load(media({ address, isLive: false, startSeconds: 90 }))
+  expect(receiver.loads).toMatchObject([
+    { currentTime: 90, media: { streamType: 'BUFFERED', contentType: 'video/mp4' } },
+  ])
+})
+
+test('an account for one connection has noticed that our stream ended', async () => {
+  await connect()
+  const ending = new AbortController()
+  await connections.use(media().address, {}, ending.signal).open(async () => {})
+  ending.abort()
+  const startedAt = performance.now()
+  await casting.load(media({ connectionLimit: 1 }))
+  expect(performance.now() - startedAt).toBeGreaterThan(1900)
+})
+
+test('what goes wrong leaves no session behind', async () => {
+  expect(await casting.connect('nobody')).toBe(false)
+  await connect()
+  expect(await casting.load(media({ address: 'file:///etc/passwd' }))).toBe(false)
+  receiver.manner = 'refuses'
+  expect(await casting.load(media())).toBe(false)
+  expect(connections.countOpen(media().address)).toBe(0)
+  receiver.manner = "can't decode"
+  await casting.load(media())
+  await vi.waitUntil(() => session?.media?.isRefused)
+  expect(connections.countOpen(media().address)).toBe(0)
+  receiver.stop()
+  await vi.waitUntil(() => session === null)
+
+  receiver.manner = 'plays'
+  await connect()
+  await casting.load(media())
+  await receiver.close()
+  await vi.waitUntil(() => session === null)
+  expect(await casting.load(media())).toBe(false)
+  receiver = await startReceiver()
+})

@@ -1,0 +1,237 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { AppLogger, logDebug } from '../../core/log/logger.ts'
+import { redactUrl } from '../../core/log/redaction.ts'
+import { untilAborted } from '../../core/state/until_aborted.ts'
+import { isPlayableStreamAddress } from '../../features/player/application/playback_source.ts'
+import type { CastDevice, CastingService, CastMedia, CastMediaStatus, CastSession } from '../../platform/contracts.ts'
+import type { ProviderConnections } from '../media/provider_connections.ts'
+import { CastChannel, receiverId, type CastMessage, type CastTopic } from './cast_channel.ts'
+import { searchReceivers, type FoundReceiver } from './receiver_search.ts'
+
+/** The player that every receiver has. */
+const defaultReceiver = 'CC1AD845'
+
+interface OpenSession {
+  readonly device: CastDevice
+  readonly channel: CastChannel
+  /** Of the player on the receiver. */
+  readonly transportId: string
+  readonly sessionId: string
+  mediaSessionId: number | null
+  media: CastMediaStatus | null
+  /** When `media.atSeconds` was told. */
+  heardAt: number
+  /** Ends when the receiver no longer has the stream. */
+  stream: AbortController
+}
+
+/** Sends streams to a receiver in the local network. To its provider a playing receiver is one of our streams. */
+export class Casting implements CastingService {
+  readonly #connections: ProviderConnections
+  readonly #found = new Map<string, FoundReceiver>()
+  readonly #watchers = new Set<(session: CastSession | null) => void>()
+  #session: OpenSession | null = null
+
+  constructor(connections: ProviderConnections) {
+    this.#connections = connections
+  }
+
+  async search(found: (devices: CastDevice[]) => void, signal: AbortSignal) {
+    this.#found.clear()
+    found([])
+    await searchReceivers((receiver) => {
+      const isNew = !this.#found.has(receiver.id)
+      this.#found.set(receiver.id, receiver)
+      if (isNew) found([...this.#found.values()].map(({ id, name, model }) => ({ id, name, model })))
+    }, signal)
+  }
+
+  async watch(changed: (session: CastSession | null) => void, signal: AbortSignal) {
+    changed(this.#shown())
+    this.#watchers.add(changed)
+    await untilAborted(signal)
+    this.#watchers.delete(changed)
+  }
+
+  async connect(deviceId: string): Promise<boolean> {
+    await this.endSession()
+    const receiver = this.#found.get(deviceId)
+    if (!receiver) return false
+    const { id, name, model } = receiver
+    let channel: CastChannel | null = null
+    try {
+      channel = await CastChannel.open(receiver, (topic, message) => this.#hear(topic, message))
+      const answer = await channel.ask('receiver', receiverId, { type: 'LAUNCH', appId: defaultReceiver })
+      const player = playerIn(answer)
+      if (!player) throw new Error(`the receiver answered ${answer.type}`)
+      channel.greet(player.transportId)
+      const session = { ...player, device: { id, name, model }, channel, media: null, mediaSessionId: null }
+      this.#session = { ...session, heardAt: 0, stream: new AbortController() }
+    } catch (error) {
+      channel?.close()
+      AppLogger.warn(`cast: connect threw: ${String(error)}`)
+      return false
+    }
+    AppLogger.info(`cast: connect to "${name}" → session started`)
+    const opened = this.#session
+    channel.closed.then(() => this.#ended(opened)).catch(() => {}) // never fails
+    this.#tell()
+    return true
+  }
+
+  async load(media: CastMedia): Promise<boolean> {
+    const session = this.#session
+    if (!session) return false
+    if (!isPlayableStreamAddress(media.address)) {
+      AppLogger.warn('cast: refused a non-http(s) stream address')
+      return false
+    }
+    session.stream.abort()
+    session.stream = new AbortController()
+    await this.#connections.untilRoom(media)
+    if (this.#session !== session) return false
+    await this.#connections.use(media.address, media.headers, session.stream.signal).open(async () => {})
+    try {
+      const answer = await session.channel.ask('media', session.transportId, loadRequest(media, session.sessionId))
+      if (answer.type !== 'MEDIA_STATUS') throw new Error(`the receiver answered ${answer.type}`)
+    } catch (error) {
+      session.stream.abort()
+      AppLogger.warn(`cast: loadMedia failed: ${String(error)}`)
+      return false
+    }
+    AppLogger.info(`cast: loadMedia "${media.title}"`)
+    logDebug(`cast: target ${redactUrl(media.address)}`)
+    return true
+  }
+
+  async play() {
+    this.#control('PLAY')
+  }
+
+  async pause() {
+    this.#control('PAUSE')
+  }
+
+  async endSession() {
+    const session = this.#session
+    if (!session) return
+    const { channel, sessionId } = session
+    await channel.ask('receiver', receiverId, { type: 'STOP', sessionId }).catch((error: unknown) => {
+      AppLogger.warn(`cast: endSession failed: ${String(error)}`)
+    })
+    channel.close()
+    await Promise.race([channel.closed, wait(1000)])
+    this.#ended(session)
+  }
+
+  #control(type: 'PLAY' | 'PAUSE') {
+    const { channel, transportId, mediaSessionId } = this.#session ?? {}
+    if (mediaSessionId == null) return
+    channel!.send('media', transportId!, { type, mediaSessionId, requestId: 0 })
+  }
+
+  #hear(topic: CastTopic, message: CastMessage) {
+    const session = this.#session
+    if (!session) return
+    if (topic === 'receiver' && message.type === 'RECEIVER_STATUS') {
+      // Somebody ended it there, or plays something else.
+      if (playerIn(message)?.sessionId !== session.sessionId) session.channel.close()
+    } else if (topic === 'media' && message.type === 'MEDIA_STATUS') {
+      const [status] = (message.status ?? []) as MediaStatus[]
+      session.mediaSessionId = status?.mediaSessionId ?? null
+      session.media = status ? shownStatus(status, session.media) : null
+      session.heardAt = performance.now()
+      const { playerState, idleReason = 'INTERRUPTED' } = status ?? {}
+      if (playerState === 'IDLE' && idleReason !== 'INTERRUPTED') session.stream.abort()
+      this.#tell()
+    }
+  }
+
+  #ended(session: OpenSession) {
+    session.stream.abort()
+    if (this.#session !== session) return
+    // Once more, since the user goes on from there.
+    this.#tell()
+    this.#session = null
+    AppLogger.info('cast: session ended')
+    this.#tell()
+  }
+
+  #tell() {
+    for (const watcher of this.#watchers) watcher(this.#shown())
+  }
+
+  #shown(): CastSession | null {
+    if (!this.#session) return null
+    const { device, media, heardAt } = this.#session
+    const playedSeconds = media?.state === 'playing' ? (performance.now() - heardAt) / 1000 : 0
+    return { device, media: media && { ...media, atSeconds: media.atSeconds + playedSeconds } }
+  }
+}
+
+interface MediaStatus {
+  mediaSessionId: number
+  playerState: 'IDLE' | 'PLAYING' | 'PAUSED' | 'BUFFERING' | 'LOADING'
+  idleReason?: 'CANCELLED' | 'INTERRUPTED' | 'FINISHED' | 'ERROR'
+  currentTime?: number
+  media?: { metadata?: { title?: string; subtitle?: string; images?: { url: string }[] } }
+}
+
+/** Most messages leave out what hasn't changed. */
+function shownStatus(status: MediaStatus, before: CastMediaStatus | null): CastMediaStatus {
+  const { playerState, idleReason, currentTime, media } = status
+  const { title = null, subtitle = null, images } = media?.metadata ?? {}
+  const content = media
+    ? { title, subtitle, imageAddress: images?.[0]?.url ?? null }
+    : { title: before?.title ?? null, subtitle: before?.subtitle ?? null, imageAddress: before?.imageAddress ?? null }
+  const states = { IDLE: 'idle', PLAYING: 'playing', PAUSED: 'paused', BUFFERING: 'busy', LOADING: 'busy' } as const
+  return {
+    ...content,
+    state: states[playerState],
+    isRefused: playerState === 'IDLE' && idleReason === 'ERROR',
+    atSeconds: currentTime ?? before?.atSeconds ?? 0,
+  }
+}
+
+function playerIn({ status }: CastMessage): { transportId: string; sessionId: string } | null {
+  const { applications = [] } = (status ?? {}) as {
+    applications?: { appId: string; transportId: string; sessionId: string }[]
+  }
+  const player = applications.find(({ appId }) => appId === defaultReceiver)
+  return player ? { transportId: player.transportId, sessionId: player.sessionId } : null
+}
+
+function loadRequest(
+  { address, headers, isLive, title, subtitle, imageAddress, startSeconds }: CastMedia,
+  sessionId: string,
+) {
+  return {
+    type: 'LOAD',
+    sessionId,
+    autoplay: true,
+    currentTime: startSeconds,
+    playbackRate: 1,
+    activeTrackIds: [],
+    ...(Object.keys(headers).length > 0 && { customData: { headers } }),
+    media: {
+      contentId: address,
+      contentUrl: address,
+      streamType: isLive ? 'LIVE' : 'BUFFERED',
+      contentType: contentType(address),
+      metadata: {
+        metadataType: 0,
+        title,
+        ...(subtitle !== null && { subtitle }),
+        images: imageAddress ? [{ url: imageAddress }] : [],
+      },
+    },
+  }
+}
+
+function contentType(address: string): string {
+  if (address.toLowerCase().includes('.m3u')) return 'application/x-mpegURL'
+  const [, extension] = /\.(\w+)$/.exec(URL.parse(address)?.pathname.toLowerCase() ?? '') ?? []
+  return filmTypes[extension ?? ''] ?? 'video/mp2t'
+}
+
+const filmTypes: Record<string, string> = { mp4: 'video/mp4', mkv: 'video/x-matroska', webm: 'video/webm' }

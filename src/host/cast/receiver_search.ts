@@ -1,0 +1,70 @@
+import { createSocket } from 'node:dgram'
+import { networkInterfaces } from 'node:os'
+import { AppLogger } from '../../core/log/logger.ts'
+import { untilAborted } from '../../core/state/until_aborted.ts'
+import type { CastDevice } from '../../platform/contracts.ts'
+import { dnsQuestion, readDnsAnswer, readDnsTexts, recordTypes } from './dns_message.ts'
+
+export interface FoundReceiver extends CastDevice {
+  readonly address: string
+  readonly port: number
+}
+
+export const castService = '_googlecast._tcp.local'
+export const multicastDns = { address: '224.0.0.251', port: 5353 }
+const askEveryMs = 3000
+
+/** Asks the local network for receivers until the signal aborts, and tells each new one. */
+export async function searchReceivers(found: (receiver: FoundReceiver) => void, signal: AbortSignal) {
+  const question = dnsQuestion(castService)
+  const sockets = ownAddresses().map((address) => {
+    // Not on the port of multicast DNS itself: so the answers come to us alone, whoever else listens there.
+    const socket = createSocket('udp4')
+    const ask = () => socket.send(question, multicastDns.port, multicastDns.address, () => {}) // asked again soon
+    const timer = setInterval(ask, askEveryMs)
+    socket.on('error', (error) => {
+      AppLogger.warn(`cast: startDiscovery failed: ${String(error)}`)
+      clearInterval(timer)
+    })
+    socket.on('message', (message, { address: from }) => {
+      for (const receiver of receiversIn(message, from)) found(receiver)
+    })
+    socket.bind(0, address, () => {
+      socket.setMulticastInterface(address)
+      ask()
+    })
+    return { socket, timer }
+  })
+  await untilAborted(signal)
+  for (const { socket, timer } of sockets) {
+    clearInterval(timer)
+    socket.close()
+  }
+}
+
+/** `CAST_INTERFACE` names the only one that may be asked on. */
+function ownAddresses(): string[] {
+  if (process.env.CAST_INTERFACE) return [process.env.CAST_INTERFACE]
+  return Object.values(networkInterfaces()).flatMap((addresses = []) =>
+    addresses.filter(({ family, internal }) => family === 'IPv4' && !internal).map(({ address }) => address),
+  )
+}
+
+/** Receivers answer for themselves, so they sit where the answer came from. */
+function receiversIn(message: Buffer, address: string): FoundReceiver[] {
+  const records = readDnsAnswer(message)
+  return records
+    .filter(({ name, type, data }) => type === recordTypes.service && name.endsWith(castService) && data.length > 6)
+    .map(({ name, data }) => {
+      const described = records.find((record) => record.type === recordTypes.text && record.name === name)
+      const texts = readDnsTexts(described?.data ?? Buffer.alloc(0))
+      const instance = name.slice(0, -castService.length - 1)
+      return {
+        id: texts.get('id') ?? instance,
+        name: texts.get('fn') ?? instance,
+        model: texts.get('md') ?? null,
+        address,
+        port: data.readUInt16BE(4),
+      }
+    })
+}

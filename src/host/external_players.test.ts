@@ -1,0 +1,74 @@
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { configureLogger } from '../core/log/logger.ts'
+import { httpTransport } from '../platform/node/http_transport.ts'
+import { ExternalPlayers } from './external_players.ts'
+import { ProviderConnections } from './media/provider_connections.ts'
+
+let folder: string
+let players: ExternalPlayers
+const lines: string[] = []
+
+beforeEach(async () => {
+  configureLogger({ print: (line) => lines.push(line) })
+  folder = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  const lookup = { resolveStreamHost: async (address: string) => ({ address, headers: {} }) }
+  players = new ExternalPlayers(new ProviderConnections(httpTransport, lookup), async (path) => join(folder, path))
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
+
+/** A program of this name that notes what it was started with. */
+async function install(name: string, then = 'sleep 2') {
+  await writeFile(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$@" > ${folder}/given\n${then}\n`)
+  await chmod(join(folder, name), 0o755)
+}
+const given = () => readFile(join(folder, 'given'), 'utf8').then((text) => text.trimEnd().split('\n'))
+const stream = {
+  address: 'http://host/live/me/secret/1.ts',
+  headers: { 'user-agent': 'Kodi', Referer: 'http://tv', 'X-Other': '1' },
+  title: 'Été $(id)',
+  startSeconds: 0,
+  connectionLimit: null,
+}
+
+test('a program gets the address and what it can take along', async () => {
+  await install('vlc')
+  expect(await players.launch('vlc', stream)).toBe('started')
+  expect(await given()).toEqual([
+    '--http-user-agent=Kodi',
+    '--http-referrer=http://tv',
+    '--meta-title=Été $(id)',
+    '--',
+    stream.address,
+  ])
+  await players.launch('vlc', {
+    ...stream,
+    headers: {},
+    address: 'file://documents/recordings/12.ts',
+    startSeconds: 90,
+  })
+  expect((await given()).slice(1)).toEqual(['--start-time=90', '--', join(folder, 'documents/recordings/12.ts')])
+})
+
+test('what could be anything else than a stream reaches no program', async () => {
+  await install('vlc')
+  for (const address of ['--help', 'file:///etc/passwd', '/etc/passwd', 'http://', 'file://recordings/../12.ts']) {
+    expect(await players.launch('vlc', { ...stream, address })).toBe('failed')
+  }
+  await expect(given()).rejects.toThrow('ENOENT')
+})
+
+test('a program that is missing or ends at once was not started', async () => {
+  vi.stubEnv('PATH', folder)
+  expect(await players.launch('vlc', stream)).toBe('notInstalled')
+  expect(await players.launch('mxPro', stream)).toBe('notInstalled')
+  await install('xdg-open', 'exit 3')
+  expect(await players.launch('systemChooser', stream)).toBe('failed')
+  expect(lines.filter((line) => line.includes('secret'))).toEqual([])
+})

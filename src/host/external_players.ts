@@ -1,0 +1,75 @@
+import { spawn } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
+import { AppLogger } from '../core/log/logger.ts'
+import { isPlayableStreamAddress } from '../features/player/application/playback_source.ts'
+import type { ExternalPlayer, ExternalPlayersService, ForeignStream } from '../platform/contracts.ts'
+import type { ProviderConnections } from './media/provider_connections.ts'
+
+/** One that ends sooner with an error never started. */
+const startMs = 1000
+const recording = /^file:\/\/(.*\brecordings\/\d+\.ts)$/
+
+/** Gives streams to other programs of this machine, by argument list: no shell reads what a playlist says. */
+export class ExternalPlayers implements ExternalPlayersService {
+  readonly #connections: ProviderConnections
+  readonly #locateFile: (path: string) => Promise<string>
+
+  constructor(connections: ProviderConnections, locateFile: (path: string) => Promise<string>) {
+    this.#connections = connections
+    this.#locateFile = locateFile
+  }
+
+  async launch(player: ExternalPlayer, stream: ForeignStream) {
+    const address = await this.#addressOf(stream)
+    const command = address === null ? null : commandFor(player, { ...stream, address })
+    if (!command) return address === null ? 'failed' : 'notInstalled'
+    const [program, ...args] = command
+    // It outlives ours.
+    const started = spawn(program, args, { stdio: 'ignore', detached: true })
+    started.unref()
+    const error = await Promise.race([
+      new Promise<Error>((resolve) => started.once('error', resolve)),
+      new Promise<Error | null>((resolve) =>
+        started.once('exit', (code) => resolve(code === 0 ? null : new Error(`it ended with ${code}`))),
+      ),
+      wait(startMs, null),
+    ])
+    if (!error) return 'started'
+    AppLogger.warn(`external player ${player} did not launch: ${error.message.replaceAll(address!, '…')}`)
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'notInstalled' : 'failed'
+  }
+
+  /** None for what may not be handed on. */
+  async #addressOf(stream: ForeignStream): Promise<string | null> {
+    const [, path] = recording.exec(stream.address) ?? []
+    if (path !== undefined) return this.#locateFile(path).catch(() => null)
+    if (!isPlayableStreamAddress(stream.address)) return null
+    await this.#connections.untilRoom(stream)
+    return stream.address
+  }
+}
+
+/** None for players that don't exist on a computer. What a program can't take, such as further headers, is left out. */
+function commandFor(player: ExternalPlayer, stream: ForeignStream): [string, ...string[]] | null {
+  const { address, title, startSeconds } = stream
+  const header = (wanted: string) =>
+    Object.entries(stream.headers).find(([name]) => name.toLowerCase() === wanted)?.[1] ?? null
+  const option = (name: string, value: string | null) => (value ? [`--${name}=${value}`] : [])
+  switch (player) {
+    case 'vlc':
+      return [
+        'vlc',
+        ...option('http-user-agent', header('user-agent')),
+        ...option('http-referrer', header('referer')),
+        ...option('meta-title', title),
+        ...option('start-time', startSeconds > 0 ? String(startSeconds) : null),
+        '--',
+        address,
+      ]
+    case 'systemChooser':
+      return ['xdg-open', address]
+    case 'mxFree':
+    case 'mxPro':
+      return null
+  }
+}

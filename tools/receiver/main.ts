@@ -1,0 +1,12 @@
+import { stopSignal } from '../stop_signal.ts'
+import { startReceiver } from './receiver.ts'
+
+const receiver = await startReceiver()
+console.log(`
+Stand-in for a receiver in the living room, until Ctrl+C. Qorvane finds it when it is started with
+
+  CAST_INTERFACE=127.0.0.1 npm start
+`)
+await stopSignal()
+await receiver.close()
+process.exit()
