@@ -17,6 +17,8 @@ import styles from './pressable_surface.module.css'
 
 const longPressMs = 500
 const dwellMs = 200
+/** A finger that moves further isn't held: it swipes. */
+const trembleWay = 10
 
 export interface PressableProps {
   children: ReactNode
@@ -110,6 +112,13 @@ type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPre
   node: FocusNode
 }
 
+interface Touch {
+  timer?: ReturnType<typeof setTimeout>
+  fired: boolean
+  readonly x: number
+  readonly y: number
+}
+
 /** Keys, fingers and focus of one surface. Timers never call back once the focus or the surface is gone. */
 export function usePress(actions: Press) {
   const { node } = actions
@@ -173,7 +182,7 @@ export function usePress(actions: Press) {
     }
   }, [node])
 
-  const touch = useRef<{ timer?: ReturnType<typeof setTimeout>; fired: boolean }>({ fired: false })
+  const touch = useRef<Touch>({ fired: false, x: 0, y: 0 })
   const endTouch = useCallback(() => clearTimeout(touch.current.timer), [])
   useEffect(() => endTouch, [endTouch])
   if (actions.disabled) return {}
@@ -181,7 +190,7 @@ export function usePress(actions: Press) {
     onPointerDown(event: ReactPointerEvent) {
       if (event.button !== 0) return
       endTouch()
-      touch.current.fired = false
+      touch.current = { fired: false, x: event.clientX, y: event.clientY }
       if (!actions.onLongPress) return
       touch.current.timer = setTimeout(() => {
         touch.current.fired = true
@@ -191,6 +200,10 @@ export function usePress(actions: Press) {
     onPointerUp: endTouch,
     onPointerCancel: endTouch,
     onPointerLeave: endTouch,
+    onPointerMove(event: ReactPointerEvent) {
+      const { x, y } = touch.current
+      if (Math.hypot(event.clientX - x, event.clientY - y) > trembleWay) endTouch()
+    },
     onClick(event: { stopPropagation(): void }) {
       event.stopPropagation()
       if (touch.current.fired) return void (touch.current.fired = false)

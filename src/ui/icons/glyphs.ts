@@ -55,6 +55,7 @@ import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?
 import speakerHigh from '@phosphor-icons/core/assets/bold/speaker-high-bold.svg?raw'
 import speakerSlash from '@phosphor-icons/core/assets/bold/speaker-slash-bold.svg?raw'
 import subtitles from '@phosphor-icons/core/assets/bold/subtitles-bold.svg?raw'
+import sun from '@phosphor-icons/core/assets/bold/sun-bold.svg?raw'
 import televisionSimple from '@phosphor-icons/core/assets/bold/television-simple-bold.svg?raw'
 import timer from '@phosphor-icons/core/assets/bold/timer-bold.svg?raw'
 import translate from '@phosphor-icons/core/assets/bold/translate-bold.svg?raw'
@@ -152,6 +153,7 @@ export const glyphs = {
   fullScreen: cornersOut,
   aspect: frameCorners,
   subtitles,
+  brightness: sun,
   stats: chartBar,
   diagnose: pulse,
   support: headset,

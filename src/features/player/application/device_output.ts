@@ -2,3 +2,15 @@ import { state } from '../../../core/state/container.ts'
 
 /** How loud everything is that plays here, from 0 to 1. */
 export const deviceVolume = state('deviceVolume', 1)
+
+/** How bright the page is, as long as the player is open: never quite dark. */
+export const screenBrightness = state('screenBrightness', 1)
+
+export const outputLevels = {
+  volume: { value: deviceVolume, lowest: 0 },
+  brightness: { value: screenBrightness, lowest: 0.01 },
+}
+export type OutputLevel = keyof typeof outputLevels
+
+/** The one that a finger is changing. */
+export const changingLevel = state<OutputLevel | null>('changingLevel', null)

@@ -1,4 +1,4 @@
-import { useEffect, useState, type MouseEvent } from 'react'
+import { useEffect, useState } from 'react'
 import { isTvLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
@@ -9,7 +9,7 @@ import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
-import { directionOf } from '../../../ui/focus/focus_zone.ts'
+import { directionOf, isRightToLeft } from '../../../ui/focus/focus_zone.ts'
 import type { KeyPress } from '../../../ui/focus/keys.ts'
 import { FocusScope, KeyRegion, useFocusRef } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
@@ -31,6 +31,7 @@ import { LiveErrorPanel } from '../../live/shared/live_error_panel.tsx'
 import { PanelZone } from '../../live/shared/panel_zone.tsx'
 import { browsedCategoryId, browsedChannels } from '../application/browsed_channels.ts'
 import styles from './channel_panel.module.css'
+import { swipeOf, useFingers } from './fingers.ts'
 
 const railZone = 'player.categories'
 const listZone = 'player.channels'
@@ -50,10 +51,23 @@ export function ChannelPanel({
   const c = useContainer()
   const { isCurrent } = usePage()
   const hasHeader = !useLayout(isTvLayout)
-  useBackHandler(() => {
+  const stepBack = () => {
     if (focusRegistry.lookup(railZone)?.regionNode.hasFocus) focusZone(listZone)
     else onClose()
     return true
+  }
+  useBackHandler(stepBack)
+  const fingers = useFingers({
+    drag: (axis) =>
+      axis === 'y'
+        ? null
+        : {
+            end(way, speed) {
+              const swipe = swipeOf(way, speed) * (isRightToLeft() ? -1 : 1)
+              if (swipe > 0) focusZone(railZone)
+              if (swipe < 0) stepBack()
+            },
+          },
   })
   const onKey = ({ key, phase }: KeyPress) => {
     const direction = directionOf(key)
@@ -69,13 +83,14 @@ export function ChannelPanel({
   }
   return (
     <DarkPalette>
-      <div className={styles.place} onClick={onClose}>
+      <div className={styles.place} {...fingers}>
+        <div className={styles.beside} onClick={onClose} />
         <FocusScope label="player-channels" active={isCurrent} className={styles.panel}>
           <KeyRegion onKey={onKey}>
-            <div className={styles.rail} onClick={stay}>
+            <div className={styles.rail}>
               <Categories />
             </div>
-            <div className={styles.list} onClick={stay}>
+            <div className={styles.list}>
               {hasHeader && <CategoriesHeader />}
               <div className={styles.channels}>
                 <Channels playingId={playingId} onPick={pick} />
@@ -87,8 +102,6 @@ export function ChannelPanel({
     </DarkPalette>
   )
 }
-
-const stay = (event: MouseEvent) => event.stopPropagation()
 
 function Categories() {
   const c = useContainer()

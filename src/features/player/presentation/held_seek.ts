@@ -22,7 +22,10 @@ interface SeekPlace {
   readonly player: Pick<PlayerController, 'seekTo' | 'seekBy'>
 }
 
-/** A key that moves through a film: 10 s when pressed; held, a preview runs ahead, faster and faster, and one seek ends it. */
+/**
+ * A key that moves through a film: 10 s when pressed; held, a preview runs ahead, faster and faster, and one seek ends it. A
+ * finger leads the preview itself.
+ */
 export class HeldSeek {
   /** What `SeekPreviewCard` shows. */
   state: SeekPreview | null = null
@@ -59,6 +62,19 @@ export class HeldSeek {
     seeking.catch((error: unknown) => reportError(error))
   }
 
+  /** A finger shows how far from where the film is. */
+  scrub(byMs: number) {
+    const { startMs, durationMs } = this.state ?? this.#start()
+    this.#show({ startMs, durationMs, targetMs: within(startMs + byMs, durationMs) })
+  }
+
+  /** The finger has left: one seek. */
+  letGo() {
+    const { state } = this
+    this.drop()
+    if (state) this.#place().player.seekTo(state.targetMs).catch(reportError)
+  }
+
   /** Nothing is sought. */
   readonly drop = () => {
     clearInterval(this.#ticker)
@@ -68,15 +84,20 @@ export class HeldSeek {
   }
 
   #begin(direction: SeekDirection) {
-    const { positionMs: startMs, durationMs } = this.#place()
+    const { startMs, durationMs } = this.#start()
     let targetMs = startMs
     let stepSeconds = 8
     this.#show({ targetMs, startMs, durationMs })
     this.#ticker = setInterval(() => {
-      targetMs = Math.min(Math.max(targetMs + direction * stepSeconds * 1000, 0), durationMs || Infinity)
+      targetMs = within(targetMs + direction * stepSeconds * 1000, durationMs)
       stepSeconds = Math.min(stepSeconds + 4, 60)
       this.#show({ targetMs, startMs, durationMs })
     }, tickMs)
+  }
+
+  #start() {
+    const { positionMs: startMs, durationMs } = this.#place()
+    return { startMs, durationMs }
   }
 
   #show(state: SeekPreview | null) {
@@ -84,3 +105,5 @@ export class HeldSeek {
     this.#changes.emit()
   }
 }
+
+const within = (ms: number, durationMs: number) => Math.min(Math.max(ms, 0), durationMs || Infinity)

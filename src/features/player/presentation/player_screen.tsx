@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
@@ -6,7 +6,7 @@ import { networkHealth } from '../../../platform/services.ts'
 import { classNames } from '../../../ui/controls/class_names.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { keyHandler } from '../../../ui/focus/keys.ts'
-import { KeyRegion, useFocusRef } from '../../../ui/focus/react.tsx'
+import { KeyRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
 import { DarkPalette } from '../../../ui/theme/dark_palette.tsx'
@@ -20,14 +20,13 @@ import { PlayerSession } from '../application/player_session.ts'
 import type { PlayerState } from '../application/player_state.ts'
 import { ChannelNumberCard } from '../shared/channel_number_card.tsx'
 import { ChannelNumberEntry } from '../shared/channel_number_entry.ts'
-import { PlayerPicture } from '../shared/player_picture.tsx'
 import { useAspectCycle } from './aspect_notice.tsx'
 import { ChannelPanel } from './channel_panel.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
 import { HeldSeek } from './held_seek.ts'
 import { PictureActions } from './picture_actions.tsx'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
-import { playerKeys } from './player_keys.ts'
+import { playerKeys, type PlayerKeyTarget } from './player_keys.ts'
 import { FullScreenButton, leaveFullScreen } from './full_screen.tsx'
 import styles from './player_screen.module.css'
 import { refuseSeek } from './refuse_seek.ts'
@@ -37,6 +36,7 @@ import { statusContent } from './status_content.ts'
 import { StatusNotice } from './status_notice.tsx'
 import { PlayerStatusPanel } from './status_panel.tsx'
 import { useStatusActions } from './status_actions.ts'
+import { TouchPicture } from './touch_picture.tsx'
 import { UpNext } from './up_next.tsx'
 import { wayBack, wayBackTexts } from './way_back.ts'
 import { ZapCard } from './zap_card.tsx'
@@ -116,7 +116,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     if (!nextNode.parent?.hasFocus) picture.requestFocus()
   }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
 
-  const onKey = keyHandler(playerKeys, {
+  const page: PlayerKeyTarget = {
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
@@ -131,7 +131,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     typeDigit: (digit) => kind === 'live' && number.type(digit),
     confirm: () => (number.isTyping ? number.commit() : void playNode.requestFocus()),
     leave,
-  })
+  }
   const act = useStatusActions(session, { leave, openChannels })
   const panel = status && <PlayerStatusPanel content={status} onAction={(id) => act(id, status)} />
   const bars = {
@@ -151,13 +151,20 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     ),
   }
   return (
-    <KeyRegion onKey={onKey}>
+    <KeyRegion onKey={keyHandler(playerKeys, page)}>
       <div className={styles.page} data-upright={isUpright || undefined} data-covered={isCovered || undefined}>
         <div className={styles.stage}>
           <DarkPalette>
-            <Picture node={picture} onTap={() => (showsControls ? controls.hide() : controls.wake())}>
-              <PlayerPicture player={player} />
-            </Picture>
+            <TouchPicture
+              node={picture}
+              page={{
+                ...page,
+                c,
+                toggleControls: showsControls ? controls.hide : controls.wake,
+                wakeControls: controls.wake,
+                cycleAspect,
+              }}
+            />
             <StatusNotice />
             {playing.switches > 0 && playing.channel && (
               <div className={styles.card}>
@@ -192,16 +199,6 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         )}
       </div>
     </KeyRegion>
-  )
-}
-
-/** Has the focus while nothing else is asked for. */
-function Picture({ node, onTap, children }: { node: FocusNode; onTap: () => void; children: ReactNode }) {
-  const ref = useFocusRef<HTMLDivElement>(node)
-  return (
-    <div ref={ref} className={styles.picture} onClick={onTap}>
-      {children}
-    </div>
   )
 }
 

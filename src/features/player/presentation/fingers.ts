@@ -1,0 +1,156 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+
+/** Where a finger went down, and how large that is what it is on. */
+export interface FingerPlace {
+  /** From 0 at the left edge to 1 at the right one. */
+  readonly across: number
+  readonly width: number
+  readonly height: number
+}
+
+/** What a finger does that has clearly moved along one axis. Ways count from where it went down. */
+export interface FingerDrag {
+  move?(way: number): void
+  end(way: number, speed: number): void
+  cancel?(): void
+}
+
+export interface FingerTarget {
+  /** None where it means nothing. */
+  drag(axis: 'x' | 'y', from: FingerPlace): FingerDrag | null
+  tap?(): void
+  /** Only where it means something, a tap waits for a second one. */
+  doubleTap?: ((at: FingerPlace) => void) | null
+  twoFingers?(): void
+}
+
+/** What a pointer event tells of it. */
+export interface FingerEvent {
+  readonly pointerId: number
+  readonly isPrimary: boolean
+  readonly button: number
+  readonly clientX: number
+  readonly clientY: number
+  readonly timeStamp: number
+  readonly currentTarget: Pick<Element, 'getBoundingClientRect' | 'setPointerCapture'>
+}
+
+/** A resting finger trembles. */
+const slop = 10
+const secondTapMs = 300
+/** So much of the end of its way tells how fast a finger was. */
+const speedMs = 100
+
+interface Gesture {
+  readonly id: number
+  readonly from: FingerPlace
+  readonly x: number
+  readonly y: number
+  axis: 'x' | 'y' | null
+  drag: FingerDrag | null
+  /** Where it was when, along the axis. */
+  steps: { at: number; way: number }[]
+  hasMoreFingers: boolean
+}
+
+/** Tells taps, drags and gestures of two fingers apart. Each gesture begins with the first finger and ends with the last. */
+export class Fingers {
+  readonly #target: () => FingerTarget
+  readonly #down = new Set<number>()
+  #gesture: Gesture | null = null
+  #firstTap: ReturnType<typeof setTimeout> | undefined
+
+  constructor(target: () => FingerTarget) {
+    this.#target = target
+  }
+
+  readonly handlers = {
+    onPointerDown: (event: FingerEvent) => {
+      if (event.button !== 0) return
+      if (event.isPrimary) this.#begin(event)
+      this.#down.add(event.pointerId)
+      // Who drags already goes on with that.
+      if (this.#gesture?.axis === null && this.#down.size > 1) this.#gesture.hasMoreFingers = true
+    },
+    onPointerMove: (event: FingerEvent) => {
+      const gesture = this.#gesture
+      if (gesture?.id !== event.pointerId || gesture.hasMoreFingers) return
+      const [x, y] = [event.clientX - gesture.x, event.clientY - gesture.y]
+      if (!gesture.axis) {
+        if (Math.hypot(x, y) < slop) return
+        gesture.axis = Math.abs(x) > Math.abs(y) ? 'x' : 'y'
+        gesture.drag = this.#target().drag(gesture.axis, gesture.from)
+        event.currentTarget.setPointerCapture(event.pointerId)
+      }
+      const way = gesture.axis === 'x' ? x : y
+      gesture.steps.push({ at: event.timeStamp, way })
+      gesture.drag?.move?.(way)
+    },
+    onPointerUp: (event: FingerEvent) => {
+      this.#down.delete(event.pointerId)
+      const gesture = this.#gesture
+      if (!gesture) return
+      if (gesture.axis && gesture.id === event.pointerId) {
+        this.#gesture = null
+        gesture.drag?.end(gesture.steps.at(-1)!.way, speedOf(gesture.steps, event.timeStamp))
+      } else if (this.#down.size === 0) {
+        this.#gesture = null
+        if (gesture.hasMoreFingers) this.#target().twoFingers?.()
+        else this.#tap(gesture.from)
+      }
+    },
+    onPointerCancel: (event: FingerEvent) => {
+      this.#down.delete(event.pointerId)
+      if (this.#gesture?.id === event.pointerId) this.#drop()
+    },
+  }
+
+  #begin({ pointerId: id, clientX: x, clientY: y, currentTarget }: FingerEvent) {
+    this.#drop()
+    this.#down.clear()
+    const { left, width, height } = currentTarget.getBoundingClientRect()
+    const from = { across: (x - left) / width, width, height }
+    this.#gesture = { id, from, x, y, axis: null, drag: null, steps: [], hasMoreFingers: false }
+  }
+
+  #drop() {
+    this.#gesture?.drag?.cancel?.()
+    this.#gesture = null
+  }
+
+  #tap(at: FingerPlace) {
+    const target = this.#target()
+    const isSecond = this.#firstTap !== undefined
+    clearTimeout(this.#firstTap)
+    this.#firstTap = undefined
+    if (!target.doubleTap) return target.tap?.()
+    if (isSecond) return target.doubleTap(at)
+    this.#firstTap = setTimeout(() => {
+      this.#firstTap = undefined
+      this.#target().tap?.()
+    }, secondTapMs)
+  }
+}
+
+/** In pixels a second. A finger that rests before it leaves isn't fast. */
+function speedOf(steps: Gesture['steps'], now: number): number {
+  const last = steps.filter(({ at }) => now - at <= speedMs)
+  const [first, end] = [last[0], last.at(-1)]
+  return first && end && end.at > first.at ? ((end.way - first.way) / (end.at - first.at)) * 1000 : 0
+}
+
+/** Which way a finger has swiped, far or fast enough to be meant: 1 to the right or down, -1 to the left or up, else 0. */
+export function swipeOf(way: number, speed: number): number {
+  if (Math.abs(way) >= 48) return Math.sign(way)
+  return Math.abs(speed) >= 600 ? Math.sign(speed) : 0
+}
+
+/** Handlers for what the fingers are on. */
+export function useFingers(target: FingerTarget) {
+  const latest = useRef(target)
+  useLayoutEffect(() => {
+    latest.current = target
+  })
+  const [fingers] = useState(() => new Fingers(() => latest.current))
+  return fingers.handlers
+}

@@ -1,0 +1,99 @@
+import { focusHapticTick } from '../../../core/device/haptics.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { isRightToLeft } from '../../../ui/focus/focus_zone.ts'
+import { changingLevel, outputLevels, type OutputLevel } from '../application/device_output.ts'
+import { swipeOf, type FingerDrag, type FingerPlace, type FingerTarget } from './fingers.ts'
+import { skipMs } from './held_seek.ts'
+import type { PlayerKeyTarget } from './player_keys.ts'
+
+/** The width of the screen. */
+const scrubSeconds = 120
+
+/** What fingers act on: the same as keys, and some more. */
+export interface PictureGestureTarget extends PlayerKeyTarget {
+  readonly c: Container
+  readonly layout: 'television' | 'tablet' | 'phone'
+  toggleControls(): void
+  wakeControls(): void
+  cycleAspect(): void
+}
+
+/** What fingers do on the picture. */
+export const pictureGestures = (page: PictureGestureTarget): FingerTarget => ({
+  drag(axis, from) {
+    page.wakeControls()
+    return axis === 'x' ? sideways(page, from) : upOrDown(page, from)
+  },
+  tap: page.toggleControls,
+  doubleTap:
+    page.seek &&
+    (({ across }) => {
+      page.wakeControls()
+      page.player.seekBy(across < 0.5 ? -skipMs : skipMs).catch(reportError)
+    }),
+  twoFingers() {
+    page.wakeControls()
+    page.cycleAspect()
+  },
+})
+
+function sideways({ seek, isLive, layout, ...page }: PictureGestureTarget, { width }: FingerPlace): FingerDrag | null {
+  const towardsEnd = isRightToLeft() ? -1 : 1
+  if (seek) {
+    seek.scrub(0)
+    return {
+      move(way) {
+        page.wakeControls()
+        seek.scrub(Math.round((towardsEnd * way * scrubSeconds) / width) * 1000)
+      },
+      end: () => seek.letGo(),
+      cancel: seek.drop,
+    }
+  }
+  if (!isLive) return null
+  if (layout === 'television') {
+    page.refuseSeek()
+    return null
+  }
+  return {
+    end(way, speed) {
+      const swipe = swipeOf(way, speed) * towardsEnd
+      if (swipe < 0) page.refuseSeek()
+      if (swipe <= 0) return
+      focusHapticTick()
+      page.openChannels()
+    },
+  }
+}
+
+function upOrDown(page: PictureGestureTarget, { across, height }: FingerPlace): FingerDrag | null {
+  const fromStart = isRightToLeft() ? 1 - across : across
+  if (fromStart < 1 / 3) return changeLevel(page, 'brightness', height)
+  if (fromStart > 2 / 3) return changeLevel(page, 'volume', height)
+  if (!page.isLive || page.layout !== 'phone') return null
+  return {
+    end(way, speed) {
+      const swipe = swipeOf(way, speed)
+      if (swipe === 0) return
+      focusHapticTick()
+      page.zap(swipe < 0 ? 1 : -1)
+    },
+  }
+}
+
+function changeLevel({ c, wakeControls }: PictureGestureTarget, level: OutputLevel, height: number): FingerDrag {
+  const { value, lowest } = outputLevels[level]
+  const before = c.read(value)
+  const end = () => c.set(changingLevel, null)
+  c.set(changingLevel, level)
+  return {
+    move(way) {
+      wakeControls()
+      // In steps of a hundredth: each one goes to the engine.
+      const wanted = Math.round((before - way / height) * 100) / 100
+      c.set(value, Math.min(Math.max(wanted, lowest), 1))
+    },
+    end,
+    cancel: end,
+  }
+}

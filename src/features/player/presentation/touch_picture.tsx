@@ -1,0 +1,27 @@
+import { isNarrowLayout, isTvLayout } from '../../../core/device/layout.ts'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { useFocusRef } from '../../../ui/focus/react.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { PlayerPicture } from '../shared/player_picture.tsx'
+import { useFingers } from './fingers.ts'
+import { Darkness, OutputLevelCard } from './output_levels.tsx'
+import { pictureGestures, type PictureGestureTarget } from './picture_gestures.ts'
+import styles from './player_screen.module.css'
+
+/** The picture under the fingers. It has the focus while nothing else is asked for. */
+export function TouchPicture({ node, page }: { node: FocusNode; page: Omit<PictureGestureTarget, 'layout'> }) {
+  const ref = useFocusRef<HTMLDivElement>(node)
+  const layout = useLayout((screen) =>
+    isTvLayout(screen) ? 'television' : isNarrowLayout(screen) ? 'phone' : 'tablet',
+  )
+  const fingers = useFingers(pictureGestures({ ...page, layout }))
+  return (
+    <>
+      <div ref={ref} className={styles.picture} {...fingers}>
+        <PlayerPicture player={page.player} />
+      </div>
+      <OutputLevelCard />
+      <Darkness />
+    </>
+  )
+}
