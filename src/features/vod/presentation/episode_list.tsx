@@ -29,10 +29,13 @@ type Row = Season | ListedEpisode
 export function EpisodeList({
   seriesId,
   episodes,
+  above,
   onPlay,
 }: {
   seriesId: number
   episodes: readonly ListedEpisode[]
+  /** The focus zone above it. */
+  above: string
   onPlay: (episode: ListedEpisode) => void
 }) {
   const side = useLayout(contentSidePadding)
@@ -54,7 +57,7 @@ export function EpisodeList({
       zoneId={titleZones.below}
       memoryKey={{ scope: 'title', section: 'episodes', ownerId: seriesId }}
       itemKeys={itemKeys}
-      neighbours={{ above: titleZones.actions }}
+      neighbours={{ above }}
       reveal={(index) => window.reveal(index)}
       style={{ paddingInline: side }}
     >

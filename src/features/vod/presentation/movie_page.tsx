@@ -64,12 +64,12 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
       ]}
       hasBelow={alike.length > 0}
     >
-      {alike.length > 0 && <MoreLikeThis movieId={id} titles={alike} />}
+      {(above) => alike.length > 0 && <MoreLikeThis movieId={id} titles={alike} above={above} />}
     </TitleFrame>
   )
 }
 
-function MoreLikeThis({ movieId, titles }: { movieId: number; titles: readonly ListedTitle[] }) {
+function MoreLikeThis({ movieId, titles, above }: { movieId: number; titles: readonly ListedTitle[]; above: string }) {
   const rail = useRef<HTMLDivElement>(null)
   const text = texts(useLanguage())
   const tileWidth = useTileWidth((screen, room) => posterTileWidth(screen, titles.length, room))
@@ -84,7 +84,7 @@ function MoreLikeThis({ movieId, titles }: { movieId: number; titles: readonly L
         subtitle={text.moreLikeThisHint}
         zoneId={titleZones.below}
         memoryKey={{ scope: 'title', section: 'more', ownerId: movieId }}
-        neighbours={{ above: titleZones.actions }}
+        neighbours={{ above }}
         reveal={() => rail.current?.scrollIntoView({ block: 'nearest', behavior: 'instant' })}
         items={titles}
         itemKey={titleKey}

@@ -48,12 +48,15 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
       play={hasMain ? { id: 'play', ...main } : undefined}
       hasBelow={next !== undefined}
     >
-      {next && <EpisodeList seriesId={id} episodes={episodes} onPlay={play} />}
-      {!next && !isLoading && (
-        <p className={styles.none} role="status">
-          {status === 'error' ? text.failed : text.none}
-        </p>
-      )}
+      {(above) => {
+        if (next) return <EpisodeList seriesId={id} episodes={episodes} above={above} onPlay={play} />
+        if (isLoading) return null
+        return (
+          <p className={styles.none} role="status">
+            {status === 'error' ? text.failed : text.none}
+          </p>
+        )
+      }}
     </TitleFrame>
   )
 }

@@ -1,4 +1,4 @@
-import { useRef, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode } from 'react'
 import { isNarrowPortrait } from '../../../core/device/layout.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { TitleDetails } from '../../../database/title_dao.ts'
@@ -14,7 +14,10 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
 import type { BrowseSection } from '../application/browse_section.ts'
+import { usePosterFlight } from '../shared/poster_flight.ts'
 import { formatRatingText } from '../shared/rating_text.ts'
+import { CastRow, splitCast } from './cast_row.tsx'
+import { ExpandablePlot } from './expandable_plot.tsx'
 import { useFavoriteToggle } from './favorite_toggle.ts'
 import styles from './title_page.module.css'
 
@@ -26,7 +29,7 @@ export interface TitleAction {
 }
 
 /** Ids of a title page's focus zones, from top to bottom. */
-export const titleZones = { back: 'title.back', actions: 'title.actions', below: 'title.below' }
+export const titleZones = { back: 'title.back', actions: 'title.actions', plot: 'title.plot', below: 'title.below' }
 
 /** What the pages of films and of series have in common: the poster, all that is known, and what can be done. */
 export function TitleFrame({
@@ -46,13 +49,15 @@ export function TitleFrame({
   facts?: readonly string[]
   /** The content holds the zone `titleZones.below`. */
   hasBelow: boolean
-  children: ReactNode
+  /** Gets the zone above it. */
+  children: (above: string) => ReactNode
 }) {
   const text = texts(useLanguage())
   const navigator = useNavigator()
   const side = useLayout(contentSidePadding)
   const isUpright = useLayout(isNarrowPortrait)
   const scroller = useRef<HTMLDivElement>(null)
+  const [isPlotLong, setPlotLong] = useState(false)
   const [isFavorite, toggleFavorite] = useFavoriteToggle(section, title)
   const { displayName, quality, year } = parseChannelNameTags(title.title)
   const toTop = () => scroller.current?.scrollTo({ top: 0, behavior: 'instant' })
@@ -60,10 +65,11 @@ export function TitleFrame({
   const allFacts = [title.year ?? year, ...facts].flatMap((fact) => (fact ? String(fact) : []))
   const rating = formatRatingText(title.rating)
   const genres = title.genre?.split(/[,/|]/).flatMap((genre) => genre.trim() || [])
-  const people = [
-    [text.director, title.director],
-    [text.cast, title.cast],
-  ] as const
+  const plot = title.plot?.trim()
+  const director = title.director?.trim()
+  const cast = splitCast(title.cast)
+  const below = hasBelow ? titleZones.below : undefined
+  const hasMore = Boolean(plot) && isPlotLong
   return (
     <div ref={scroller} className={styles.scroller} style={{ paddingBlockEnd: 48 }}>
       <FocusZoneRegion
@@ -102,7 +108,7 @@ export function TitleFrame({
             axis="horizontal"
             policy="selectedFirst"
             preferredKey={play?.id}
-            neighbours={{ above: titleZones.back, below: hasBelow ? titleZones.below : undefined }}
+            neighbours={{ above: titleZones.back, below: hasMore ? titleZones.plot : below }}
             reveal={toTop}
             autofocus
             className={styles.actions}
@@ -141,29 +147,38 @@ export function TitleFrame({
               {quality && <span className={styles.quality}>{quality}</span>}
             </div>
           )}
-          {title.plot?.trim() && (
-            <p className={styles.plot} dir="auto">
-              {title.plot.trim()}
-            </p>
+          {director && (
+            <div className={styles.director}>
+              <b>{text.director}</b> <bdi>{director}</bdi>
+            </div>
           )}
-          {people.map(
-            ([role, names]) =>
-              names?.trim() && (
-                <div key={role} className={styles.people}>
-                  <b>{role}</b> <bdi>{names.trim()}</bdi>
-                </div>
-              ),
+          {plot && (
+            <ExpandablePlot
+              plot={plot}
+              isLong={isPlotLong}
+              onMeasured={setPlotLong}
+              zoneId={titleZones.plot}
+              memoryKey={memoryKey('plot')}
+              neighbours={{ above: titleZones.actions, below }}
+            />
           )}
         </div>
-        <div className={styles.poster}>
-          <NetworkImage
-            address={title.posterUrl || title.coverBigUrl}
-            kind="art"
-            placeholder={<PosterPlaceholder title={displayName} />}
-          />
-        </div>
+        <Poster
+          movieId={section === 'movies' ? title.id : null}
+          address={title.posterUrl || title.coverBigUrl}
+          title={displayName}
+        />
       </div>
-      {children}
+      {cast.length > 0 && <CastRow title={text.cast} names={cast} />}
+      {children(hasMore ? titleZones.plot : titleZones.actions)}
+    </div>
+  )
+}
+
+function Poster({ movieId, address, title }: { movieId: number | null; address: string | null; title: string }) {
+  return (
+    <div ref={usePosterFlight(movieId)} className={styles.poster}>
+      <NetworkImage address={address} kind="art" placeholder={<PosterPlaceholder title={title} />} />
     </div>
   )
 }

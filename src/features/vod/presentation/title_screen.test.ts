@@ -22,7 +22,10 @@ beforeAll(async () => {
   connection.run(
     "INSERT INTO watch_progress VALUES (1, 'movie', 7, '7', 600000, 6000000, 1), (1, 'movie', 8, '8', 1, 9, 1)",
   )
-  connection.run("UPDATE movies SET youtube_trailer = 'a-B_3456789' WHERE id = 8")
+  connection.run("UPDATE movies SET youtube_trailer = 'a-B_3456789', plot = ?, enriched_at = ? WHERE id = 8", [
+    'A keeper finds a letter. '.repeat(40),
+    Date.now(),
+  ])
   connection.close()
 })
 afterEach(() => program.closePages())
@@ -73,6 +76,22 @@ test('a film’s trailer opens in the browser, and the film can start over', asy
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await expect.poll(() => page.url()).toContain('/player/vod/1/8?resume=0')
+})
+
+test('a long plot unfolds, on the way from the buttons to what is alike', async () => {
+  const page = await program.open('/vod/8')
+  await expect.poll(() => focused(page)).toContain('Resume')
+  const height = async () => (await page.getByText('A keeper').boundingBox())!.height
+  await page.getByRole('button', { name: 'More', exact: true }).waitFor()
+  const before = await height()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focused(page)).toBe('Less')
+  expect(await height()).toBeGreaterThan(before)
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toContain('Film 20,')
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => focused(page)).toBe('Less')
 })
 
 test('a film of a hidden category is not found', async () => {

@@ -14,6 +14,7 @@ import { useBrowseTexts } from './browse_texts.ts'
 import { MoviePage } from './movie_page.tsx'
 import { SeriesPage } from './series_page.tsx'
 import styles from './title_page.module.css'
+import { TitleSkeleton } from './title_skeleton.tsx'
 
 /** The page of a film or a series. */
 export function TitleScreen({ title: wanted }: { title: TitleRef }) {
@@ -34,6 +35,7 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
   return (
     <div className={styles.page}>
       <SectionAmbientBackdrop accent={sectionAccents[section]} art={title?.posterUrl} />
+      {found.status === 'loading' && <TitleSkeleton />}
       {found.status === 'error' && (
         <VodStatusPanel
           icon="warning"

@@ -5,6 +5,7 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
 import { titleLocation, type BrowseSection } from '../application/browse_section.ts'
+import { departFrom } from './poster_flight.ts'
 import { formatRatingText } from './rating_text.ts'
 
 /** A film or series in a rail or grid; it leads to its page. */
@@ -23,6 +24,12 @@ export const TitleTile = memo(
   }) => {
     const navigator = useNavigator()
     const { displayName, quality } = parseChannelNameTags(title.title)
+    const open = () => {
+      const location = titleLocation(section, title)
+      if (replacesPage) return navigator.replace(location)
+      if (section === 'movies') departFrom(node, title.id, navigator.location)
+      navigator.open(location)
+    }
     return (
       <PosterTile
         node={node}
@@ -32,7 +39,7 @@ export const TitleTile = memo(
         rating={formatRatingText(title.rating)}
         quality={quality}
         addedAt={title.addedAt}
-        onSelect={() => navigator[replacesPage ? 'replace' : 'open'](titleLocation(section, title))}
+        onSelect={open}
       />
     )
   },

@@ -1,0 +1,59 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import styles from './expandable_plot.module.css'
+
+/** The plot's first lines; "More" shows the others, if there are any. */
+export function ExpandablePlot({
+  plot,
+  isLong,
+  onMeasured,
+  ...zone
+}: Pick<FocusZoneConfig, 'zoneId' | 'memoryKey' | 'neighbours'> & {
+  plot: string
+  isLong: boolean
+  /** Whether it has more lines than are shown at first. */
+  onMeasured: (isLong: boolean) => void
+}) {
+  const text = texts(useLanguage())
+  const paragraph = useRef<HTMLParagraphElement>(null)
+  const [isOpen, setOpen] = useState(false)
+  useLayoutEffect(() => {
+    if (isOpen) return
+    const element = paragraph.current!
+    const observer = new ResizeObserver(() => onMeasured(element.scrollHeight > element.clientHeight + 1))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [plot, isOpen, onMeasured])
+  return (
+    <>
+      <p ref={paragraph} className={styles.plot} data-open={isOpen || undefined} dir="auto">
+        {plot}
+      </p>
+      {isLong && (
+        <FocusZoneRegion {...zone} itemKeys={moreKeys} className={styles.more}>
+          {(region) => (
+            <FocusSurfaceButton
+              node={region.nodeFor('more')}
+              tone="clear"
+              radius={8}
+              label={isOpen ? text.less : text.more}
+              className={styles.button}
+              onSelect={() => setOpen(!isOpen)}
+            />
+          )}
+        </FocusZoneRegion>
+      )}
+    </>
+  )
+}
+
+const moreKeys = ['more']
+
+const texts = defineTexts({
+  more: { en: 'More', fr: 'Plus', es: 'Más', ar: 'المزيد' },
+  less: { en: 'Less', fr: 'Moins', es: 'Menos', ar: 'أقل' },
+})

@@ -1,0 +1,57 @@
+import { useLayoutEffect, useRef, type RefObject } from 'react'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { reducedMotion, standardMotion } from '../../../ui/motion/motion.ts'
+import { useNavigator, usePage } from '../../../ui/navigation/page.ts'
+
+interface Departure {
+  readonly movieId: number
+  /** Of the page that shows the tile. */
+  readonly location: string
+  readonly poster: DOMRect
+}
+
+let departure: Departure | null = null
+
+/** The film's page is about to open: its poster comes out of the one on this tile. */
+export function departFrom(tile: FocusNode, movieId: number, location: string) {
+  departure = { movieId, location, poster: tile.element!.firstElementChild!.getBoundingClientRect() }
+}
+
+/** For the poster on a film's page: it comes from the tile that was pressed, and goes back there. */
+export function usePosterFlight(movieId: number | null): RefObject<HTMLDivElement | null> {
+  const poster = useRef<HTMLDivElement>(null)
+  const cameFrom = useRef<Departure>(null)
+  const navigator = useNavigator()
+  const { isCurrent } = usePage()
+  useLayoutEffect(() => {
+    if (departure && departure.movieId === movieId) {
+      cameFrom.current = departure
+      fly(poster.current!, departure.poster, 'here')
+    }
+    departure = null
+  }, [movieId])
+  useLayoutEffect(() => {
+    const tile = cameFrom.current
+    if (!isCurrent && tile?.location === navigator.location) fly(poster.current!, tile.poster, 'back')
+  }, [isCurrent, navigator])
+  return poster
+}
+
+function fly(poster: HTMLElement, tile: DOMRect, way: 'here' | 'back') {
+  if (reducedMotion()) return
+  // The page is still on its way in: what counts is where the poster will stand.
+  const page = poster.closest('[data-place]')!
+  const moving = page.getBoundingClientRect()
+  const still = page.parentElement!.getBoundingClientRect()
+  const scale = still.width / moving.width
+  const now = poster.getBoundingClientRect()
+  const width = now.width * scale
+  const height = now.height * scale
+  const x = tile.x + tile.width / 2 - (still.x + (now.x - moving.x) * scale + width / 2)
+  const y = tile.y + tile.height / 2 - (still.y + (now.y - moving.y) * scale + height / 2)
+  const onTile = `translate(${(x / width) * 100}%, ${(y / height) * 100}%) scale(${tile.width / width})`
+  const transform = way === 'here' ? [onTile, 'none'] : ['none', onTile]
+  // As long as the page itself takes.
+  const duration = way === 'here' ? 320 : 220
+  poster.animate({ transform }, { duration, easing: standardMotion.emphasisedCurve })
+}
