@@ -241,14 +241,30 @@ for (const { kind, key, found } of [
   })
 }
 
-test('sort orders are written for each channel', () => {
-  const { objects } = testDatabase()
-  addChannels(objects, [{}, {}])
-  objects.channels.applySortOrders([
-    [1, 20],
-    [2, 10],
+test('channels change places, and no others move; a reset brings back the order in which they came', () => {
+  const { db, objects } = testDatabase()
+  addPlaylist(objects)
+  // 3 and 4 share a place, as after a refresh that brought the latter.
+  addChannels(objects, [
+    ...[0, 10, 20, 20, 30].map((sortOrder) => ({ sortOrder })),
+    ...[7, 7].map((sortOrder) => ({ sortOrder, playlistId: 2 })),
   ])
-  expect([1, 2].map((id) => objects.channels.findById(id)?.sortOrder)).toEqual([20, 10])
+  const order = () => [...objects.channels.watchChannels(1)].map(({ id }) => id)
+  objects.channels.arrange(1, [4, 3])
+  expect(order()).toEqual([1, 2, 4, 3, 5])
+  // As shown in a category that holds every other channel; 99 has gone meanwhile.
+  objects.channels.arrange(1, [5, 99, 1, 4])
+  expect(order()).toEqual([5, 2, 1, 3, 4])
+  expect(objects.channels.resetCustomisation(1)).toBe(5)
+  expect(order()).toEqual([1, 2, 3, 4, 5])
+  expect(db.values('SELECT sort_order FROM channels WHERE playlist_id = 2').flat()).toEqual([7, 7])
+})
+
+test('hiding answers the channels that it has hidden', () => {
+  const { objects } = testDatabase()
+  addChannels(objects, [{}, { isHidden: true }, {}])
+  expect(objects.channels.setHidden([1, 2, 99], true)).toEqual([1])
+  expect([...objects.channels.watchVisibleChannels(1)].map(({ id }) => id)).toEqual([3])
 })
 
 test('movies by rating, as a number, and movies with artwork', () => {

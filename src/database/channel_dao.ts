@@ -200,13 +200,16 @@ export class ChannelDao {
     this.#db.run('UPDATE channels SET last_watched_at = ? WHERE id = ?', [at, id])
   }
 
-  /** Clears the user's names, numbers, hidden marks and favourites; answers how many channels there are. */
+  /** Clears the user's names, numbers, hidden marks, favourites and order; answers how many channels there are. */
   resetCustomisation(playlistId: number): number {
-    return this.#db.run(
+    const { changes } = this.#db.run(
       `UPDATE channels SET custom_name = NULL, custom_number = NULL, is_hidden = 0, is_favorite = 0
        WHERE playlist_id = ?`,
       [playlistId],
-    ).changes
+    )
+    // They came in the order of their ids.
+    this.#numberAnew(playlistId, 'id')
+    return changes
   }
 
   /** Gives the channel a number, or none. When another channel of the playlist has it, answers that one instead. */
@@ -224,10 +227,28 @@ export class ChannelDao {
     return null
   }
 
-  applySortOrders(orders: readonly (readonly [id: number, sortOrder: number])[]) {
+  /** Puts these channels in this order, in the places that they have among all of the playlist's. */
+  arrange(playlistId: number, ids: readonly number[]) {
+    // A refresh may give a new channel the place of another one: neither could pass the other.
+    const shared = 'SELECT 1 FROM channels WHERE playlist_id = ? GROUP BY sort_order HAVING count(*) > 1 LIMIT 1'
+    if (this.#db.values(shared, [playlistId]).length > 0) this.#numberAnew(playlistId, 'sort_order, id')
+    const places = this.#db.values(
+      'SELECT id, sort_order FROM channels WHERE id IN (SELECT value FROM json_each(?)) ORDER BY sort_order',
+      [ids],
+    )
+    const left = new Set(places.map(([id]) => id))
     this.#db.runMany(
       'UPDATE channels SET sort_order = ? WHERE id = ?',
-      orders.map(([id, sortOrder]) => [sortOrder, id]),
+      ids.filter((id) => left.has(id)).map((id, i) => [places[i]![1], id]),
+    )
+  }
+
+  #numberAnew(playlistId: number, order: 'id' | 'sort_order, id') {
+    this.#db.run(
+      `UPDATE channels SET sort_order = place
+       FROM (SELECT id AS channel_id, row_number() OVER (ORDER BY ${order}) - 1 AS place FROM channels WHERE playlist_id = ?)
+       WHERE id = channel_id AND sort_order <> place`,
+      [playlistId],
     )
   }
 }

@@ -10,7 +10,7 @@ import {
 import { focusHapticTick } from '../../core/device/haptics.ts'
 import { FocusNode, focusTree } from '../focus/focus_tree.ts'
 import { FocusParent, useAutofocus, useFocusNode, useFocusRef } from '../focus/react.tsx'
-import type { KeyPress } from '../focus/keys.ts'
+import type { KeyHandler, KeyPress } from '../focus/keys.ts'
 import '../layout/shapes.css'
 import { classNames } from './class_names.ts'
 import styles from './pressable_surface.module.css'
@@ -110,6 +110,8 @@ export function PressableSurface({
 
 type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPress' | 'onFocusDwell'> & {
   node: FocusNode
+  /** Asked before the surface uses a key. */
+  onKey?: KeyHandler
 }
 
 interface Touch {
@@ -136,8 +138,10 @@ export function usePress(actions: Press) {
       clearTimeout(holding)
       isDown = false
     }
-    const onKey = ({ key, phase }: KeyPress): boolean => {
+    const onKey = (press: KeyPress): boolean => {
       const { disabled, onLongPress, onSelect } = latest.current
+      if (latest.current.onKey?.(press)) return true
+      const { key, phase } = press
       // What was disabled under the focus keeps it, so that the focus doesn't jump, but does nothing.
       if (disabled) return key === 'ok'
       if (key === 'menu') {

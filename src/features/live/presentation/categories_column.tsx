@@ -14,7 +14,7 @@ import { categoryOfKey } from '../shared/category_key.ts'
 import { CategoryList } from '../shared/category_list.tsx'
 import { CategorySteps } from '../shared/category_steps.ts'
 import { PanelZone } from '../shared/panel_zone.tsx'
-import { hideCategory } from './hide_category.tsx'
+import { toggleCategoryHidden } from './hide_category.tsx'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 
 /** Whoever walks through it sees each category's channels beside it. */
@@ -53,7 +53,7 @@ export function CategoriesColumn() {
       neighbours={{ above: expiryStripZone, end: 'liveTv.channels', passThrough: 'start' }}
       onMoved={(key) => steps.moveTo(key)}
       onSelect={select}
-      onLongPress={(category) => hideCategory(c, navigator, category)}
+      onLongPress={(category) => toggleCategoryHidden(c, navigator, category)}
       rowHeight={rowHeight}
       paddingEnd={16 + bottomInset}
     />

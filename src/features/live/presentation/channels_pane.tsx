@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
@@ -6,7 +6,9 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import type { FocusNeighbours } from '../../../ui/focus/focus_zone.ts'
 import type { KeyPress } from '../../../ui/focus/keys.ts'
 import { KeyRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -16,7 +18,9 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { ChannelNumberCard } from '../../player/shared/channel_number_card.tsx'
 import { ChannelNumberEntry } from '../../player/shared/channel_number_entry.ts'
-import { activeLiveCategoryId, categoryChannels, visibleLiveCategories } from '../application/channel_lists.ts'
+import { activeLiveCategoryId, visibleLiveCategories } from '../application/channel_lists.ts'
+import { arrangedChannels } from '../application/channel_moves.ts'
+import { editMode, isEditing, startEditing } from '../application/edit_mode.ts'
 import { lastWatchedChannelId } from '../application/last_watched.ts'
 import { focusedChannelId, openChannelPlayer, previewChannel } from '../application/live_preview.ts'
 import {
@@ -29,18 +33,23 @@ import {
 import { openChannelOptions } from '../shared/channel_options.tsx'
 import { categoryKey } from '../shared/category_key.ts'
 import styles from './channels_pane.module.css'
+import { EditedChannelRow } from './edited_channel_row.tsx'
+import { editStripZone } from './edit_strip.tsx'
 import { focusChannelFromNumber } from './live_focus.ts'
+import { markedBarHeight, markedBarZone } from './marked_bar.tsx'
 import { PanelZone } from '../shared/panel_zone.tsx'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import { ChannelsEmptyState } from './status_panels.tsx'
 
-const asItIs = (channels: Async<ListedChannel[]>) => channels
+/** Another playlist's rows would look like the new ones there, where the list is most of what is to be seen. */
+const ofPlaylist = (playlistId: number) => (channels: Async<ListedChannel[]>) =>
+  channels.status === 'loading' && channels.last?.value[0]?.playlistId === playlistId ? channels.last : channels
 
 /** The channels of the chosen category, or why there are none. */
 export function ChannelsPane({ playlistId }: { playlistId: number }) {
   const c = useContainer()
-  // There the list is most of what is to be seen: old rows would look like the new ones.
-  const channels = useWatch(categoryChannels, useLayout(isNarrowPortrait) ? asItIs : latestOf)
+  const channels = useWatch(arrangedChannels, useLayout(isNarrowPortrait) ? ofPlaylist(playlistId) : latestOf)
+  const isEdited = useWatch(isEditing)
   const category = useWatch(activeLiveCategoryId)
   const density = useLayout(channelRowDensity)
   const rowHeight = useChannelRowHeight(density)
@@ -48,19 +57,36 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
   const text = texts(useLanguage())
   const [number] = useState(() => new ChannelNumberEntry((typed) => focusChannelFromNumber(c, typed)))
   const typeNumber = ({ key, phase, raw }: KeyPress) => {
-    if (key !== 'digit' || phase !== 'down') return false
+    if (key !== 'digit' || phase !== 'down' || isEdited) return false
     number.type(raw)
     return true
   }
   const row = useRowContext(density, category === null, number)
   const drawRow = useCallback(
-    (channel: ListedChannel, _: number, node: FocusNode) => <ChannelRow channel={channel} node={node} row={row} />,
-    [row],
+    (channel: ListedChannel, index: number, node: FocusNode) =>
+      isEdited ? (
+        <EditedChannelRow
+          channel={channel}
+          index={index}
+          node={node}
+          density={density}
+          category={row.names?.get(channel.categoryId ?? 0)}
+          rowHeight={rowHeight}
+        />
+      ) : (
+        <ChannelRow channel={channel} node={node} row={row} />
+      ),
+    [row, isEdited, density, rowHeight],
   )
+  const liftedAt = useWatch(editMode, ({ lift }) => lift?.index)
+  useLayoutEffect(() => {
+    const list = focusRegistry.lookup('liveTv.channels')
+    if (liftedAt !== undefined) Promise.resolve(list?.config.reveal?.(liftedAt)).catch(reportError)
+  }, [liftedAt])
   const zone = {
     zoneId: 'liveTv.channels',
     memoryKey: { scope: 'liveTv', section: 'channels', ownerId: playlistId, subKey: categoryKey(category) },
-    neighbours: { start: 'liveTv.categories', end: 'liveTv.preview' },
+    neighbours: isEdited ? editedNeighbours : neighbours,
   }
   if (channels.status === 'loading') {
     // A key that leads here meanwhile waits for the channels.
@@ -89,7 +115,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
         rowKey={keyOf}
         rowHeight={rowHeight}
         paddingBlock={8}
-        paddingEnd={8 + bottomInset}
+        paddingEnd={8 + bottomInset + (isEdited ? markedBarHeight : 0)}
         className={styles.list}
       >
         {drawRow}
@@ -100,6 +126,14 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
 }
 
 const keyOf = ({ id }: ListedChannel) => String(id)
+
+const neighbours = { start: 'liveTv.categories', end: 'liveTv.preview' }
+const editedNeighbours: FocusNeighbours = {
+  start: 'liveTv.categories',
+  above: editStripZone,
+  resolve: (direction) =>
+    direction === 'end' ? (focusRegistry.lookup(markedBarZone) ? markedBarZone : editStripZone) : undefined,
+}
 
 /** What rows do and tell besides their channel: the same for all of them. */
 interface RowContext {
@@ -141,6 +175,7 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
   const previewsByTap = useLayout((screen) => isTvLayout(screen) || isNarrowPortrait(screen))
   const lastWatchedId = useWatch(lastWatchedChannelId, lastOf)
   const categories = useWatch(visibleLiveCategories, latestOf)
+  const edit = useCallback(() => startEditing(c), [c])
   return useMemo(
     () => ({
       density,
@@ -148,10 +183,10 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
       lastWatchedId,
       labelOf,
       onSelect: ({ id }) => (number.isTyping ? number.commit() : previewChannel(c, id)),
-      onLongPress: (channel) => void openChannelOptions(c, navigator, channel).catch(reportError),
+      onLongPress: (channel) => void openChannelOptions(c, navigator, channel, { edit }).catch(reportError),
       onTap: (channel) => (previewsByTap ? previewChannel(c, channel.id) : openChannelPlayer(c, navigator, channel)),
     }),
-    [c, navigator, density, showsCategory, categories, lastWatchedId, labelOf, number, previewsByTap],
+    [c, navigator, density, showsCategory, categories, lastWatchedId, labelOf, number, previewsByTap, edit],
   )
 }
 

@@ -8,13 +8,25 @@ import { appDatabase } from '../../../platform/services.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppBottomSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import styles from './hide_category.module.css'
 
-/** Hides the category with its channels, if the user still wants that on hearing how many they are. */
-export function hideCategory(c: Container, navigator: Navigator, category: Category) {
+/**
+ * Hides the category with its channels, if the user still wants that on hearing how many they are. A hidden one, among the
+ * others while these are edited, is shown again.
+ */
+export function toggleCategoryHidden(c: Container, navigator: Navigator, category: Category) {
+  if (category.isHidden) return showCategories(c, [category])
   confirmAndHideCategory(c, navigator, category).catch(reportError)
+}
+
+export function showCategories(c: Container, categories: readonly Category[]) {
+  const ids = categories.map(({ id }) => id)
+  c.read(appDatabase)
+    .categories.setHidden(ids, false)
+    .catch((error: unknown) => tellFailure(c, error))
 }
 
 async function confirmAndHideCategory(c: Container, navigator: Navigator, { id, name }: Category) {

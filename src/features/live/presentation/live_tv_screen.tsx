@@ -6,14 +6,18 @@ import { GlassPanel } from '../../../ui/backdrop/glass_panel.tsx'
 import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
-import { usePage } from '../../../ui/navigation/page.ts'
+import { useBackHandler, usePage } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { PlaylistExpiryStrip } from '../../home/shared/playlist_expiry_strip.tsx'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { finishEditing, putLiftedBack } from '../application/channel_moves.ts'
+import { editMode, isEditing } from '../application/edit_mode.ts'
 import { CategoriesColumn } from './categories_column.tsx'
 import { ChannelsPane } from './channels_pane.tsx'
+import { EditStrip } from './edit_strip.tsx'
 import styles from './live_tv_screen.module.css'
 import { visitLiveTv } from './live_tv_visit.ts'
+import { MarkedBar } from './marked_bar.tsx'
 import { PreviewPane } from './preview_pane.tsx'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import { NoPlaylist } from './status_panels.tsx'
@@ -21,14 +25,25 @@ import { UprightToolbar } from './upright_toolbar.tsx'
 
 /** Categories, channels and a picture, side by side. */
 export function LiveTvScreen() {
+  const c = useContainer()
+  const isEdited = useWatch(isEditing)
+  const isUpright = useLayout(isNarrowPortrait)
+  useBackHandler(() => {
+    const { isOn, lift } = c.read(editMode)
+    if (lift) putLiftedBack(c)
+    else if (isOn) finishEditing(c)
+    return isOn
+  })
   return (
     <div className={styles.screen}>
       <SectionAmbientBackdrop accent={sectionAccents.live} frost="liveTv" />
       <div className={styles.body}>
         <PlaylistExpiryStrip below="liveTv.categories" />
+        {isEdited && !isUpright && <EditStrip />}
         <div className={styles.rest}>
           <LiveTvBody />
         </div>
+        {isEdited && <MarkedBar />}
       </div>
     </div>
   )

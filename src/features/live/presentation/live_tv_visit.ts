@@ -3,7 +3,9 @@ import type { Container } from '../../../core/state/container.ts'
 import { channelPreview } from '../../player/application/players.ts'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
 import { visibleLiveCategories } from '../application/channel_lists.ts'
+import { finishEditing } from '../application/channel_moves.ts'
 import { selectedLiveCategoryId, selectLiveCategory } from '../application/chosen_category.ts'
+import { isEditing } from '../application/edit_mode.ts'
 import { focusedChannelId } from '../application/live_preview.ts'
 import { focusLastWatched } from './live_focus.ts'
 
@@ -15,10 +17,14 @@ export function visitLiveTv(c: Container, { movesFocus }: { movesFocus: boolean 
     c.listen(effectivePlaylistId, () => {
       c.set(focusedChannelId, null)
       c.read(channelPreview).release()
+      finishEditing(c)
     }),
+    c.listen(isEditing, () => c.read(channelPreview).release()),
   ]
   return () => {
     for (const stop of stops) stop()
+    // Hidden channels would stay among the others everywhere.
+    finishEditing(c)
     c.read(channelPreview).release()
   }
 }

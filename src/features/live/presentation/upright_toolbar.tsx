@@ -8,9 +8,12 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { showAppBottomSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { searchLocation } from '../../locations.ts'
 import { activeLiveCategoryId, visibleLiveCategories } from '../application/channel_lists.ts'
+import { finishEditing } from '../application/channel_moves.ts'
 import { selectLiveCategory } from '../application/chosen_category.ts'
+import { isEditing, startEditing } from '../application/edit_mode.ts'
 import { CategoryList, categoryTexts } from '../shared/category_list.tsx'
-import { hideCategory } from './hide_category.tsx'
+import { EditStrip } from './edit_strip.tsx'
+import { toggleCategoryHidden } from './hide_category.tsx'
 import styles from './upright_toolbar.module.css'
 
 /** What an upright phone has in place of the categories' column. */
@@ -20,27 +23,41 @@ export function UprightToolbar() {
   const text = texts(language)
   const chosen = useWatch(activeLiveCategoryId)
   const categories = valueOr(useWatch(visibleLiveCategories, latestOf), [])
+  const c = useContainer()
+  const isEdited = useWatch(isEditing)
   return (
-    <div className={styles.toolbar}>
-      <FocusSurfaceButton
-        label={text.filter}
-        radius="var(--pill-radius)"
-        className={styles.category}
-        onSelect={() => void showAppBottomSheet(navigator, () => <CategoryPicker />).catch(reportError)}
-      >
-        <span className={styles.name} dir="auto">
-          {categories.find(({ id }) => id === chosen)?.name ?? categoryTexts(language).allChannels}
-        </span>
-        <Icon name="expand" size={18} className={styles.caret} />
-      </FocusSurfaceButton>
-      <FocusSurfaceButton
-        label={text.search}
-        radius="var(--pill-radius)"
-        className={styles.search}
-        onSelect={() => navigator.open(searchLocation('channels'))}
-      >
-        <Icon name="search" size={20} />
-      </FocusSurfaceButton>
+    <div>
+      <div className={styles.toolbar}>
+        <FocusSurfaceButton
+          label={text.filter}
+          radius="var(--pill-radius)"
+          className={styles.category}
+          onSelect={() => void showAppBottomSheet(navigator, () => <CategoryPicker />).catch(reportError)}
+        >
+          <span className={styles.name} dir="auto">
+            {categories.find(({ id }) => id === chosen)?.name ?? categoryTexts(language).allChannels}
+          </span>
+          <Icon name="expand" size={18} className={styles.caret} />
+        </FocusSurfaceButton>
+        <FocusSurfaceButton
+          label={text.search}
+          radius="var(--pill-radius)"
+          className={styles.search}
+          onSelect={() => navigator.open(searchLocation('channels'))}
+        >
+          <Icon name="search" size={20} />
+        </FocusSurfaceButton>
+        <FocusSurfaceButton
+          label={isEdited ? text.doneEditing : text.editChannels}
+          tone={isEdited ? 'accent' : 'surface'}
+          radius="var(--pill-radius)"
+          className={styles.edit}
+          onSelect={() => (isEdited ? finishEditing(c) : startEditing(c))}
+        >
+          {isEdited ? text.done : text.edit}
+        </FocusSurfaceButton>
+      </div>
+      {isEdited && <EditStrip />}
     </div>
   )
 }
@@ -63,8 +80,8 @@ function CategoryPicker() {
           selectLiveCategory(c, id)
         }}
         onLongPress={(category) => {
-          close()
-          hideCategory(c, navigator, category)
+          if (!category.isHidden) close()
+          toggleCategoryHidden(c, navigator, category)
         }}
       />
     </div>
@@ -72,6 +89,15 @@ function CategoryPicker() {
 }
 
 const texts = defineTexts({
+  edit: { en: 'Edit', fr: 'Modifier', es: 'Editar', ar: 'تحرير' },
+  done: { en: 'Done', fr: 'Terminé', es: 'Hecho', ar: 'تم' },
+  editChannels: { en: 'Edit channels', fr: 'Modifier les chaînes', es: 'Editar canales', ar: 'تعديل القنوات' },
+  doneEditing: {
+    en: 'Done editing',
+    fr: 'Terminer la modification',
+    es: 'Terminar de editar',
+    ar: 'إنهاء التعديل',
+  },
   filter: {
     en: 'Filter by category',
     fr: 'Filtrer par catégorie',

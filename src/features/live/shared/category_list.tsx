@@ -82,11 +82,23 @@ function CategoryRow({
       role="button"
       aria-pressed={isSelected}
       data-selected={isSelected || undefined}
+      data-hidden={category?.isHidden || undefined}
       {...press}
     >
       <span className={styles.label} dir="auto">
         {category?.name ?? text.allChannels}
       </span>
+      {category?.isHidden && (
+        <span
+          className={styles.show}
+          onClick={(event) => {
+            event.stopPropagation()
+            onLongPress?.(category)
+          }}
+        >
+          {text.show}
+        </span>
+      )}
     </div>
   )
 }
@@ -94,6 +106,7 @@ function CategoryRow({
 export const categoryTexts = defineTexts({
   categories: { en: 'CATEGORIES', fr: 'CATÉGORIES', es: 'CATEGORÍAS', ar: 'الفئات' },
   allChannels: { en: 'All channels', fr: 'Toutes les chaînes', es: 'Todos los canales', ar: 'كل القنوات' },
+  show: { en: 'Show', fr: 'Afficher', es: 'Mostrar', ar: 'إظهار' },
   none: {
     en: 'No categories yet',
     fr: "Aucune catégorie pour l'instant",

@@ -20,21 +20,29 @@ import styles from './channel_options.module.css'
 import { hideChannels } from './hide_channels.ts'
 import { StreamTestSheet } from './stream_test_sheet.tsx'
 
-type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'headers' | 'test'
+type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'edit' | 'headers' | 'test'
 
 /** What can be done with a channel, wherever one is listed. Says so when it couldn't be kept. */
 export async function openChannelOptions(
   c: Container,
   navigator: Navigator,
   channel: ListedChannel,
-  play = () => openChannelPlayer(c, navigator, channel),
+  {
+    play = () => openChannelPlayer(c, navigator, channel),
+    edit,
+  }: {
+    play?: () => void
+    /** Where the whole list can be edited. */
+    edit?: () => void
+  } = {},
 ) {
-  const choice = await showAppBottomSheet<Choice>(navigator, () => <Menu channel={channel} />, {
+  const choice = await showAppBottomSheet<Choice>(navigator, () => <Menu channel={channel} canEdit={!!edit} />, {
     background: 'transparent',
   })
   const { channels } = c.read(appDatabase)
   try {
     if (choice === 'play') play()
+    if (choice === 'edit') edit?.()
     if (choice === 'favorite') await channels.setFavorite(channel.id, !channel.isFavorite)
     if (choice === 'hide')
       await (channel.isHidden ? channels.setHidden([channel.id], false) : hideChannels(c, [channel.id]))
@@ -78,7 +86,7 @@ function numberTaken(
   return isNamed ? text.numberUsedBy(number, normalisedTitle(holder).title) : text.numberUsedByHidden(number)
 }
 
-function Menu({ channel }: { channel: ListedChannel }) {
+function Menu({ channel, canEdit }: { channel: ListedChannel; canEdit: boolean }) {
   const close = useClosePopup<Choice>()
   const text = texts(useLanguage())
   return (
@@ -101,6 +109,7 @@ function Menu({ channel }: { channel: ListedChannel }) {
       <MenuRow icon="edit" label={text.rename} onSelect={() => close('rename')} />
       <MenuRow icon="live" label={text.customNumber} onSelect={() => close('number')} />
       <MenuDivider />
+      {canEdit && <MenuRow icon="drag" label={text.edit} onSelect={() => close('edit')} />}
       <MenuRow icon="headers" label={text.headers} onSelect={() => close('headers')} />
       <MenuRow icon="diagnose" label={text.test} onSelect={() => close('test')} />
     </GlassSheet>
@@ -120,6 +129,7 @@ const texts = defineTexts({
     es: 'Asignar un número personalizado',
     ar: 'تعيين رقم مخصّص',
   },
+  edit: { en: 'Edit channels', fr: 'Modifier les chaînes', es: 'Editar canales', ar: 'تعديل القنوات' },
   headers: {
     en: 'Edit channel headers',
     fr: 'Modifier les en-têtes de la chaîne',

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { isNarrowLandscape, isNarrowPortrait, isTvLayout, isWideLayout } from '../../../core/device/layout.ts'
 import type { LayoutScreen } from '../../../core/device/layout.ts'
 import { latestOf, loading, valueOr, type Async } from '../../../core/state/async.ts'
@@ -45,6 +45,8 @@ export function LiveChannelRow({
   category,
   isLastWatched = false,
   about,
+  leading,
+  trailing,
 }: {
   channel: ListedChannel
   density: ChannelRowDensity
@@ -53,11 +55,14 @@ export function LiveChannelRow({
   /** Its name, where the list doesn't tell it already. */
   category?: string | undefined
   isLastWatched?: boolean
+  leading?: ReactNode
+  trailing?: ReactNode
 }) {
   const arrangement = useLayout(arrangementOf)
   const logoSize = density === 'comfortable' ? 56 : arrangement === 'low' ? 36 : 40
   return (
     <div className={styles.row} data-density={density}>
+      {leading}
       <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={logoSize} />
       <div className={styles.texts}>
         <div className={styles.line}>
@@ -75,6 +80,7 @@ export function LiveChannelRow({
         )}
       </div>
       {channel.isFavorite && <Icon name="rating" size={20} className={styles.mark} />}
+      {trailing}
     </div>
   )
 }

@@ -199,7 +199,7 @@ function Channels({ playingId, onPick }: { playingId: number | null; onPick: (ch
           label={labelOf(channel, false)}
           onPick={() => onPick(channel)}
           onOptions={() => {
-            openChannelOptions(c, navigator, channel, () => onPick(channel)).catch(reportError)
+            openChannelOptions(c, navigator, channel, { play: () => onPick(channel) }).catch(reportError)
           }}
         />
       )}

@@ -1,0 +1,98 @@
+import { data, valueOr, type Async } from '../../../core/state/async.ts'
+import { provider, type Container, type Ref } from '../../../core/state/container.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
+import { categoryChannels, channelSortMode } from './channel_lists.ts'
+import { changeEditMode, editMode, stopEditing, type Lift } from './edit_mode.ts'
+
+const longestWaitMs = 3000
+
+/** The channels of the chosen category, the lifted one where the user has moved it. */
+export const arrangedChannels = provider(
+  'arrangedChannels',
+  (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
+    const channels = ref.watch(categoryChannels)
+    const { lift } = ref.watch(editMode)
+    if (!lift || channels.status !== 'data') return channels
+    const from = indexOf(channels.value, lift)
+    if (from < 0 || from === lift.index) return channels
+    const channel = channels.value[from]!
+    return data(channels.value.toSpliced(from, 1).toSpliced(lift.index, 0, channel))
+  },
+)
+
+/** The other orders follow names or categories: a move would not show in them. */
+export const canMoveChannels = provider('canMoveChannels', (ref) =>
+  ['defaultOrder', 'manual'].includes(ref.watch(channelSortMode)),
+)
+
+export function liftChannel(c: Container, channelId: number) {
+  const index = valueOr(c.read(categoryChannels), []).findIndex(({ id }) => id === channelId)
+  if (index >= 0) changeEditMode(c, { lift: { channelId, index, isKept: false } })
+}
+
+/** As far as it can go: favourites stay before the others. False when it stays where it is. */
+export function moveLiftedTo(c: Container, wanted: number): boolean {
+  const { lift } = c.read(editMode)
+  const list = valueOr(c.read(arrangedChannels), [])
+  const channel = lift && list[lift.index]
+  if (!lift || lift.isKept || channel?.id !== lift.channelId) return false
+  const others = list.findIndex(({ isFavorite }) => !isFavorite)
+  const border = others < 0 ? list.length : others
+  const [first, last] = channel.isFavorite ? [0, border - 1] : [border, list.length - 1]
+  const index = Math.max(first, Math.min(wanted, last))
+  if (index === lift.index) return false
+  changeEditMode(c, { lift: { ...lift, index } })
+  return true
+}
+
+export const putLiftedBack = (c: Container) => changeEditMode(c, { lift: null })
+
+/** The lifted channel stays where it is now. If that can't be kept, it goes back, and a notice says so. */
+export async function keepLifted(c: Container) {
+  const { lift } = c.read(editMode)
+  if (!lift || lift.isKept) return
+  const kept = { ...lift, isKept: true }
+  const from = indexOf(valueOr(c.read(categoryChannels), []), lift)
+  const list = valueOr(c.read(arrangedChannels), [])
+  changeEditMode(c, { lift: kept })
+  try {
+    if (from >= 0 && from !== lift.index) {
+      const passed = list.slice(Math.min(from, lift.index), Math.max(from, lift.index) + 1)
+      await c.read(appDatabase).channels.arrange(
+        passed[0]!.playlistId,
+        passed.map(({ id }) => id),
+      )
+      await untilListed(c, lift)
+    }
+  } catch (error) {
+    tellFailure(c, error)
+  }
+  if (c.read(editMode).lift === kept) putLiftedBack(c)
+}
+
+export function finishEditing(c: Container) {
+  keepLifted(c).catch(reportError)
+  stopEditing(c)
+}
+
+const indexOf = (channels: readonly ListedChannel[], { channelId }: Lift) =>
+  channels.findIndex(({ id }) => id === channelId)
+
+/** Until the list itself has the channel there; before, it would jump back for a moment. */
+function untilListed(c: Container, lift: Lift): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      stop()
+      clearTimeout(timer)
+      resolve()
+    }
+    const look = () => {
+      if (indexOf(valueOr(c.read(categoryChannels), []), lift) === lift.index) end()
+    }
+    const stop = c.listen(categoryChannels, look)
+    const timer = setTimeout(end, longestWaitMs)
+    look()
+  })
+}

@@ -1,0 +1,41 @@
+import { provider, state, type Container } from '../../../core/state/container.ts'
+
+/** The user arranges the channel list: rows are lifted, marked and hidden, and hidden ones show among them. */
+export interface EditMode {
+  readonly isOn: boolean
+  /** Hidden categories, too. */
+  readonly showsHiddenCategories: boolean
+  readonly marked: ReadonlySet<number>
+  readonly lift: Lift | null
+}
+
+/** A channel on its way to another place in the list. */
+export interface Lift {
+  readonly channelId: number
+  /** Where it stands in the shown list. */
+  readonly index: number
+  /** The user has let go, and the list is yet to be told. */
+  readonly isKept: boolean
+}
+
+const off: EditMode = { isOn: false, showsHiddenCategories: false, marked: new Set(), lift: null }
+
+export const editMode = state<EditMode>('editMode', off)
+
+export const isEditing = provider('isEditing', (ref) => ref.watch(editMode).isOn)
+export const showsHiddenCategories = provider(
+  'showsHiddenCategories',
+  (ref) => ref.watch(editMode).showsHiddenCategories,
+)
+
+export const startEditing = (c: Container) => c.set(editMode, { ...off, isOn: true })
+export const stopEditing = (c: Container) => c.set(editMode, off)
+
+export const changeEditMode = (c: Container, changes: Partial<EditMode>) =>
+  c.update(editMode, (now) => ({ ...now, ...changes }))
+
+export function toggleMark(c: Container, channelId: number) {
+  const marked = new Set(c.read(editMode).marked)
+  if (!marked.delete(channelId)) marked.add(channelId)
+  changeEditMode(c, { marked })
+}

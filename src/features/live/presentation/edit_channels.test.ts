@@ -1,0 +1,102 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+let program: TestProgram
+let connection: Awaited<ReturnType<typeof openConnection>>
+beforeAll(async () => {
+  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  connection = await openConnection(`${program.home}/documents/qorvane.sqlite`, 'write')
+  connection.run('UPDATE channels SET is_hidden = 1 WHERE id = 4')
+}, 180_000)
+afterAll(async () => {
+  connection?.close()
+  await program?.close()
+})
+
+const press = async (page: Page, ...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+const focus = (page: Page, name: string) =>
+  page
+    .locator('[data-focused]')
+    .and(page.getByRole('button', { name, exact: true }).or(page.getByRole('listitem').filter({ hasText: name })))
+    .waitFor()
+
+/** The first rows from above, by the number in their name. */
+const order = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('[role=listitem]')]
+      .filter((row) => row.style.visibility === '' && / \d+/.test(row.textContent!))
+      .sort((a, b) => Number(a.ariaPosInSet) - Number(b.ariaPosInSet))
+      .slice(0, 5)
+      .map((row) => Number(/ (\d+)/.exec(row.textContent!)![1])),
+  )
+const hiddenIds = () => connection.values('SELECT id FROM channels WHERE is_hidden ORDER BY id').flat()
+
+test('by remote: a row is lifted and moved, put back or kept; marked rows are hidden and come back', async () => {
+  const page = await program.open('/live')
+  await focus(page, 'All channels')
+  await press(page, 'ArrowRight')
+  await focus(page, 'News 1')
+  await press(page, 'ContextMenu')
+  await focus(page, 'Play')
+  await page.getByRole('button', { name: 'Edit channels' }).click()
+  await expect.poll(() => order(page)).toEqual([1, 2, 3, 4, 5])
+
+  await press(page, 'Enter')
+  await page.getByText('Moving').waitFor()
+  await press(page, 'ArrowDown', 'ArrowDown')
+  await expect.poll(() => order(page)).toEqual([2, 3, 1, 4, 5])
+  await press(page, 'Escape')
+  await expect.poll(() => order(page)).toEqual([1, 2, 3, 4, 5])
+  await press(page, 'Enter', 'ArrowDown', 'Enter')
+  await expect.poll(() => order(page)).toEqual([2, 1, 3, 4, 5])
+  await expect
+    .poll(() => connection.values('SELECT id FROM channels ORDER BY sort_order LIMIT 3').flat())
+    .toEqual([2, 1, 3])
+
+  // Channels 1, 3 and 4, of which the last is hidden already.
+  await press(page, 'ContextMenu', 'ArrowDown', 'ContextMenu', 'ArrowDown', 'ContextMenu')
+  await page.getByRole('button', { name: 'Hide (3)' }).waitFor()
+  await press(page, 'ArrowRight')
+  await focus(page, 'Hide (3)')
+  await press(page, 'Enter')
+  await focus(page, 'Undo')
+  expect(hiddenIds()).toEqual([1, 3, 4])
+  await press(page, 'Enter')
+  await expect.poll(hiddenIds).toEqual([4])
+
+  // Only there is a hidden channel to be found again.
+  await focus(page, 'Kids 4')
+  await press(page, 'ContextMenu', 'ArrowRight')
+  await focus(page, 'Show')
+  await press(page, 'Enter')
+  await expect.poll(hiddenIds).toEqual([])
+
+  await press(page, 'Escape')
+  await page.getByText('Editing').waitFor({ state: 'detached' })
+  expect(page.url()).toContain('/live')
+})
+
+test('by touch: a tap lifts a row, and the finger takes it along', async () => {
+  const viewport = { width: 400, height: 800 }
+  const page = await program.open('/live', { device: 'phone', viewport, hasTouch: true, isMobile: true })
+  await page.getByRole('button', { name: 'Edit channels' }).tap()
+  await page.getByRole('button', { name: 'ES | Cinema 3' }).tap()
+  const { x, y, height } = (await page.locator('[data-lifted]').boundingBox())!
+  const before = await order(page)
+  const fingers = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', way = 0) =>
+    fingers.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: type === 'touchEnd' ? [] : [{ x: x + 150, y: y + height / 2 + way }],
+    })
+  await touch('touchStart')
+  for (const way of [-20, -height, -2 * height]) await touch('touchMove', way)
+  await touch('touchEnd')
+  await expect.poll(() => order(page)).toEqual([3, ...before.filter((id) => id !== 3)])
+  await page.getByText('Moving').waitFor({ state: 'detached' })
+  await expect.poll(() => connection.values('SELECT id FROM channels ORDER BY sort_order LIMIT 1').flat()).toEqual([3])
+})

@@ -1,0 +1,117 @@
+import type { PointerEvent } from 'react'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { normalisedTitle } from '../../../core/text/title.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { usePress } from '../../../ui/controls/pressable_surface.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import type { KeyPress } from '../../../ui/focus/keys.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { canMoveChannels, keepLifted, liftChannel, moveLiftedTo } from '../application/channel_moves.ts'
+import { editMode, toggleMark } from '../application/edit_mode.ts'
+import { LiveChannelRow, type ChannelRowDensity } from '../shared/live_channel_row.tsx'
+import { chooseChannelOrder } from './channel_order.ts'
+import styles from './edited_channel_row.module.css'
+import { useLiftedDrag } from './lifted_drag.ts'
+
+/** A row while the channels are edited: it is marked, or lifted and moved. */
+export function EditedChannelRow({
+  channel,
+  index,
+  node,
+  density,
+  category,
+  rowHeight,
+}: {
+  channel: ListedChannel
+  index: number
+  node: FocusNode
+  density: ChannelRowDensity
+  category?: string | undefined
+  rowHeight: number
+}) {
+  const c = useContainer()
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const { id, isHidden } = channel
+  const isMarked = useWatch(editMode, ({ marked }) => marked.has(id))
+  const isLifted = useWatch(editMode, ({ lift }) => lift?.channelId === id && !lift.isKept)
+  const drag = useLiftedDrag({ node, index, rowHeight, isLifted })
+  const select = () => {
+    if (drag.hasJustEnded()) return
+    if (isLifted) keepLifted(c).catch(reportError)
+    // The order in which they can be moved is one to choose.
+    else if (!c.read(canMoveChannels)) chooseChannelOrder(c, navigator).catch(reportError)
+    else if (!c.read(editMode).lift) liftChannel(c, id)
+  }
+  const move = ({ key, phase }: KeyPress) => {
+    if (!isLifted || !['up', 'down', 'left', 'right'].includes(key)) return false
+    const step = key === 'up' ? -1 : key === 'down' ? 1 : 0
+    if (phase !== 'up' && step !== 0) moveLiftedTo(c, index + step)
+    return true
+  }
+  const press = usePress({
+    node,
+    onSelect: select,
+    onLongPress: isLifted ? undefined : () => toggleMark(c, id),
+    onKey: move,
+  })
+  return (
+    <div
+      className={styles.row}
+      role="button"
+      aria-label={normalisedTitle(channel).title}
+      aria-pressed={isMarked}
+      data-lifted={isLifted || undefined}
+      data-hidden={isHidden || undefined}
+      {...press}
+      {...drag.handlers}
+      onPointerDown={(event: PointerEvent<HTMLElement>) => {
+        press.onPointerDown?.(event)
+        drag.handlers.onPointerDown(event)
+      }}
+      onPointerUp={() => {
+        press.onPointerUp?.()
+        drag.handlers.onPointerUp()
+      }}
+      onPointerCancel={() => {
+        press.onPointerCancel?.()
+        drag.handlers.onPointerCancel()
+      }}
+    >
+      <LiveChannelRow
+        channel={channel}
+        density={density}
+        category={category}
+        leading={
+          <span
+            className={styles.mark}
+            onClick={(event) => {
+              event.stopPropagation()
+              toggleMark(c, id)
+            }}
+          >
+            <span className={styles.box}>{isMarked && <Icon name="check" size={18} />}</span>
+          </span>
+        }
+        trailing={
+          <>
+            {isHidden && <Icon name="hidden" size={20} />}
+            {isLifted && (
+              <span className={styles.moving}>
+                <Icon name="drag" size={16} />
+                {text.moving}
+              </span>
+            )}
+          </>
+        }
+      />
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  moving: { en: 'Moving', fr: 'Déplacement', es: 'Moviendo', ar: 'نقل' },
+})

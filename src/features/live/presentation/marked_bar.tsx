@@ -1,0 +1,87 @@
+import { valueOr } from '../../../core/state/async.ts'
+import { playConfirmHaptic } from '../../../core/device/haptics.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { localizations } from '../../../core/translations/app_localizations.ts'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
+import { categoryChannels, visibleLiveChannels } from '../application/channel_lists.ts'
+import { changeEditMode, editMode } from '../application/edit_mode.ts'
+import { hideChannels } from '../shared/hide_channels.ts'
+import styles from './marked_bar.module.css'
+
+export const markedBarZone = 'liveTv.marked'
+/** Lists leave it free below their last row. */
+export const markedBarHeight = 72
+
+/** What can be done with the marked channels; it is there as long as some are. */
+export function MarkedBar() {
+  const c = useContainer()
+  const language = useLanguage()
+  const text = texts(language)
+  const bottom = useShellBottomInset()
+  const marked = useWatch(editMode, (mode) => mode.marked)
+  const hasVisible = useWatch(visibleLiveChannels, (channels) =>
+    valueOr(channels, []).some(({ id, isHidden }) => !isHidden && marked.has(id)),
+  )
+  if (marked.size === 0) return null
+  // The bar goes with the marks, and would take the focus with it.
+  const toList = () => focusRegistry.focusZone('liveTv.channels')
+  const unmark = () => changeEditMode(c, { marked: new Set() })
+  const markAll = () =>
+    changeEditMode(c, { marked: new Set(valueOr(c.read(categoryChannels), []).map(({ id }) => id)) })
+  const toggle = async () => {
+    const ids = [...marked]
+    await toList()
+    await (hasVisible ? hideChannels(c, ids) : c.read(appDatabase).channels.setHidden(ids, false))
+    playConfirmHaptic()
+    unmark()
+  }
+  const buttons = {
+    cancel: { label: text.cancel, run: () => void toList().then(unmark).catch(reportError) },
+    all: { label: text.selectAll, run: markAll },
+    hide: {
+      label: hasVisible ? localizations(language).hideSelectedLabel(marked.size) : text.show,
+      run: () => void toggle().catch((error: unknown) => tellFailure(c, error)),
+    },
+  }
+  return (
+    <FocusZoneRegion
+      zoneId={markedBarZone}
+      memoryKey={{ scope: 'liveTv', section: 'marked' }}
+      itemKeys={Object.keys(buttons)}
+      policy="selectedFirst"
+      preferredKey="hide"
+      axis="horizontal"
+      neighbours={{ start: 'liveTv.channels', above: 'liveTv.channels' }}
+      className={styles.bar}
+      style={{ insetBlockEnd: bottom + 16 }}
+    >
+      {(zone) =>
+        Object.entries(buttons).map(([key, { label, run }]) => (
+          <FocusSurfaceButton
+            key={key}
+            node={zone.nodeFor(key)}
+            label={label}
+            tone={key === 'hide' ? 'accent' : 'clear'}
+            radius="var(--pill-radius)"
+            className={styles.button}
+            onSelect={run}
+          />
+        ))
+      }
+    </FocusZoneRegion>
+  )
+}
+
+const texts = defineTexts({
+  ...buttonTexts,
+  selectAll: { en: 'Select all', fr: 'Tout sélectionner', es: 'Seleccionar todo', ar: 'تحديد الكل' },
+  show: { en: 'Show', fr: 'Afficher', es: 'Mostrar', ar: 'إظهار' },
+})

@@ -1,0 +1,38 @@
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { localizations } from '../../../core/translations/app_localizations.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { appLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
+import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { playlistWork } from '../application/playlist_work.ts'
+import { confirmPlaylistLoss } from '../presentation/playlist_dialogs.tsx'
+
+/** Asks, then clears all that the user has made of the playlist's channels. */
+export async function resetCustomization({ c, navigator }: { c: Container; navigator: Navigator }, playlist: Playlist) {
+  if (!(await confirmPlaylistLoss(navigator, 'reset', playlist))) return
+  const { id } = playlist
+  const language = c.read(appLanguage)
+  AppLogger.info(`manage_playlists: reset customization for playlist id=${id}`)
+  try {
+    const count = await c.read(playlistWork).resetCustomisation(id)
+    AppLogger.info(`manage_playlists: reset ${count} row(s) for playlist id=${id}`)
+    showAppSnackBar(c, localizations(language).channelsResetCount(count))
+  } catch (error) {
+    AppLogger.error(`manage_playlists: reset customization failed for id=${id}`, error)
+    const message = texts(language).resetFailed + userMessageForError(error, c.read(messageContext))
+    showAppSnackBar(c, message, { durationMs: 4000 })
+  }
+}
+
+const texts = defineTexts({
+  resetFailed: {
+    en: 'Reset failed: ',
+    fr: 'Échec de la réinitialisation : ',
+    es: 'Error al restablecer: ',
+    ar: 'فشلت إعادة الضبط: ',
+  },
+})
