@@ -84,24 +84,6 @@ export const localizations = defineTexts({
       other: 'تمت إعادة ضبط {n} قناة',
     },
   }),
-  channelCustomisationsResetCount: counted({
-    en: { one: 'Reset 1 channel customisation.', other: 'Reset {n} channel customisations.' },
-    fr: {
-      zero: 'Aucune personnalisation à réinitialiser.',
-      one: '1 personnalisation de chaîne réinitialisée.',
-      other: '{n} personnalisations de chaînes réinitialisées.',
-    },
-    es: {
-      one: 'Se restableció 1 personalización de canal.',
-      other: 'Se restablecieron {n} personalizaciones de canales.',
-    },
-    ar: {
-      one: 'تمت إعادة ضبط تخصيص قناة واحدة.',
-      two: 'تمت إعادة ضبط تخصيص قناتين.',
-      few: 'تمت إعادة ضبط تخصيصات {n} قنوات.',
-      other: 'تمت إعادة ضبط تخصيصات {n} قناة.',
-    },
-  }),
   channelCount: counted({
     en: { one: '1 channel', other: '{n} channels' },
     fr: { zero: 'aucune chaîne', one: '1 chaîne', other: '{n} chaînes' },
