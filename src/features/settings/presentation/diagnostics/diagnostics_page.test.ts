@@ -1,13 +1,14 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { picture } from '../../../../../tools/provider/picture.ts'
 import { AccessObjects } from '../../../../database/access_objects.ts'
 import type { Connection } from '../../../../database/connection.ts'
 import type { NewPlaylist } from '../../../../database/schema.ts'
 import { focusedText } from '../../../../gallery/browser.ts'
 import { TestProgram } from '../../../../host/test_program.ts'
+import type { ImagesService } from '../../../../platform/contracts.ts'
 import { serveForTest } from '../../../../platform/node/fixture_server.ts'
 import { openConnection } from '../../../../platform/node/open_database.ts'
 
@@ -121,7 +122,12 @@ test('cleared pictures are fetched from their provider again, and the logos coun
   await page.getByRole('button', { name: 'Diagnostics' }).click()
   await page.getByText(/^\d+ logos saved · \d+\.\d KB$/).waitFor()
   const first = requests.splice(0).map(({ url }) => url)
-  await page.getByRole('button', { name: 'Clear image cache' }).click()
+  const clearing = page.getByRole('button', { name: 'Clear image cache' })
+  const images = program.host.services.images as ImagesService
+  vi.spyOn(images, 'clearImageCache').mockRejectedValueOnce(new Error('the folder is locked'))
+  await clearing.click()
+  await page.getByText('the folder is locked').waitFor()
+  await clearing.click()
   await page.getByText('Image cache cleared').waitFor()
   await page.getByText('No logos saved yet').waitFor()
   await page.keyboard.press('Escape')
