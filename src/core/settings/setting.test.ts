@@ -119,4 +119,6 @@ test('of three quick changes only the first fails: the last one stays', async ()
   const saves = [11, 12, 13].map((seconds) => writeSettingWithReadBack(c, connectTimeoutSetting, seconds))
   expect(await Promise.all(saves)).toEqual([false, true, true])
   expect(c.read(connectTimeoutSetting)).toBe(13)
+  // The one between them was old before its turn came.
+  expect(writes).toBe(2)
 })

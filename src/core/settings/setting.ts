@@ -74,8 +74,8 @@ interface KeyWrites {
 const writes = new WeakMap<SettingsStore, Map<string, KeyWrites>>()
 
 /**
- * Shows the new value at once and stores it. Writes of one key run in order. When one fails and none waits behind it,
- * the value that the store last confirmed shows again.
+ * Shows the new value at once and stores it, unless a newer one takes its place before. Writes of one key run in order.
+ * When one fails and none waits behind it, the value that the store last confirmed shows again.
  */
 export async function writeSettingWithReadBack<T>(c: Container, changed: Setting<T>, value: T): Promise<boolean> {
   const { key } = changed
@@ -84,10 +84,16 @@ export async function writeSettingWithReadBack<T>(c: Container, changed: Setting
   writes.set(store, ofStore)
   const own = ofStore.get(key) ?? { confirmed: store.get(key), waiting: 0, last: Promise.resolve(true) }
   ofStore.set(key, own)
+  const isFirst = own.waiting === 0
   own.waiting++
   c.set(changed, value)
 
   const write = own.last.then(async () => {
+    // Of those that had to wait only the newest is stored: a held key steps faster than a slow disk writes.
+    if (!isFirst && own.waiting > 1) {
+      own.waiting--
+      return true
+    }
     const stored = changed.toStored(value)
     let persisted = false
     try {
