@@ -38,7 +38,7 @@ afterEach(async () => {
 
 /** A recording that is due, of a playlist with this one channel. */
 async function addRecording(stream: string, seconds = 3) {
-  const streamUrl = `${provider.address}/live/demo/demo/${stream}`
+  const streamUrl = `${provider.address}/live/${stream.replace('/', '/demo/')}`
   const now = new Date()
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: 'Box/1', createdAt: now, updatedAt: now }
   const playlistId = await runtime.database.playlists.insertPlaylist(playlist)
@@ -63,24 +63,25 @@ async function outcomeOf(id: number) {
   return `${status} ${errorMessage}${usableMedia ? ', can be played' : ''}${isWhole ? ', whole' : ''}`
 }
 
-const requestsFor = (stream: string) => provider.requests.filter(({ path }) => path.endsWith(`/${stream}`))
+const requestsFor = (stream: string) =>
+  provider.requests.filter(({ path }) => path.endsWith(stream.replace('/', '/demo/')))
 
 test('whatever one provider does, its recording ends as it should, and the others go on', async () => {
   const good = 'completed null, can be played, whole'
   const nothing = 'failed failure_unusable_media'
   const rows: [stream: string, outcome: string, requests?: number, fault?: FaultName, setting?: FaultSetting][] = [
-    ['1.ts', good, 1],
-    ['1.m3u8', good, 2],
-    ['11.ts', nothing, 10, 'notFound'],
-    ['21.ts', nothing, undefined, 'webPage'],
-    ['31.ts', 'failed HTTP 403', undefined, 'forbidden'],
-    ['41.m3u8', 'failed failure_hls_encrypted', 1, 'encryptedHls'],
-    ['51.ts', good, 1, 'brokenPacket'],
-    ['61.ts', good.replace('null', 'partial_gap'), 2, 'droppedStream', { seconds: 1, times: 1 }],
-    ['71.m3u8', good, undefined, 'expiringToken', { seconds: 3 }],
+    ['demo/1.ts', good, 1],
+    ['demo/1.m3u8', good, 2],
+    ['demo/11.ts', nothing, 10, 'notFound'],
+    ['demo/21.ts', nothing, undefined, 'webPage'],
+    ['forbidden/31.ts', 'failed HTTP 403', 1],
+    ['demo/41.m3u8', 'failed failure_hls_encrypted', 1, 'encryptedHls'],
+    ['demo/51.ts', good, 1, 'brokenPacket'],
+    ['demo/61.ts', good.replace('null', 'partial_gap'), 2, 'droppedStream', { seconds: 1, times: 1 }],
+    ['demo/71.m3u8', good, undefined, 'expiringToken', { seconds: 3 }],
   ]
   for (const [stream, , , fault, setting] of rows) {
-    if (fault) provider.faults.set(fault, { only: `/demo/${parseInt(stream)}`, ...setting })
+    if (fault) provider.faults.set(fault, { only: stream.split('.')[0]!, ...setting })
   }
   const ids = await Promise.all(rows.map(([stream]) => addRecording(stream, 7)))
   await Promise.all([...ids, ...ids].map((id) => engine.capture(id)))
@@ -93,6 +94,6 @@ test('whatever one provider does, its recording ends as it should, and the other
     ]),
   )
   expect(told).toEqual(rows.map((row) => row.slice(0, 3)))
-  expect(requestsFor('1.ts')[0]!.headers['user-agent']).toBe('Box/1')
+  expect(requestsFor('demo/1.ts')[0]!.headers['user-agent']).toBe('Box/1')
   expect(provider.openStreams).toBe(0)
 })

@@ -220,10 +220,11 @@ export interface MediaService {
     ready: (address: string) => void,
     signal: AbortSignal,
   ): Promise<void>
-  /** The same for a recording, whose address also works outside the page. */
+  /** The same for a recording: where its account has no connection left, a picture of ours ends. */
   relayToRecorder(
     address: string,
     headers: Readonly<Record<string, string>>,
+    maxConnections: number | null,
     ready: (address: string) => void,
     signal: AbortSignal,
   ): Promise<void>

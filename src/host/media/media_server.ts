@@ -4,6 +4,7 @@ import type { Headers } from '../../core/network/request_headers.ts'
 import { untilAborted } from '../../core/state/until_aborted.ts'
 import type { MediaChange, MediaEvent, MediaRequest, MediaService } from '../../platform/contracts.ts'
 import { holdsKey, listenOnLoopback, loopbackHosts, refuse } from '../loopback.ts'
+import type { RecordingPriority } from './provider_connections.ts'
 import { StreamRelay } from './stream_relay.ts'
 import { MediaSession, type SessionServices } from './media_session.ts'
 
@@ -62,8 +63,14 @@ export class MediaServer implements MediaService {
     return this.#relay('id', address, headers, ready, signal)
   }
 
-  relayToRecorder(address: string, headers: Headers, ready: (address: string) => void, signal: AbortSignal) {
-    return this.#relay('secret', address, headers, ready, signal)
+  relayToRecorder(
+    address: string,
+    headers: Headers,
+    maxConnections: number | null,
+    ready: (address: string) => void,
+    signal: AbortSignal,
+  ) {
+    return this.#relay('secret', address, headers, ready, signal, { maxConnections })
   }
 
   async #relay(
@@ -72,10 +79,11 @@ export class MediaServer implements MediaService {
     headers: Headers,
     ready: (address: string) => void,
     signal: AbortSignal,
+    recording?: RecordingPriority,
   ) {
     const names = { id: randomUUID(), secret: randomUUID() }
     const { id, secret } = names
-    const { client } = this.#services.connections.use(address, headers, signal)
+    const { client } = this.#services.connections.use(address, headers, signal, { recording })
     const relay = new StreamRelay(client, address, `http://127.0.0.1:${this.#ownPort}/${names[name]}/`)
     const source: MediaSource = { secret, answer: (request, response) => relay.answer(request, response) }
     this.add(id, source)

@@ -56,7 +56,9 @@ export class MediaSession {
     signal: AbortSignal,
   ) {
     this.#services = services
-    this.#stream = services.connections.use(request.address, request.headers, signal)
+    this.#stream = services.connections.use(request.address, request.headers, signal, {
+      displaced: (reason) => tell({ type: 'failed', failure: mediaFailure(reason) }),
+    })
     this.#decodes = [...request.decodes]
     this.#context = {
       request: { ...request, decodes: this.#decodes },

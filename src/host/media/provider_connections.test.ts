@@ -18,9 +18,9 @@ class SlowProvider {
     resolveStreamHost: async (address) => ({ address, headers: {} }),
   })
 
-  open(address: string) {
+  open(address: string, options?: Parameters<ProviderConnections['use']>[3]) {
     const stopping = new AbortController()
-    const { client } = this.connections.use(address, {}, stopping.signal)
+    const { client } = this.connections.use(address, {}, stopping.signal, options)
     const outcome = client({ url: address }).then(
       ({ status }) => status,
       (error: unknown) => mediaFailure(error).kind,
@@ -105,3 +105,26 @@ test('a login with which a stream plays is not wrong: the next one is too many, 
   await vi.advanceTimersByTimeAsync(1000)
   expect(await third.outcome).toBe(200)
 })
+
+for (const maxConnections of [1, null]) {
+  test(`a recording takes the connection of a picture and keeps it (${maxConnections} allowed)`, async () => {
+    const provider = Object.assign(new SlowProvider(), { lateMs: 8000 })
+    const displaced = vi.fn()
+    const picture = provider.open(channel(1), { displaced })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await picture.outcome).toBe(200)
+    const recording = provider.open(channel(2), { recording: { maxConnections } })
+    await vi.waitFor(() => expect(displaced).toHaveBeenCalledWith(expect.objectContaining({ kind: 'concurrent' })))
+
+    const asked = provider.requests
+    expect(await provider.open(channel(1)).outcome).toBe('concurrent')
+    expect(provider.requests).toBe(asked)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await recording.outcome).toBe(200)
+    provider.lateMs = 0
+    recording.leave()
+    const again = provider.open(channel(1))
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await again.outcome).toBe(200)
+  })
+}

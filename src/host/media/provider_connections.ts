@@ -14,15 +14,25 @@ export interface ProviderStream {
   open<T>(open: () => Promise<T>): Promise<T>
 }
 
+/** A recording goes first: what is only watched can be watched later. */
+export interface RecordingPriority {
+  /** That the account allows, as far as it is known. */
+  readonly maxConnections: number | null
+}
+
 interface Account {
   readonly streams: Set<Stream>
   /** When the provider last lost a stream of ours. */
   leftAt: number
+  /** Known while something is recorded, at best. */
+  maxConnections: number
 }
 
 interface Stream {
   /** "asked": the provider may count it already. */
   state: 'closed' | 'asked' | 'open'
+  /** Makes room for a recording; none for recordings. */
+  readonly giveWay: (() => void) | null
 }
 
 /** So long after a stream has ended its provider may still count it. */
@@ -31,6 +41,8 @@ const countedMs = 10_000
 const noticedMs = 2000
 /** A login that is really refused has to be told. */
 const patienceMs = 4000
+/** What isn't recorded now is lost. */
+const recordingPatienceMs = 15_000
 /** For refusals without a known reason, many of which pass, and for another stream of ours that may just be ending. */
 const shortPatienceMs = 1200
 
@@ -48,17 +60,37 @@ export class ProviderConnections {
     this.#lookup = lookup
   }
 
-  /** The stream belongs to its account until the signal aborts, which ends its requests too. */
-  use(address: string, headers: Headers, signal: AbortSignal): ProviderStream {
+  /**
+   * The stream belongs to its account until the signal aborts, which ends its requests too. One that isn't recorded may end
+   * before: `displaced` then hears why.
+   */
+  use(
+    address: string,
+    headers: Headers,
+    signal: AbortSignal,
+    { recording, displaced }: { recording?: RecordingPriority; displaced?: (reason: StreamRefused) => void } = {},
+  ): ProviderStream {
     const account = this.#accountOf(address, headers)
-    const stream: Stream = { state: 'closed' }
+    const displacing = new AbortController()
+    const ended = AbortSignal.any([signal, displacing.signal])
+    const giveWay = () => {
+      displacing.abort()
+      displaced?.(noRoom())
+    }
+    const stream: Stream = { state: 'closed', giveWay: recording ? null : giveWay }
     account.streams.add(stream)
+    if (recording) account.maxConnections = recording.maxConnections || Infinity
     const leave = () => {
       account.streams.delete(stream)
       if (stream.state !== 'closed') account.leftAt = performance.now()
+      if (recordingsOf(account).length === 0) account.maxConnections = Infinity
     }
-    if (signal.aborted) leave()
-    else signal.addEventListener('abort', leave, { once: true })
+    if (ended.aborted) leave()
+    else ended.addEventListener('abort', leave, { once: true })
+    const open = <T>(signal: AbortSignal, open: () => Promise<T>) => {
+      if (displacing.signal.aborted) return Promise.reject(noRoom())
+      return openPatiently(account, stream, signal, open)
+    }
 
     const send = streamClient(this.#http, address, headers, this.#lookup)
     const addresses = new RenewedAddresses(async (request) =>
@@ -66,10 +98,10 @@ export class ProviderConnections {
     )
     return {
       client(request) {
-        const ending = request.signal ? AbortSignal.any([signal, request.signal]) : signal
-        return openPatiently(account, stream, ending, () => addresses.client({ ...request, signal: ending }))
+        const ending = request.signal ? AbortSignal.any([ended, request.signal]) : ended
+        return open(ending, () => addresses.client({ ...request, signal: ending }))
       },
-      open: (open) => openPatiently(account, stream, signal, open),
+      open: (action) => open(ended, action),
     }
   }
 
@@ -94,7 +126,7 @@ export class ProviderConnections {
 
   #accountOf(address: string, headers: Headers): Account {
     const name = accountName(address, headers)
-    const account = this.#accounts.get(name) ?? { streams: new Set(), leftAt: -Infinity }
+    const account = this.#accounts.get(name) ?? { streams: new Set(), leftAt: -Infinity, maxConnections: Infinity }
     this.#accounts.set(name, account)
     return account
   }
@@ -102,7 +134,11 @@ export class ProviderConnections {
 
 async function openPatiently<T>(account: Account, stream: Stream, signal: AbortSignal, open: () => Promise<T>) {
   const startedAt = performance.now()
+  const others = () => openStreams(account).filter((other) => other !== stream)
+  const isRecording = stream.giveWay === null
+  if (isRecording && others().length >= account.maxConnections) makeRoom(account)
   for (let pauseMs = 200; ; pauseMs += 200) {
+    if (!isRecording && recordingsOf(account).length >= account.maxConnections) throw noRoom()
     if (stream.state === 'closed') stream.state = 'asked'
     try {
       const opened = await open()
@@ -111,7 +147,8 @@ async function openPatiently<T>(account: Account, stream: Stream, signal: AbortS
     } catch (error) {
       if (!(error instanceof StreamRefused)) throw error
       if (stream.state === 'asked') stream.state = 'closed'
-      const playsAnother = openStreams(account).some((other) => other !== stream)
+      if (isRecording && isAboutLogin(error)) makeRoom(account)
+      const playsAnother = others().length > 0
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(error, account, stream, playsAnother)) {
         // A login with which another stream plays is right: then there is one stream too many.
@@ -123,11 +160,25 @@ async function openPatiently<T>(account: Account, stream: Stream, signal: AbortS
   }
 }
 
-function patienceFor({ kind }: StreamRefused, { leftAt }: Account, { state }: Stream, playsAnother: boolean): number {
-  if (kind !== 'auth' && kind !== 'concurrent' && kind !== 'refused') return 0
-  if (state === 'open' || performance.now() - leftAt < countedMs) return patienceMs
-  return playsAnother || kind === 'refused' ? shortPatienceMs : 0
+function patienceFor(error: StreamRefused, { leftAt }: Account, { state, giveWay }: Stream, playsAnother: boolean) {
+  if (!isAboutLogin(error) && error.kind !== 'refused') return 0
+  if (state === 'open' || performance.now() - leftAt < countedMs) return giveWay ? patienceMs : recordingPatienceMs
+  return playsAnother || error.kind === 'refused' ? shortPatienceMs : 0
 }
+
+const isAboutLogin = ({ kind }: StreamRefused) => kind === 'auth' || kind === 'concurrent'
+
+/** Ends a picture, if there is one. */
+function makeRoom(account: Account) {
+  const pictures = openStreams(account).filter(({ giveWay }) => giveWay)
+  if (pictures.length === 0) return
+  account.maxConnections = Math.min(account.maxConnections, openStreams(account).length)
+  pictures[0]!.giveWay!()
+}
+
+const noRoom = () => new StreamRefused('concurrent', 'a recording needs the connection')
+
+const recordingsOf = ({ streams }: Account) => [...streams].filter(({ giveWay }) => !giveWay)
 
 const openStreams = ({ streams }: Account) => [...streams].filter(({ state }) => state === 'open')
 

@@ -137,7 +137,10 @@ export class CaptureEngine {
       file = await this.#files.create(path)
       const headers = channelHttpHeaders(playlist, channel)
       const address = await new Promise<string>((resolve, reject) => {
-        platform.media.relayToRecorder(channel.streamUrl, headers, resolve, over.signal).catch(reject)
+        const { accountMaxConnections } = playlist
+        platform.media
+          .relayToRecorder(channel.streamUrl, headers, accountMaxConnections, resolve, over.signal)
+          .catch(reject)
       })
       await captureStream({
         address,
