@@ -33,6 +33,12 @@ const workerFiles: Record<WorkerName, URL> = {
   recordings: new URL('./workers/recordings.ts', import.meta.url),
 }
 
+export interface HostWork {
+  /** Something records, or will. */
+  readonly hasRecordings: boolean
+  readonly hasPage: boolean
+}
+
 export interface Host {
   readonly port: number
   /** What workers and pages may call. */
@@ -52,7 +58,7 @@ export async function startHost({
   key,
   pageFolder,
   closeProgram = () => {},
-  recordingsExpected,
+  workChanged = () => {},
 }: {
   home: string
   port: number
@@ -60,8 +66,8 @@ export async function startHost({
   pageFolder: string
   /** Ends the program, window included. */
   closeProgram?: () => void
-  /** Whether anything records, or will: then the program has to go on. */
-  recordingsExpected?: (areExpected: boolean) => void
+  /** Without a window, the program goes on as long as there is any. */
+  workChanged?: (work: HostWork) => void
 }): Promise<Host> {
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })
   const room = new DiskRoom(home)
@@ -76,6 +82,11 @@ export async function startHost({
   const media = new MediaServer(streams, key)
   const mpv = new MpvPlayers(streams, media)
   const casting = new Casting(connections)
+  let current: WebSocket | null = null
+  const recordingAlarms = await RecordingAlarms.load(join(home, 'recording_alarms.json'), tellWork)
+  function tellWork(hasRecordings = recordingAlarms.hasAny) {
+    workChanged({ hasRecordings, hasPage: current !== null })
+  }
   const services: Services = {
     preferences,
     device: new Device(preferences, closeProgram),
@@ -85,7 +96,7 @@ export async function startHost({
     tableChanges: new TableChanges(),
     crashReports: new CrashReports(files, httpTransport),
     backgroundWork,
-    recordingAlarms: await RecordingAlarms.load(join(home, 'recording_alarms.json'), recordingsExpected),
+    recordingAlarms,
     media,
     mpv,
     externalPlayers: new ExternalPlayers(connections, streams.locateFile),
@@ -116,7 +127,6 @@ export async function startHost({
     thread: new ServingThread(name, () => startWorker(file)),
   }))
 
-  let current: WebSocket | null = null
   const server = await servePage({
     mediaPort: await media.listen(),
     folder: pageFolder,
@@ -128,6 +138,11 @@ export async function startHost({
       // One interface at a time: two would play, and save, against each other.
       current?.close(takenOver)
       current = socket
+      tellWork()
+      socket.once('close', () => {
+        if (current === socket) current = null
+        tellWork()
+      })
       const channel = splitWire(socketWire(socket))
       new Peer(channel('h'), services)
       for (const { channelName, thread } of workers) relayAnew(channel(channelName), () => thread.connect())

@@ -1,10 +1,14 @@
 /** The host process. The start script gives it key and port over IPC, and it ends when that channel does. */
 import { fileURLToPath } from 'node:url'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
-import { startHost } from './host.ts'
+import { startHost, type HostWork } from './host.ts'
 
 export type FromLauncher = { type: 'start'; key: string; port: number }
-export type ToLauncher = { type: 'ready'; port: number } | { type: 'failed'; message: string } | { type: 'close' }
+export type ToLauncher =
+  | { type: 'ready'; port: number }
+  | { type: 'failed'; message: string }
+  | { type: 'close' }
+  | { type: 'work'; work: HostWork }
 
 configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
 // Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
@@ -20,6 +24,7 @@ process.on('message', (message: FromLauncher) => {
     port: message.port,
     pageFolder: fileURLToPath(new URL('../../dist', import.meta.url)),
     closeProgram: () => answer({ type: 'close' }),
+    workChanged: (work) => answer({ type: 'work', work }),
   }).then(
     ({ port }) => answer({ type: 'ready', port }),
     (error: Error) => {

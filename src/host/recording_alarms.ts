@@ -17,7 +17,7 @@ interface Kept {
  */
 export class RecordingAlarms implements RecordingAlarmsService {
   readonly #path: string
-  readonly #changed: (hasAlarms: boolean) => void
+  readonly #changed: (hasAny: boolean) => void
   #kept: Kept
   #writing: Promise<unknown> = Promise.resolve()
   #ring: ((recordingId: number) => void) | null = null
@@ -25,15 +25,15 @@ export class RecordingAlarms implements RecordingAlarmsService {
   readonly #rung = new Map<string, number>()
   #waiting = new AbortController()
 
-  private constructor(path: string, kept: Kept, changed: (hasAlarms: boolean) => void) {
+  private constructor(path: string, kept: Kept, changed: (hasAny: boolean) => void) {
     this.#path = path
     this.#kept = kept
     this.#changed = changed
-    changed(this.#hasAlarms)
+    changed(this.hasAny)
   }
 
   /** `changed`: whether anything records, or will. */
-  static async load(path: string, changed: (hasAlarms: boolean) => void = () => {}) {
+  static async load(path: string, changed: (hasAny: boolean) => void = () => {}) {
     const text = await readFile(path, 'utf8').catch(() => '')
     let kept: Kept = { alarms: {}, halts: [] }
     try {
@@ -77,14 +77,14 @@ export class RecordingAlarms implements RecordingAlarmsService {
     return 'ready' as const
   }
 
-  get #hasAlarms() {
+  get hasAny() {
     return Object.keys(this.#kept.alarms).length > 0
   }
 
   #keep(change: Partial<Kept>): Promise<void> {
-    const had = this.#hasAlarms
+    const had = this.hasAny
     this.#kept = { ...this.#kept, ...change }
-    if (had !== this.#hasAlarms) this.#changed(this.#hasAlarms)
+    if (had !== this.hasAny) this.#changed(this.hasAny)
     const writing = this.#writing.then(() => replaceFile(this.#path, JSON.stringify(this.#kept)))
     this.#writing = writing.catch(() => {}) // who asked for it hears of it
     return writing

@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process'
 import { AppLogger } from '../../core/log/logger.ts'
+import type { HostWork } from '../host.ts'
 import type { FromLauncher, ToLauncher } from '../main.ts'
 import { pause } from '../../core/pause.ts'
 
@@ -15,6 +16,7 @@ interface HostOptions {
   wasReady: boolean
   /** The user has closed the program from its page. */
   onClosed: () => void
+  onWork: (work: HostWork) => void
 }
 
 const steadyMs = 10_000
@@ -49,7 +51,7 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
 
 /** Runs one host to its end, and says why it ended. */
 function runHost(
-  { program, home, key, port, onClosed }: HostOptions,
+  { program, home, key, port, onClosed, onWork }: HostOptions,
   signal: AbortSignal,
   onReady: (port: number) => void,
 ): Promise<string> {
@@ -74,6 +76,7 @@ function runHost(
     host.on('message', (message: ToLauncher) => {
       if (message.type === 'ready') return onReady(message.port)
       if (message.type === 'close') return onClosed()
+      if (message.type === 'work') return onWork(message.work)
       failure = message.message
       letGo()
     })

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { HostWork } from '../host.ts'
 import { keepHost } from './host_process.ts'
 import { pause } from '../../core/pause.ts'
 import { ProcessLock } from './process_lock.ts'
@@ -11,8 +12,10 @@ interface FolderOptions {
   program: string
   /** The port that the user asked for, 0 for any free one. Without it, the port of last time. */
   port: number | undefined
-  /** The user has closed the program from its page. */
+  /** The user has closed the program from its page, whoever keeps the host. */
   onClosed: () => void
+  /** Only told to the one who keeps it. */
+  onWork: (work: HostWork) => void
 }
 
 /**
@@ -20,9 +23,11 @@ interface FolderOptions {
  * address and stand by. When that launcher ends, we start the host again with the same port and key.
  */
 export async function serveFolder(options: FolderOptions, tellAddress: (address: string) => void, signal: AbortSignal) {
-  const { home, program, onClosed } = options
+  const { home, program, onClosed, onWork } = options
   const file = join(home, 'instance.json')
   const lock = new ProcessLock(join(home, 'instance.lock'))
+  const startedAt = Date.now()
+  const isClosed = () => (readInstance(file)?.closedAt ?? 0) > startedAt
   try {
     let others: Instance | undefined
     while (!lock.tryTake()) {
@@ -32,8 +37,10 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
       }
       // Often enough that a new start, with a key of its own, hardly ever comes before us.
       await pause(100, signal)
+      if (isClosed()) onClosed()
       if (signal.aborted) return
     }
+    if (others && isClosed()) return
     const key = others?.key ?? randomBytes(32).toString('base64url')
     const port = others?.port ?? options.port ?? readInstance(file)?.port ?? 0
     const isPortFixed = others !== undefined || Boolean(options.port)
@@ -44,7 +51,13 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
       writeInstance(file, instance)
       tellAddress(addressOf(instance))
     }
-    await keepHost({ program, home, key, port, isPortFixed, wasReady: others !== undefined, onClosed }, onReady, signal)
+    const close = () => {
+      // The page may be in another launcher's window.
+      writeInstance(file, { ...readInstance(file)!, closedAt: Date.now() })
+      onClosed()
+    }
+    const host = { program, home, key, port, isPortFixed, wasReady: others !== undefined, onClosed: close, onWork }
+    await keepHost(host, onReady, signal)
   } finally {
     lock.release()
   }
@@ -56,6 +69,8 @@ interface Instance {
   /** Empty until the host is ready. */
   key: string
   pid: number
+  /** When the user last closed the program from its page. */
+  closedAt?: number
 }
 
 function addressOf({ port, key }: Instance) {

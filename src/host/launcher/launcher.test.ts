@@ -90,6 +90,22 @@ test.skipIf(!chromium)('the window shows the page, and the program ends when it 
   expect(await once(launcher, 'exit')).toEqual([0, null])
 })
 
+test.skipIf(!chromium)('while it records, only the window closes, and the next start opens one again', async () => {
+  const { launcher, address } = await launch({ QORVANE_WINDOW: 'headless', FIXTURE_RECORDS: 'yes' })
+  await expect.poll(async () => (await askHost(address)).visitors.join(), waiting).toContain('Chrome')
+  const said = once(launcher.stdout!, 'data')
+  process.kill(await windowProcess(), 'SIGTERM')
+  expect(String(await said)).toContain('goes on without its window')
+
+  const second = await launch({ QORVANE_WINDOW: 'headless' })
+  expect(second.address).toBe(address)
+  await fetch(address.replace('/?', '/close?'))
+  expect(await once(second.launcher, 'exit')).toEqual([0, null])
+  expect(launcher.exitCode).toBe(null)
+  await fetch(address.replace('/?', '/recorded?'))
+  expect(await once(launcher, 'exit')).toEqual([0, null])
+})
+
 test.skipIf(!chromium)('the window closes when its launcher is killed, and the next start opens it again', async () => {
   const { launcher } = await launch({ QORVANE_WINDOW: 'headless' })
   const browser = await windowProcess()

@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { findChromium } from '../../../tools/system_packages.mjs'
 import { DiskRoom } from '../../platform/node/disk_room.ts'
 import { programFolder } from '../program_folder.ts'
+import type { HostWork } from '../host.ts'
 import { serveFolder } from './instance.ts'
 import { showWindow } from './window.ts'
 
@@ -33,20 +34,40 @@ function tellAddress(url: string) {
 mkdirSync(home, { recursive: true, mode: 0o700 })
 // Without it not even the lock of the folder can be taken.
 new DiskRoom(home).makeRoom()
-const tasks = [serveFolder({ home, program, port, onClosed: stop }, tellAddress, stopping.signal)]
+const closing = new AbortController()
+const isClosed = () => closing.signal.aborted
+let work: HostWork = { hasRecordings: false, hasPage: false }
+const options = { home, program, port, onClosed: close, onWork: takeWork }
+const tasks = [serveFolder(options, tellAddress, stopping.signal).finally(stop)]
 const chromium = findChromium()
 if (chromium && isWindowWanted()) {
   const device = env.QORVANE_DEVICE === 'phone' ? 'phone' : 'television'
   const isHeadless = env.QORVANE_WINDOW === 'headless'
-  tasks.push(showWindow({ chromium, home, device, isHeadless }, address.promise, stopping.signal))
+  const signal = AbortSignal.any([stopping.signal, closing.signal])
+  tasks.push(showWindow({ chromium, home, device, isHeadless }, address.promise, signal).then(close))
 }
-// Whichever ends first takes the other with it.
-for (const result of await Promise.allSettled(tasks.map((task) => task.finally(stop)))) {
+for (const task of tasks) task.catch(stop)
+for (const result of await Promise.allSettled(tasks)) {
   if (result.status === 'fulfilled') continue
   process.stderr.write(`${result.reason instanceof Error ? result.reason.message : result.reason}\n`)
   process.exitCode = 1
 }
 process.exit()
+
+/** Ends the window, and the program with it unless that has something to record. */
+function close() {
+  if (isClosed()) return
+  closing.abort()
+  if (!work.hasRecordings) return stop()
+  process.stdout.write(
+    'Qorvane goes on without its window: it records, or will. "npm start" opens the window again, Ctrl-C ends the program.\n',
+  )
+}
+
+function takeWork(current: HostWork) {
+  work = current
+  if (isClosed() && !work.hasRecordings && !work.hasPage) stop()
+}
 
 function isWindowWanted() {
   if (env.QORVANE_WINDOW) return env.QORVANE_WINDOW !== 'none'
