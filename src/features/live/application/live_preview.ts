@@ -10,6 +10,9 @@ import { lastWatchedChannelId } from './last_watched.ts'
 /** The row that has the focus, or had it when that went on to another column. */
 export const focusedChannelId = state<number | null>('focusedChannelId', null)
 
+/** The channel that the player showed last, played or not. Live TV begins there the next time. */
+export const pendingChannelFocus = state<number | null>('pendingChannelFocus', null)
+
 export const previewMuted = state('previewMuted', true)
 
 export function setPreviewMuted(c: Container, isMuted: boolean) {

@@ -7,20 +7,25 @@ import { activeLiveCategoryId, visibleLiveChannels } from '../application/channe
 import { findChannelByNumber } from '../application/channel_numbers.ts'
 import { selectLiveCategory } from '../application/chosen_category.ts'
 import { lastWatchedChannelId } from '../application/last_watched.ts'
+import { pendingChannelFocus } from '../application/live_preview.ts'
 import { categoryKey } from '../shared/category_key.ts'
 
 const longestWaitMs = 3000
 /** The same, in frames. A hidden window draws none. */
 const longestWaitFrames = 180
 
-/** The channel watched last gets the focus, in its own category. Gives the way to call it off. */
+/**
+ * The channel that the player showed last gets the focus, or else the one watched last, in its own category. Gives the
+ * way to call it off.
+ */
 export function focusLastWatched(c: Container): () => void {
   const run = untilUserActs()
+  const shown = c.read(pendingChannelFocus)
+  c.set(pendingChannelFocus, null)
   const find = async () => {
-    const id = await untilData(c, lastWatchedChannelId, soon(run.signal))
-    if (!id) return
     const channels = await untilData(c, visibleLiveChannels, soon(run.signal))
-    const channel = channels?.find((one) => one.id === id)
+    const byId = (id: number | null | undefined) => channels?.find((one) => one.id === id)
+    const channel = byId(shown) ?? byId(await untilData(c, lastWatchedChannelId, soon(run.signal)))
     if (channel) await focusChannel(c, channel, channel.categoryId, run.signal)
   }
   find()

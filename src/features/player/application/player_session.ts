@@ -11,9 +11,9 @@ import {
 } from '../../locations.ts'
 import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
 import { isLockedAway } from '../../live/application/category_exclusion.ts'
-import { previewMuted } from '../../live/application/live_preview.ts'
+import { pendingChannelFocus, previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
-import { findContent, placeOf } from './content_lookup.ts'
+import { contentKind, findContent, placeOf } from './content_lookup.ts'
 import { channelOf, type PlaybackSource } from './playback_source.ts'
 import type { PlayerController } from './player_controller.ts'
 import { channelPreview, paneController } from './players.ts'
@@ -197,6 +197,7 @@ export class PlayerSession {
 
   #publish(state: PlayerSessionState) {
     this.state = state
+    if (state.channel && contentKind(this.#wanted) === 'live') this.#c.set(pendingChannelFocus, state.channel.id)
     for (const listener of this.#listeners) listener()
   }
 }

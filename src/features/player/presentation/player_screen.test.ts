@@ -67,6 +67,15 @@ test('from the preview to full screen and back the picture never breaks, over on
   await focus(page, 'News 15 HD')
   expect(await isPlaying(page)).toBe(true)
   expect([provider.openStreams, requests.length]).toEqual([1, 1])
+
+  // Also one that never had a picture.
+  provider.faults.set('notFound', { only: '/29.ts' })
+  for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'News 15' }).waitFor()
+  await page.keyboard.press('PageDown')
+  await page.getByRole('alert').waitFor()
+  await leave(page)
+  await focus(page, 'News 29 HD')
 })
 
 test('Down plays the next channel, a channel key leads out of one that is gone, and Back leaves the provider', async () => {
