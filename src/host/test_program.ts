@@ -65,3 +65,14 @@ export class TestProgram {
     await rm(this.home, { recursive: true, force: true })
   }
 }
+
+/**
+ * Back, until the player is left: the first press closes what lies over the picture, if that is still there. Gives the
+ * number of presses. The address changes within the press, so that none is one too many.
+ */
+export async function leavePlayer(page: Page): Promise<number> {
+  for (let presses = 1; ; presses++) {
+    await page.keyboard.press('Escape')
+    if (!(await page.evaluate(() => location.pathname.startsWith('/player')))) return presses
+  }
+}

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { seedGuide } from '../../../../tools/seed.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
@@ -24,16 +24,6 @@ async function numberFocused(page: Page, channel: number) {
     .and(page.locator(`[aria-label*=" ${channel}."]`))
     .waitFor()
   return Number((await focused(page).getAttribute('aria-label'))!.split('.')[1])
-}
-
-/** The first Back may only close what lies over the picture. */
-async function leavePlayer(page: Page) {
-  const isInGuide = async () => {
-    if (!page.url().includes('/player/')) return true
-    await page.keyboard.press('Escape')
-    return false
-  }
-  await expect.poll(isInGuide, { interval: 1000 }).toBe(true)
 }
 
 test('by remote: from what is on now through the days, to a past programme and back to its row', async () => {

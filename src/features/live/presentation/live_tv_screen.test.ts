@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import type { PreferencesService } from '../../../core/settings/preferences.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 // Machines that run tests are busy.
@@ -66,12 +66,7 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
   await expect.poll(() => picture(page)).toEqual({ isHeard: true })
   expect(provider.requests.filter(({ path }) => path.endsWith('/2.ts'))).toHaveLength(1)
-  // Back hides the controls first, if they are there. One too many would leave the list.
-  const backFromPlayer = async () => {
-    if (page.url().includes('/player/')) await press(page, 'Escape')
-    return page.url()
-  }
-  await expect.poll(backFromPlayer, { interval: 1000 }).toContain('/live')
+  await leavePlayer(page)
   await focus(page, 'Sport 2 HD')
 
   // Channel 30 is one of another category.

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
@@ -52,7 +52,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   // The second press comes before the page does.
   for (const key of ['ArrowRight', 'Enter', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
-  expect(await leave(page)).toBeLessThan(3)
+  expect(await leavePlayer(page)).toBeLessThan(3)
   await focus(page, 'News 1 HD')
   expect(await page.evaluate(() => seen)).toEqual(['small', 'large', 'small'])
   expect(requests.length).toBe(0)
@@ -63,7 +63,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   await page.keyboard.press('PageDown')
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
-  await leave(page)
+  await leavePlayer(page)
   await focus(page, 'News 15 HD')
   expect(await isPlaying(page)).toBe(true)
   expect([provider.openStreams, requests.length]).toEqual([1, 1])
@@ -74,7 +74,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
   await page.keyboard.press('PageDown')
   await page.getByRole('alert').waitFor()
-  await leave(page)
+  await leavePlayer(page)
   await focus(page, 'News 29 HD')
 })
 
@@ -94,7 +94,7 @@ test('Down plays the next channel, a channel key leads out of one that is gone, 
   // The address has followed.
   await page.reload()
   await page.getByRole('heading', { name: 'News 29' }).waitFor()
-  await leave(page)
+  await leavePlayer(page)
   await expect.poll(() => provider.openStreams).toBe(0)
   expect(pathOf(page)).toBe('/live')
 })
@@ -102,7 +102,7 @@ test('Down plays the next channel, a channel key leads out of one that is gone, 
 test('whoever leaves a channel and opens the next one at once sees that', async () => {
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
-  await leave(page)
+  await leavePlayer(page)
   await focus(page, 'News 1 HD')
   for (const key of ['ArrowDown', 'Enter', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
@@ -166,20 +166,6 @@ declare const seen: string[]
 const focus = (page: Page, text: string) => page.locator('[data-focused]').filter({ hasText: text }).waitFor()
 
 const pathOf = (page: Page) => new URL(page.url()).pathname
-
-/** The first press closes the controls, as long as they are there. Gives the number of presses. */
-async function leave(page: Page) {
-  for (let presses = 1; ; presses++) {
-    await page.keyboard.press('Escape')
-    // One press too many would leave the list behind the player, too.
-    const isGone = page.waitForFunction(() => !location.pathname.startsWith('/player'), null, { timeout: 1000 })
-    const hasLeft = await isGone.then(
-      () => true,
-      () => false,
-    )
-    if (hasLeft) return presses
-  }
-}
 
 const isPlaying = (page: Page) =>
   page.evaluate(() => [...document.querySelectorAll('video')].some((video) => !video.paused && video.currentTime > 0.5))

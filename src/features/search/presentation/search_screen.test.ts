@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { focusedText } from '../../../gallery/browser.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 
 let program: TestProgram
 beforeAll(async () => {
@@ -20,12 +20,7 @@ test('by remote: from the field to a channel, and back to the same result', asyn
   expect(left).toContain('News 1')
   await page.keyboard.press('Enter')
   await expect.poll(() => page.url()).toContain('/player/')
-  // Back hides the controls first, if they are there.
-  const backFromPlayer = async () => {
-    if (page.url().includes('/player/')) await page.keyboard.press('Escape')
-    return page.url()
-  }
-  await expect.poll(backFromPlayer, { interval: 500 }).toContain('/search')
+  await leavePlayer(page)
   await expect.poll(() => focusedText(page)).toBe(left)
 
   // Nothing of this kind: the others are offered.

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { seedTitles } from '../../../../tools/seed.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import type { DeviceService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
@@ -114,12 +114,6 @@ test('a series brings its episodes, and the one that was played has the focus ag
   await expect.poll(() => focused(page)).toContain('Play episode 2')
   await page.keyboard.press('Enter')
   await expect.poll(() => page.url()).toMatch(/\/player\/1\/episode\/\d+$/)
-  await expect
-    .poll(async () => {
-      // The player's controls may close first.
-      if (page.url().includes('/player/')) await page.keyboard.press('Escape')
-      return page.url()
-    })
-    .toContain('/series/1/3')
+  await leavePlayer(page)
   await expect.poll(() => focused(page)).toContain('episode 2')
 })
