@@ -134,7 +134,7 @@ test('Left leads to the other channels and on to the categories; a pick plays, a
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
   await expect.poll(() => pathOf(page)).toBe('/player/1/30')
   await expect.poll(() => isPlaying(page)).toBe(true)
-  await leave(page)
+  await leavePlayer(page)
   await focus(page, 'Sport 30 HD')
   await page.locator('[aria-pressed=true]').filter({ hasText: 'Sport' }).waitFor()
 })
