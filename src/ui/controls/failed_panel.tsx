@@ -1,13 +1,28 @@
 import { userMessageForError } from '../../core/errors/user_messages.ts'
-import type { Provider } from '../../core/state/container.ts'
+import type { Container } from '../../core/state/container.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
 import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
+import type { FocusNode } from '../focus/focus_tree.ts'
 import { messageContext } from '../message_context.ts'
 import { StatusPanel } from './status_panel.tsx'
 
-/** In the place of a list that can't be read; its button reads it again. */
-export function FailedPanel({ error, source }: { error: unknown; source: Provider<unknown> }) {
+/** In the place of a list that can't be read. */
+export function FailedPanel({
+  error,
+  readAgain,
+  tell = (message) => message,
+  node,
+  autofocus = !node,
+}: {
+  error: unknown
+  readAgain: (c: Container) => void
+  /** Puts the reason into a sentence. */
+  tell?: (message: string) => string
+  /** Of a zone, which has its own way to begin. */
+  node?: FocusNode
+  autofocus?: boolean
+}) {
   const c = useContainer()
   const context = useWatch(messageContext)
   const text = texts(context.language)
@@ -15,8 +30,8 @@ export function FailedPanel({ error, source }: { error: unknown; source: Provide
     <StatusPanel
       icon="warning"
       title={text.wentWrong}
-      message={userMessageForError(error, context)}
-      action={{ label: text.retry, autofocus: true, onSelect: () => c.invalidate(source) }}
+      message={tell(userMessageForError(error, context))}
+      action={{ label: text.retry, node, autofocus, onSelect: () => readAgain(c) }}
     />
   )
 }

@@ -130,7 +130,8 @@ interface BodyProps<T> {
 
 function Channels({ list, railSide }: BodyProps<ListedChannel>) {
   const rowHeight = useChannelRowHeight('comfortable')
-  if (list.status === 'error') return <FailedPanel error={list.error} source={favoriteChannels} />
+  if (list.status === 'error')
+    return <FailedPanel error={list.error} readAgain={(c) => c.invalidate(favoriteChannels)} />
   return (
     <RowList
       zoneId="favorites.channels"
@@ -169,7 +170,8 @@ function ChannelRow({ channel, node }: { channel: ListedChannel; node: FocusNode
 }
 
 function Titles({ section, list, railSide }: BodyProps<ListedTitle> & { section: BrowseSection }) {
-  if (list.status === 'error') return <FailedPanel error={list.error} source={favoriteTitles(section)} />
+  if (list.status === 'error')
+    return <FailedPanel error={list.error} readAgain={(c) => c.invalidate(favoriteTitles(section))} />
   return (
     <div className={styles.scroller}>
       <PosterGrid

@@ -51,7 +51,7 @@ export function OwnListPage({
       overline={list.status === 'data' && list.value.length > 0 ? summary(list.value) : undefined}
     >
       {list.status === 'loading' && <SkeletonRowList rowHeight={rowHeight} />}
-      {list.status === 'error' && <FailedPanel error={list.error} source={channels} />}
+      {list.status === 'error' && <FailedPanel error={list.error} readAgain={(c) => c.invalidate(channels)} />}
       {list.status === 'data' && list.value.length === 0 && empty}
       {list.status === 'data' && list.value.length > 0 && (
         <RowList

@@ -1,15 +1,14 @@
 import type { ReactNode } from 'react'
 import { isTvLayout } from '../../../core/device/layout.ts'
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
-import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import { FailedPanel } from '../../../ui/controls/failed_panel.tsx'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
-import { messageContext } from '../../../ui/message_context.ts'
+import { useLanguage } from '../../../ui/language.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import type { SearchScope } from '../../locations.ts'
 import { searchResults, type SearchResults } from '../application/search.ts'
@@ -27,24 +26,20 @@ export function Results({
   scope: SearchScope
   onScope: (scope: SearchScope) => void
 }) {
-  const c = useContainer()
-  const context = useWatch(messageContext)
-  const text = texts(context.language)
+  const text = texts(useLanguage())
   const television = useLayout(isTvLayout)
   const results = useWatch(searchResults)
   if (query.trim() === '') return <StatusPanel icon="search" title={text.start} message={text.startHint} />
   if (results.status === 'loading') return <SkeletonRowList rowHeight={television ? 120 : 72} />
   if (results.status === 'error') {
-    const message = text.failed(userMessageForError(results.error, context))
-    const retry = () => c.invalidate(searchResults)
     return (
       <Buttons keys={['retry']}>
         {(nodeFor) => (
-          <StatusPanel
-            icon="warning"
-            title={text.wentWrong}
-            message={message}
-            action={{ label: text.retry, node: nodeFor('retry'), onSelect: retry }}
+          <FailedPanel
+            error={results.error}
+            tell={text.failed}
+            node={nodeFor('retry')}
+            readAgain={(c) => c.invalidate(searchResults)}
           />
         )}
       </Buttons>
@@ -73,7 +68,7 @@ function OtherScopes({
   kinds: readonly (keyof SearchResults)[]
   onScope: (scope: SearchScope) => void
 }) {
-  const { language } = useWatch(messageContext)
+  const language = useLanguage()
   const text = texts(language)
   const labels = scopeTexts(language)
   return (
@@ -114,7 +109,6 @@ function Buttons({
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   start: {
     en: 'Find a channel, movie, or show',
     fr: 'Trouve une chaîne, un film ou une série',
@@ -126,12 +120,6 @@ const texts = defineTexts({
     fr: 'Tape au moins une lettre. Les résultats s’affinent au fil de la saisie.',
     es: 'Escribe al menos una letra. Los resultados se filtran mientras escribes.',
     ar: 'اكتب حرفًا واحدًا على الأقل. تُصفّى النتائج أثناء الكتابة.',
-  },
-  wentWrong: {
-    en: 'Something went wrong',
-    fr: 'Un problème est survenu',
-    es: 'Algo ha salido mal',
-    ar: 'حدث خطأ ما',
   },
   failed: {
     en: (message: string) => `Search failed: ${message}`,

@@ -2,9 +2,9 @@ import { latestOf, valueOr } from '../../../../core/state/async.ts'
 import { provider } from '../../../../core/state/container.ts'
 import { useWatch } from '../../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../../core/text/title.ts'
-import { localizations } from '../../../../core/translations/app_localizations.ts'
+import { captionAgeText, localizations } from '../../../../core/translations/app_localizations.ts'
 import { counted } from '../../../../core/translations/counted.ts'
-import { defineTexts, formatCompactCount, type Language } from '../../../../core/translations/languages.ts'
+import { defineTexts, formatCompactCount } from '../../../../core/translations/languages.ts'
 import { appLanguage, useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 import { favoriteChannels, recentChannels } from '../../../live/application/own_lists.ts'
@@ -93,18 +93,6 @@ const isFixed = (item: HomeItem): item is (typeof fixedItems)[number] => fixedIt
 
 function watchedPercent({ positionMs, durationMs }: { positionMs: number; durationMs: number }): number {
   return durationMs < 1 ? 0 : Math.trunc(Math.min(100, Math.max(0, (positionMs / durationMs) * 100)))
-}
-
-/** In weeks at most: the hub tells whether something is fresh, not its history. */
-export function captionAgeText(language: Language, time: Date, now = new Date()): string {
-  const text = localizations(language)
-  const minutes = Math.trunc((now.getTime() - time.getTime()) / 60_000)
-  if (minutes < 1) return text.justNow
-  if (minutes < 60) return text.minutesAgo(minutes)
-  const hours = Math.trunc(minutes / 60)
-  if (hours < 24) return text.hoursAgo(hours)
-  const days = Math.trunc(hours / 24)
-  return days < 7 ? text.daysAgo(days) : text.weeksAgo(Math.trunc(days / 7))
 }
 
 const texts = defineTexts({
