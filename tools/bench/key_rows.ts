@@ -36,7 +36,8 @@ async function startHome() {
 async function startGuide() {
   const { address, connection, playlistId, close } = await startProgram(realPage)
   connection.run('DELETE FROM channels WHERE sort_order >= 10000')
-  seedGuide(connection, playlistId)
+  // In the evening today's programmes would end with the first page.
+  seedGuide(connection, playlistId, { daysAhead: 2 })
   return { address: address.replace('/?', '/epg-grid?channel=100&'), close }
 }
 

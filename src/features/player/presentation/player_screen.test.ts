@@ -54,7 +54,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
   expect(await leavePlayer(page)).toBeLessThan(3)
   await focus(page, 'News 1 HD')
-  expect(await page.evaluate(() => seen)).toEqual(['small', 'large', 'small'])
+  await expect.poll(() => page.evaluate(() => seen)).toEqual(['small', 'large', 'small'])
   expect(requests.length).toBe(0)
 
   // Whoever has gone on to another channel finds that one there.
@@ -125,12 +125,12 @@ test('Left leads to the other channels and on to the categories; a pick plays, a
     await focus(page, reached!)
   }
   provider.faults.set('oneConnection', { only: '/16.ts' })
-  const elsewhere = new AbortController()
-  await fetch(`${provider.address}/live/demo/demo/2.ts`, elsewhere)
+  // Open as long as somebody holds it.
+  const elsewhere = await fetch(`${provider.address}/live/demo/demo/2.ts`)
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Other channels' }).click()
   await focus(page, 'Sport 16 HD')
-  elsewhere.abort()
+  await elsewhere.body!.cancel()
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
   await expect.poll(() => pathOf(page)).toBe('/player/1/30')
   await expect.poll(() => isPlaying(page)).toBe(true)
