@@ -4,3 +4,5 @@ export function findChromium(): string | undefined
 export function findTestBrowser(): string | undefined
 /** Whether tests can look at the real window. */
 export function hasVirtualScreen(): boolean
+/** Whether windows there can lie above one another, and be clicked. */
+export function hasManagedScreen(): boolean

@@ -17,6 +17,9 @@ const systemPackages = [
   { name: 'fonts-noto-core', isThere: () => !isLinux || outputOf('fc-list', ':lang=ar') !== '' },
   // The screen on which tests look at the real window.
   { name: 'xvfb', forTests: true, isThere: () => !isLinux || hasVirtualScreen() },
+  // It keeps windows above others, and xdotool clicks into those that are no page.
+  { name: 'openbox', forTests: true, isThere: () => !isLinux || findProgram('openbox') !== undefined },
+  { name: 'xdotool', forTests: true, isThere: () => !isLinux || findProgram('xdotool') !== undefined },
   { name: 'chromium-headless-shell', forTests: true, isThere: () => findHeadlessShell() !== undefined },
 ]
 
@@ -33,6 +36,11 @@ export function findTestBrowser() {
 /** Whether tests can look at the real window. */
 export function hasVirtualScreen() {
   return findProgram('Xvfb') !== undefined
+}
+
+/** Whether windows there can lie above one another, and be clicked. */
+export function hasManagedScreen() {
+  return hasVirtualScreen() && findProgram('openbox') !== undefined && findProgram('xdotool') !== undefined
 }
 
 const findHeadlessShell = () => findProgram('chromium-headless-shell')

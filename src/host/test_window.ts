@@ -16,19 +16,24 @@ import { findChromium } from '../../tools/system_packages.mjs'
  */
 export class TestWindow {
   readonly page: Page
-  readonly #home: string
+  readonly home: string
+  readonly #display: string
   readonly #screen: ChildProcess
   readonly #launcher: ChildProcess
 
-  private constructor(page: Page, home: string, screen: ChildProcess, launcher: ChildProcess) {
+  private constructor(page: Page, home: string, display: string, screen: ChildProcess, launcher: ChildProcess) {
     this.page = page
-    this.#home = home
+    this.#display = display
+    this.home = home
     this.#screen = screen
     this.#launcher = launcher
   }
 
-  /** `language` is the system's, such as `fr_FR`. */
-  static async open(language: string): Promise<TestWindow> {
+  /** `language` is the system's, such as `fr_FR`. Only with a window manager can one window stay above another. */
+  static async open(
+    language: string,
+    { device = 'television', isManaged = false }: { device?: 'television' | 'phone'; isManaged?: boolean } = {},
+  ): Promise<TestWindow> {
     await ensurePage()
     const home = await mkdtemp(join(tmpdir(), 'qorvane-window-'))
     // It ends with its last window, even if nobody is left to close it.
@@ -36,13 +41,17 @@ export class TestWindow {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     })
     const [display] = (await once(screen.stdio[3]!, 'data')) as [Buffer]
+    const DISPLAY = `:${display.toString().trim()}`
+    // It ends with the screen.
+    if (isManaged) spawn('openbox', { env: { ...process.env, DISPLAY }, stdio: 'ignore' })
     // The launcher has the window's own debugging pipe, so the test needs another way in.
     const browser = join(home, 'chromium')
     await writeFile(browser, `#!/bin/sh\nexec '${findChromium()}' "$@" --remote-debugging-port=0\n`, { mode: 0o700 })
     const launcher = fork(fileURLToPath(new URL('launcher/main.ts', import.meta.url)), {
       env: {
         ...process.env,
-        DISPLAY: `:${display.toString().trim()}`,
+        DISPLAY,
+        QORVANE_DEVICE: device,
         LC_ALL: `${language}.UTF-8`,
         QORVANE_HOME: home,
         QORVANE_PORT: '0',
@@ -54,24 +63,30 @@ export class TestWindow {
     const window = await chromium.connectOverCDP(`http://127.0.0.1:${await debuggingPort(home, launcher)}`)
     const page = window.contexts()[0]!.pages()[0]!
     await page.waitForURL('http://127.0.0.1:*/**')
-    return new TestWindow(page, home, screen, launcher)
+    return new TestWindow(page, home, DISPLAY, screen, launcher)
   }
 
   /** How much of the window shows something else than the page, from 0 to 1. */
   async coveredShare(): Promise<number> {
-    const file = join(this.#home, 'page.png')
+    const file = join(this.home, 'page.png')
     await this.page.screenshot({ path: file })
     const [left, top, width, height] = await this.page.evaluate(() => [screenX, screenY, outerWidth, outerHeight])
     const page = brightness(file, `scale=${width}:${height}`)
-    const shown = brightness(join(this.#home, 'Xvfb_screen0'), `crop=${width}:${height}:${left}:${top}`)
+    const shown = brightness(join(this.home, 'Xvfb_screen0'), `crop=${width}:${height}:${left}:${top}`)
     return page.filter((value, index) => Math.abs(value - shown[index]!) > 4).length / page.length
+  }
+
+  /** Into a window that Chromium opens beside the page, counted from its upper left corner. */
+  click(title: string, x: number, y: number) {
+    const place = ['search', '--name', title, 'mousemove', '--window', '%1', String(x), String(y)]
+    execFileSync('xdotool', [...place, 'click', '1'], { env: { ...process.env, DISPLAY: this.#display } })
   }
 
   async close() {
     this.#launcher.kill()
     if (this.#launcher.exitCode === null) await once(this.#launcher, 'exit')
     this.#screen.kill()
-    await rm(this.#home, { recursive: true, force: true })
+    await rm(this.home, { recursive: true, force: true })
   }
 }
 

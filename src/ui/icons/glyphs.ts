@@ -46,6 +46,7 @@ import palette from '@phosphor-icons/core/assets/bold/palette-bold.svg?raw'
 import pencilSimple from '@phosphor-icons/core/assets/bold/pencil-simple-bold.svg?raw'
 import pulse from '@phosphor-icons/core/assets/bold/pulse-bold.svg?raw'
 import queue from '@phosphor-icons/core/assets/bold/queue-bold.svg?raw'
+import pictureInPicture from '@phosphor-icons/core/assets/bold/picture-in-picture-bold.svg?raw'
 import plus from '@phosphor-icons/core/assets/bold/plus-bold.svg?raw'
 import record from '@phosphor-icons/core/assets/bold/record-bold.svg?raw'
 import rewind from '@phosphor-icons/core/assets/bold/rewind-bold.svg?raw'
@@ -154,6 +155,7 @@ export const glyphs = {
   aspect: frameCorners,
   subtitles,
   brightness: sun,
+  float: pictureInPicture,
   stats: chartBar,
   diagnose: pulse,
   support: headset,

@@ -55,9 +55,21 @@ export class Picture {
   async #makeFloating() {
     const video = this.#element instanceof HTMLVideoElement ? this.#element : await mirrorOf(this.#element)
     video.addEventListener('enterpictureinpicture', () => this.#pictureInPictureChanges.emit(true))
-    video.addEventListener('leavepictureinpicture', () => this.#pictureInPictureChanges.emit(false))
+    video.addEventListener('leavepictureinpicture', () => {
+      if (!video.paused) playOnOnceClosed(video)
+      this.#pictureInPictureChanges.emit(false)
+    })
     return video
   }
+}
+
+/** Whoever closes the small window wants the picture back here, but then Chromium pauses what has an end. */
+function playOnOnceClosed(video: HTMLVideoElement) {
+  const playOn = () => {
+    // Out of sight it is to be paused.
+    if (document.visibilityState === 'visible') video.play().catch(() => {}) // something else is being opened
+  }
+  video.addEventListener('pause', playOn, { once: true, signal: AbortSignal.timeout(1000) })
 }
 
 /** Takes the picture out of a place that may be gone soon: outside the page's content a `<video>` would stop. */

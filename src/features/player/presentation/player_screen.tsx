@@ -23,6 +23,7 @@ import { ChannelNumberEntry } from '../shared/channel_number_entry.ts'
 import { useAspectCycle } from './aspect_notice.tsx'
 import { ChannelPanel } from './channel_panel.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
+import { FloatButton } from './float_button.tsx'
 import { HeldSeek } from './held_seek.ts'
 import { PictureActions } from './picture_actions.tsx'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
@@ -144,6 +145,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         trailing={
           <>
             <PictureActions onCycleAspect={cycleAspect} />
+            {kind !== 'recording' && <FloatButton />}
             {isUpright && <FullScreenButton />}
           </>
         }
