@@ -5,7 +5,7 @@ import type { Connection } from './connection.ts'
 import type { ChannelSortMode } from './records.ts'
 import { insertRows, updateRow } from './row_writes.ts'
 import { channels, type ChannelRow, type NewChannel } from './schema.ts'
-import { pick, type RecordOf, type Rows } from './table.ts'
+import { pick, type Column, type RecordOf, type Rows, type Shape } from './table.ts'
 
 const topChannelColumns = pick(channels, 'id', 'categoryId', 'name', 'customName', 'logoUrl')
 
@@ -28,6 +28,28 @@ export const listedChannelColumns = pick(
   'catchupSource',
 )
 export type ListedChannel = RecordOf<typeof listedChannelColumns>
+
+/** Playlist, and what tells the channel there: the provider's number of the stream ("xtream"), or its address ("m3u"). */
+export type RecordedSource = readonly [playlistId: number, kind: string, key: string]
+
+export interface RecordedChannel {
+  source: RecordedSource
+  /** With its category, or by itself. */
+  isHidden: boolean
+  categoryName: string | null
+}
+
+const recordedColumns = {
+  ...pick(channels, 'streamUrl', 'xtreamStreamId'),
+  isHidden: {
+    kind: 'flag',
+    sql: '(is_hidden OR EXISTS (SELECT 1 FROM categories c WHERE c.id = category_id AND c.is_hidden))',
+  } as Column<boolean>,
+  categoryName: { kind: 'text', sql: '(SELECT name FROM categories WHERE id = category_id)' } as Column<string | null>,
+}
+
+const sourceKeyOf = (channel: Pick<ChannelRow, 'streamUrl' | 'xtreamStreamId'>, kind: string) =>
+  kind === 'm3u' ? channel.streamUrl : xtreamStreamIdOrDerived(channel)
 
 const channelOrders: Readonly<Record<ChannelSortMode, string>> = {
   defaultOrder: 'sort_order, id',
@@ -93,20 +115,35 @@ export class ChannelDao {
     )
   }
 
-  /**
-   * Those of which a recording with this source was made: `key` is the provider's number of the stream, or for "m3u" its
-   * address. At most two, as above.
-   */
+  /** Those of which a recording with this source was made. At most two, as above. */
   findBySource(playlistId: number, kind: string, key: string): ChannelRow[] {
-    if (kind === 'm3u') return this.findByStreamUrl(key, playlistId).all()
-    const candidates = this.#db.select(
-      channels.columns,
-      `FROM channels WHERE playlist_id = ?
-         AND (xtream_stream_id = ? OR coalesce(xtream_stream_id, '') = '' AND instr(stream_url, ?) > 0)
-       ORDER BY id`,
-      [playlistId, key, `/${key}`],
+    const candidates = this.#selectBySource(channels.columns, playlistId, kind, [key])
+    return [...candidates].filter((channel) => sourceKeyOf(channel, kind) === key).slice(0, 2)
+  }
+
+  /** All of them for many sources at once, with what decides whether a recording may be shown. */
+  listRecorded(sources: readonly RecordedSource[]): RecordedChannel[] {
+    const groups = Map.groupBy(sources, ([playlistId, kind]) => `${playlistId} ${kind}`)
+    return [...groups.values()].flatMap((group) => {
+      const [playlistId, kind] = group[0]!
+      const keys = new Set(group.map(([, , key]) => key))
+      return [...this.#selectBySource(recordedColumns, playlistId, kind, [...keys])].flatMap((channel) => {
+        const key = sourceKeyOf(channel, kind)
+        const { isHidden, categoryName } = channel
+        return key !== null && keys.has(key) ? [{ source: [playlistId, kind, key], isHidden, categoryName }] : []
+      })
+    })
+  }
+
+  #selectBySource<S extends Shape>(shape: S, playlistId: number, kind: string, keys: readonly string[]) {
+    const own = kind === 'm3u' ? 'stream_url' : 'xtream_stream_id'
+    // Older rows have their number in the address alone.
+    const orUnknown = kind === 'm3u' ? '' : "OR coalesce(xtream_stream_id, '') = ''"
+    return this.#db.select(
+      shape,
+      `FROM channels WHERE playlist_id = ? AND (${own} IN (SELECT value FROM json_each(?)) ${orUnknown}) ORDER BY id`,
+      [playlistId, keys],
     )
-    return [...candidates].filter((channel) => xtreamStreamIdOrDerived(channel) === key).slice(0, 2)
   }
 
   /** Hidden ones too. */

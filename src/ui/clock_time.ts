@@ -4,12 +4,12 @@ import { formatClockTime } from '../core/text/clock.ts'
 import { dayPeriodLabels } from '../core/translations/languages.ts'
 import { appLanguage } from './language.ts'
 
-const clockTime = provider('clockTime', (ref) => {
+/** Writes a time of day as the device does: "19:30" or "7:30 PM". In any language it reads from left to right. */
+export const clockTime = provider('clockTime', (ref) => {
   const labels = dayPeriodLabels(ref.watch(appLanguage))
   const { hourCycle } = new Intl.DateTimeFormat(navigator.language, { hour: 'numeric' }).resolvedOptions()
   const use24Hour = hourCycle === 'h23' || hourCycle === 'h24'
   return (time: Date) => formatClockTime(time, use24Hour, labels)
 })
 
-/** Writes a time of day as the device does: "19:30" or "7:30 PM". In any language it reads from left to right. */
 export const useClockTime = () => useWatch(clockTime)

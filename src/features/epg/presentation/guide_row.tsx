@@ -51,6 +51,7 @@ export function GuideRow({
   blocks: GuideBlocks
   onFailed: (blocks: GuideBlocks) => void
 }) {
+  const c = useContainer()
   const navigator = useNavigator()
   const text = texts(useLanguage())
   const clockTime = useClockTime()
@@ -64,7 +65,7 @@ export function GuideRow({
     page.channelId = channel.id
     page.isInColumn = isInColumn
   }
-  const open = (programme: GridProgramme) => void openProgramme(navigator, channel, programme).catch(reportError)
+  const open = (programme: GridProgramme) => void openProgramme(c, navigator, channel, programme).catch(reportError)
   const draw = (programme: GridProgramme, node: FocusNode) =>
     isEmpty ? (
       <PressableSurface

@@ -13,6 +13,7 @@ import { GlassSheet } from '../../../ui/popups/glass.tsx'
 import { showAppBottomSheet, showAppDialog, tallSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistList } from '../../playlists/application/playlist_state.ts'
+import { startRecordNow } from '../../recordings/shared/record.ts'
 import { lockedCategoryIds } from '../application/category_exclusion.ts'
 import { openChannelPlayer } from '../application/live_preview.ts'
 import { ChannelHeadersSheet } from './channel_headers_sheet.tsx'
@@ -20,7 +21,7 @@ import styles from './channel_options.module.css'
 import { hideChannels } from './hide_channels.ts'
 import { StreamTestSheet } from './stream_test_sheet.tsx'
 
-type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'edit' | 'headers' | 'test'
+type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'edit' | 'headers' | 'test' | 'record'
 
 /** What can be done with a channel, wherever one is listed. Says so when it couldn't be kept. */
 export async function openChannelOptions(
@@ -43,6 +44,7 @@ export async function openChannelOptions(
   try {
     if (choice === 'play') play()
     if (choice === 'edit') edit?.()
+    if (choice === 'record') await startRecordNow(c, navigator, channel)
     if (choice === 'favorite') await channels.setFavorite(channel.id, !channel.isFavorite)
     if (choice === 'hide')
       await (channel.isHidden ? channels.setHidden([channel.id], false) : hideChannels(c, [channel.id]))
@@ -112,6 +114,7 @@ function Menu({ channel, canEdit }: { channel: ListedChannel; canEdit: boolean }
       {canEdit && <MenuRow icon="drag" label={text.edit} onSelect={() => close('edit')} />}
       <MenuRow icon="headers" label={text.headers} onSelect={() => close('headers')} />
       <MenuRow icon="diagnose" label={text.test} onSelect={() => close('test')} />
+      <MenuRow icon="recordings" label={text.record} onSelect={() => close('record')} />
     </GlassSheet>
   )
 }
@@ -137,6 +140,7 @@ const texts = defineTexts({
     ar: 'تعديل ترويسات القناة',
   },
   test: { en: 'Test stream', fr: 'Tester le flux', es: 'Probar flujo', ar: 'اختبار البث' },
+  record: { en: 'Record', fr: 'Enregistrer', es: 'Grabar', ar: 'تسجيل' },
   numberUsedBy: {
     en: (number: number, name: string) => `Number ${number} is already used by ${name}`,
     fr: (number, name) => `Le numéro ${number} est déjà utilisé par ${name}`,

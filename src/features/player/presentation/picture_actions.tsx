@@ -1,16 +1,25 @@
-import { useWatch } from '../../../core/state/react.tsx'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
+import { startRecordNow } from '../../recordings/shared/record.ts'
 import { paneController } from '../application/players.ts'
 import { PlaybackStatsSheet } from './playback_stats_sheet.tsx'
 import styles from './player_controls.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
 import { pickTrack } from './track_picker.tsx'
 
-/** Buttons for how the picture looks, and what is heard and read with it. */
-export function PictureActions({ onCycleAspect }: { onCycleAspect: () => void }) {
+/** Buttons for how the picture looks, and what is heard and read with it; a live channel can be recorded. */
+export function PictureActions({
+  liveChannel,
+  onCycleAspect,
+}: {
+  liveChannel: ListedChannel | null
+  onCycleAspect: () => void
+}) {
+  const c = useContainer()
   const navigator = useNavigator()
   const player = useWatch(paneController(0))
   const text = texts(useLanguage())
@@ -31,11 +40,19 @@ export function PictureActions({ onCycleAspect }: { onCycleAspect: () => void })
         label={text.stats}
         onSelect={run(() => showAppBottomSheet(navigator, () => <PlaybackStatsSheet title={text.stats} />))}
       />
+      {liveChannel && (
+        <PlayerIconButton
+          icon="recordings"
+          label={text.record}
+          onSelect={run(() => startRecordNow(c, navigator, liveChannel))}
+        />
+      )}
     </div>
   )
 }
 
 const texts = defineTexts({
+  record: { en: 'Record now', fr: 'Enregistrer maintenant', es: 'Grabar ahora', ar: 'تسجيل الآن' },
   audio: { en: 'Audio tracks', fr: 'Pistes audio', es: 'Pistas de audio', ar: 'مسارات الصوت' },
   subtitles: {
     en: 'Subtitle tracks',

@@ -144,7 +144,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         onOpenChannels={kind === 'live' && !isTelevision ? openChannels : undefined}
         trailing={
           <>
-            <PictureActions onCycleAspect={cycleAspect} />
+            <PictureActions liveChannel={kind === 'live' ? playing.channel : null} onCycleAspect={cycleAspect} />
             {kind !== 'recording' && <FloatButton />}
             {isUpright && <FullScreenButton />}
           </>

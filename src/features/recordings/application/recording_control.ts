@@ -3,6 +3,7 @@ import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
+import { createRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
 import { wakeAtOf } from './recording.ts'
 import { deleteQueuedFiles, queueOrphans } from './recording_deletions.ts'
 
@@ -41,29 +42,29 @@ export class RecordingControl {
     await deleteQueuedFiles(database, this.#files)
   }
 
-  /** Begins to record a pending row at once. How it goes, the row tells. */
-  async startCapture(id: number) {
+  /** Adds a recording of what is on, and begins it, unless something stands against it. */
+  async startRecordNow(request: RecordingRequest): Promise<RecordingAnswer> {
+    const answer = await this.#create(request)
     // Ends with the recording; its failures stand in the row.
-    logFailure(this.#engine.capture(id))
+    if ('recording' in answer) logFailure(this.#engine.capture(answer.recording.id))
+    return answer
   }
 
-  /**
-   * True when a scheduled recording will begin by itself. Only for whoever wants to know: the alarms follow all changes of the
-   * rows.
-   */
-  async arm(id: number): Promise<boolean> {
+  /** Adds one to come, which begins by itself. */
+  async scheduleProgramme(request: RecordingRequest): Promise<RecordingAnswer> {
+    const { database, platform } = this.#runtime
+    if ((await platform.recordingAlarms.readiness()) !== 'ready') return { refusal: 'noAlarms' }
+    const answer = await this.#create(request)
+    if (!('recording' in answer)) return answer
     try {
-      const rows = await this.#runtime.database.recordings.listActive()
-      await this.#follow(rows)
-      return rows.some((row) => row.id === id)
+      // The alarms follow all changes of the rows; the user has to hear whether this one did.
+      await this.#follow(await database.recordings.listActive())
+      return answer
     } catch (error) {
-      AppLogger.warn(`no alarm could be set for recording ${id}`, error)
-      return false
+      AppLogger.warn(`no alarm could be set for recording ${answer.recording.id}`, error)
+      await database.recordings.markFailed(answer.recording.id, 'needs_alarm_permission', new Date())
+      return { refusal: 'noAlarms' }
     }
-  }
-
-  readiness() {
-    return this.#runtime.platform.recordingAlarms.readiness()
   }
 
   /** Stops a recording, or cancels it, also one to come. */
@@ -128,6 +129,10 @@ export class RecordingControl {
       await database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
     }
     if (ids.length > 0) await platform.recordingAlarms.forgetHalts(ids)
+  }
+
+  async #create(request: RecordingRequest): Promise<RecordingAnswer> {
+    return this.#runtime.database.transaction((db) => createRecording(db, request, new Date()))
   }
 }
 

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import type { Recording, RecordingStatus } from '../../../database/records.ts'
+import { planConnections } from './connection_plan.ts'
+import { programmeMarginMs, wakeLeadMs } from './recording.ts'
+
+const at = (time: string) => new Date(`2026-03-07T${time.length > 5 ? time : `${time}:00`}Z`)
+const clock = (time?: Date) => time?.toISOString().slice(11, 19)
+
+/** As they are recorded: from half a minute before to five minutes after. */
+const programme = (start: string, end: string) => ({
+  startAt: at(start),
+  wakeAt: new Date(at(start).getTime() - wakeLeadMs),
+  endAt: new Date(at(end).getTime() + programmeMarginMs),
+  programmeEndAt: at(end),
+})
+
+const recording = (id: number, start: string, end: string, status: RecordingStatus = 'pending') => {
+  const { startAt, endAt, programmeEndAt } = programme(start, end)
+  return { id, status, scheduledStartAt: startAt, scheduledEndAt: endAt, programmeEndAt, effectiveWakeAt: null }
+}
+
+for (const { name, limit = 1, active, from = '20:59:30', until = '22:05:00', handovers = [], conflicts = [] } of [
+  { name: 'alone', active: [] },
+  {
+    name: 'after another',
+    active: [recording(1, '20:00', '21:00')],
+    from: '21:00:00',
+    handovers: [[1, '21:00:00', undefined]],
+  },
+  {
+    name: 'between two others',
+    active: [recording(1, '20:00', '21:00'), recording(2, '22:00', '23:00')],
+    from: '21:00:00',
+    until: '22:00:00',
+    handovers: [
+      [1, '21:00:00', undefined],
+      [2, undefined, '22:00:00'],
+    ],
+  },
+  { name: 'a quarter of an hour after another', active: [recording(1, '20:00', '20:45')] },
+  { name: 'after another, with room for both', limit: 2, active: [recording(1, '20:00', '21:00')] },
+  { name: 'after another, without a known limit', limit: 0, active: [recording(1, '20:00', '21:00')] },
+  {
+    name: 'after two others, with room for one of them',
+    limit: 2,
+    active: [recording(1, '20:00', '21:00'), recording(2, '20:00', '21:00')],
+    from: '21:00:00',
+    handovers: [[1, '21:00:00', undefined]],
+  },
+  {
+    name: 'after another of which nobody has to give way, before one that has to',
+    limit: 2,
+    active: [recording(1, '20:00', '21:00'), recording(2, '21:30', '23:00'), recording(3, '22:00', '23:00')],
+    until: '22:00:00',
+    handovers: [[3, undefined, '22:00:00']],
+  },
+  { name: 'in the hour of another', active: [recording(1, '21:30', '22:30')], conflicts: [1] },
+  {
+    name: 'in the last minutes of one that runs',
+    active: [recording(1, '20:00', '21:00', 'running')],
+    conflicts: [1],
+  },
+  {
+    name: 'beside two that never overlap',
+    limit: 2,
+    active: [recording(1, '20:45', '21:15'), recording(2, '21:30', '21:45')],
+  },
+] as const) {
+  test(`a programme recorded ${name}`, () => {
+    const plan = planConnections(programme('21:00', '22:00'), active as unknown as Recording[], limit)
+    expect([clock(plan.window.wakeAt), clock(plan.window.endAt)]).toEqual([from, until])
+    expect(plan.handovers.map(({ id, endAt, wakeAt }) => [id, clock(endAt), clock(wakeAt)])).toEqual(handovers)
+    expect(plan.conflicts.map(({ id }) => id)).toEqual(conflicts)
+  })
+}
