@@ -25,7 +25,10 @@ beforeAll(async () => {
     UPDATE series SET is_favorite = 1, name = iif(category_id % 2, 'Cartoon ', 'Secret ') || id;
     UPDATE series SET name_folded = lower(name), poster_url = 'http://127.0.0.1:9/' || name;
     INSERT INTO watch_progress (playlist_id, kind, content_id, position_ms, duration_ms, last_watched_at)
-      SELECT playlist_id, 'movie', id, 1, 2, 0 FROM movies`)
+      SELECT playlist_id, 'movie', id, 1, 2, 0 FROM movies;
+    INSERT INTO recordings (playlist_id, channel_name_at_record_time, status, scheduled_start_at, scheduled_end_at,
+        source_kind, source_key, category_metadata_known)
+      SELECT playlist_id, name, iif(id % 3, 'completed', 'pending'), 4e9, 4e9, 'm3u', stream_url, 1 FROM channels`)
   connection.close()
 })
 afterAll(() => program?.close())
@@ -44,6 +47,7 @@ test.each<{ screen: string; location: string; typed?: string }>([
   { screen: 'series', location: '/series' },
   { screen: 'the guide', location: '/epg-grid' },
   { screen: 'search', location: '/search?focus=1&scope=all', typed: 't' },
+  { screen: 'recordings', location: '/recordings' },
   { screen: 'hidden categories', location: '/settings/hidden-categories' },
 ])('$screen: adult categories come and go with the lock', async ({ location, typed = '' }) => {
   const page = await program.open(location)

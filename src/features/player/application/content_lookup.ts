@@ -1,13 +1,15 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { keyed, type Container } from '../../../core/state/container.ts'
+import { keyed, type Container, type Provider } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
-import type { Playlist, WatchProgressKind } from '../../../database/records.ts'
+import { recordingFromRow, type Playlist, type WatchProgressKind } from '../../../database/records.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
-import { lockedCategoryIds, type CataloguePlace } from '../../live/application/category_exclusion.ts'
+import { isLockedAway, lockedCategoryIds, type CataloguePlace } from '../../live/application/category_exclusion.ts'
 import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
 import { playlistWork } from '../../playlists/application/playlist_work.ts'
 import { playlistList } from '../../playlists/application/playlist_state.ts'
+import { isPlayable } from '../../recordings/application/recording.ts'
+import { isRecordingLocked, lockKeyOf, recordingMask } from '../../recordings/application/recording_list.ts'
 import type { PlaybackSource, RecordingSource } from './playback_source.ts'
 
 export function contentKind({ movieId, episodeId, recordingId, catchupProgrammeId }: PlayerRouteArgs) {
@@ -19,25 +21,40 @@ export function contentKind({ movieId, episodeId, recordingId, catchupProgrammeI
 
 type CatalogueSource = Exclude<PlaybackSource, RecordingSource>
 
-/**
- * What the address of a player page names. None when it is gone, hidden or locked: no link opens what no list shows. Its
- * playlist is the selected one from then on. All is read by id: lists may take long to come.
- */
-export async function findContent(c: Container, args: PlayerRouteArgs, signal: AbortSignal) {
+/** What the address of a player page names. None when it is gone, hidden or locked: no link opens what no list shows. */
+export function findContent(c: Container, args: PlayerRouteArgs, signal: AbortSignal): Promise<PlaybackSource | null> {
+  return args.recordingId === null ? findInCatalogue(c, args, signal) : findRecording(c, args.recordingId, signal)
+}
+
+async function findRecording(c: Container, id: number, signal: AbortSignal): Promise<RecordingSource | null> {
+  const row = await c.read(appDatabase).recordings.findById(id)
+  const mask = await untilData(c, recordingMask, signal)
+  if (!row?.filePath || !mask) return null
+  const recording = recordingFromRow(row)
+  if (mask(recording) || (recording.status === 'failed' && !isPlayable(recording))) return null
+  return { kind: 'recording', recording, filePath: `documents/${row.filePath}` }
+}
+
+/** Its playlist is the selected one from then on. All is read by id: lists may take long to come. */
+async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: AbortSignal) {
   const playlists = await untilData(c, playlistList, signal)
   const playlist = playlists?.find(({ id }) => id === args.playlistId)
   if (!playlist) return null
   selectPlaylist(c, playlist.id)
   const source = await findIn(c, playlist, args)
-  const place = source && placeOf(source)
-  if (!place || place.categoryId === null) return source
-  const locked = await untilData(c, lockedCategoryIds({ kind: place.kind, playlistId: place.playlistId }), signal)
-  return locked?.has(place.categoryId) === false ? source : null
+  if (!source) return null
+  const { categoryId, ...place } = placeOf(source)
+  if (categoryId === null) return source
+  const locked = await untilData(c, lockedCategoryIds(place), signal)
+  return locked?.has(categoryId) === false ? source : null
 }
 
-/** Where it stands in the catalogue; none for a recording. */
-export function placeOf(source: PlaybackSource): CataloguePlace | null {
-  if (source.kind === 'recording') return null
+/** Whether the lock keeps it back now, though it is open. */
+export function lockOf(source: PlaybackSource): Provider<boolean> {
+  return source.kind === 'recording' ? isRecordingLocked(lockKeyOf(source.recording)) : isLockedAway(placeOf(source))
+}
+
+function placeOf(source: CatalogueSource): CataloguePlace {
   const playlistId = source.playlist.id
   if (source.kind === 'movie') return { kind: 'vod', playlistId, categoryId: source.movie.categoryId }
   if (source.kind === 'episode') return { kind: 'series', playlistId, categoryId: source.series.categoryId }

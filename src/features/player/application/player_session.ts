@@ -10,10 +10,9 @@ import {
   type PlayerRouteArgs,
 } from '../../locations.ts'
 import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
-import { isLockedAway } from '../../live/application/category_exclusion.ts'
 import { pendingChannelFocus, previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
-import { contentKind, findContent, placeOf } from './content_lookup.ts'
+import { contentKind, findContent, lockOf } from './content_lookup.ts'
 import { channelOf, type PlaybackSource } from './playback_source.ts'
 import type { PlayerController } from './player_controller.ts'
 import { channelPreview, paneController } from './players.ts'
@@ -148,9 +147,9 @@ export class PlayerSession {
   /** Ends at once what is locked while it plays: nothing of it comes back with the program. */
   #watchLock() {
     this.#stopLockWatch()
-    const place = this.state.source && placeOf(this.state.source)
-    if (!place) return
-    const isLocked = isLockedAway(place)
+    const { source } = this.state
+    if (!source) return
+    const isLocked = lockOf(source)
     const look = () => {
       if (!this.#c.read(isLocked) || this.#visit!.signal.aborted) return
       this.#visit!.abort()
@@ -187,9 +186,9 @@ export class PlayerSession {
 
   /** Whoever has gone on to another playlist doesn't want this one's channels any more. */
   #leaveOnPlaylistSwitch(): boolean {
-    const { playlistId } = this.#wanted
+    const { playlistId, recordingId } = this.#wanted
     const selected = this.#c.read(selectedPlaylistId)
-    if (this.state.source === null || selected === null || selected === playlistId) return false
+    if (this.state.source === null || recordingId !== null || selected === null || selected === playlistId) return false
     AppLogger.info(`player: playlist switched away from ${playlistId}`)
     this.#page.leave()
     return true

@@ -1,0 +1,71 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+// Machines that run tests are busy.
+vi.setConfig({ testTimeout: 120_000 })
+
+let program: TestProgram
+let provider: SampleProvider
+beforeAll(async () => {
+  provider = await startProvider()
+  program = await TestProgram.start({ onboarding_completed_v1: true })
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
+  connection.close()
+}, 120_000)
+afterAll(async () => {
+  await program.close()
+  await provider.close()
+})
+
+const focus = (page: Page, name: string | RegExp) =>
+  page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
+
+test('by remote: a channel is recorded, followed, stopped, watched and deleted', async () => {
+  const page = await program.open('/player/1/1')
+  const press = (key: string) => page.keyboard.press(key)
+  await page.locator('video').waitFor()
+  await press('Enter')
+  await page.getByRole('button', { name: 'Record now' }).click()
+  await page.getByText('for up to 90 minutes').waitFor()
+
+  await page.goto(new URL('/recordings', page.url()).href)
+  await focus(page, /^Recording now: .*News 1$/)
+  // The second of two presses that led here.
+  await press('Enter')
+  await page
+    .getByText(/\d MB$/)
+    .first()
+    .waitFor()
+  await press('Enter')
+  await page.getByText('Recording stopped').waitFor()
+  await page.getByText(/^1 saved · /).waitFor()
+
+  await focus(page, /News 1$/)
+  await press('Enter')
+  await page.waitForURL(/\/player\/recording\/1$/)
+  await page.locator('video').waitFor()
+  const isBack = async () => {
+    if (!page.url().includes('/player/')) return true
+    await press('Escape')
+    return false
+  }
+  await expect.poll(isBack, { interval: 1000 }).toBe(true)
+  await focus(page, /News 1$/)
+
+  const files = () => readdir(join(program.home, 'documents', 'recordings'))
+  expect(await files()).toEqual(['1.ts'])
+  await press('ArrowRight')
+  await focus(page, /News 1, actions$/)
+  await press('Enter')
+  await focus(page, 'Play')
+  await press('ArrowDown')
+  await press('Enter')
+  await page.getByText('No recordings yet').waitFor()
+  expect(await files()).toEqual([])
+})

@@ -1,0 +1,134 @@
+import { useCallback, useMemo } from 'react'
+import { latestOf } from '../../../core/state/async.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import type { Recording } from '../../../database/records.ts'
+import { FailedPanel } from '../../../ui/controls/failed_panel.tsx'
+import { SkeletonCardList } from '../../../ui/controls/skeletons.tsx'
+import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
+import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
+import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
+import type { ItemWindow } from '../../../ui/lists/item_window.ts'
+import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
+import { readRecordingsAgain, visibleRecordings, type VisibleRecordings } from '../application/recording_list.ts'
+import { RecordingRow } from './recording_row.tsx'
+import { recordingsSummary } from './recording_texts.ts'
+import styles from './recordings_screen.module.css'
+import { RunningCard } from './running_card.tsx'
+
+/** What records now, what will, and what was caught. */
+export function RecordingsScreen() {
+  const language = useLanguage()
+  const text = texts(language)
+  const list = useWatch(visibleRecordings, latestOf)
+  return (
+    <SecondaryPageFrame
+      section="recordings"
+      title={text.title}
+      overline={list.status === 'data' && recordingsSummary(list.value.recordings, language)}
+    >
+      {list.status === 'loading' && <SkeletonCardList />}
+      {list.status === 'error' && <FailedPanel error={list.error} readAgain={readRecordingsAgain} />}
+      {list.status === 'data' &&
+        (list.value.recordings.length === 0 ? (
+          <StatusPanel icon="noRecordings" title={text.empty} message={text.emptyHint} />
+        ) : (
+          <Recordings {...list.value} />
+        ))}
+    </SecondaryPageFrame>
+  )
+}
+
+function Recordings({ recordings, maskedIds }: VisibleRecordings) {
+  const window = useRowWindow()
+  const running = recordings.find(({ status }) => status === 'running')
+  const rows = useMemo(() => recordings.filter((recording) => recording !== running), [recordings, running])
+  const idText = rows.map(({ id }) => id).join()
+  const ids = useMemo(() => (idText ? idText.split(',') : []), [idText])
+  return (
+    <div className={styles.scroller}>
+      {running && (
+        <FocusZoneRegion
+          zoneId="recordings.panel"
+          memoryKey={{ scope: 'recordings', section: 'panel' }}
+          itemKeys={[`running.${running.id}`]}
+          neighbours={{ below: 'recordings.library' }}
+          autofocus
+          className={styles.panel}
+        >
+          {(zone) => (
+            <RunningCard
+              key={running.id}
+              recording={running}
+              isMasked={maskedIds.has(running.id)}
+              node={zone.nodeFor(`running.${running.id}`)}
+            />
+          )}
+        </FocusZoneRegion>
+      )}
+      <FocusZoneRegion
+        zoneId="recordings.library"
+        memoryKey={{ scope: 'recordings', section: 'library' }}
+        itemKeys={useMemo(() => ids.flatMap((id) => [cardKey(id), dotsKey(id)]), [ids])}
+        columns={2}
+        neighbours={{ above: running && 'recordings.panel' }}
+        reveal={(index) => window.reveal(Math.floor(index / 2))}
+        autofocus={!running}
+      >
+        {(zone) => <Rows window={window} zone={zone} rows={rows} ids={ids} maskedIds={maskedIds} />}
+      </FocusZoneRegion>
+    </div>
+  )
+}
+
+const cardKey = (id: number | string) => `recording.${id}.card`
+const dotsKey = (id: number | string) => `recording.${id}.dots`
+
+function Rows({
+  window,
+  zone,
+  rows,
+  ids,
+  maskedIds,
+}: {
+  window: ItemWindow
+  zone: FocusZone
+  rows: readonly Recording[]
+  ids: readonly string[]
+  maskedIds: ReadonlySet<number>
+}) {
+  const drawRow = useCallback(
+    (recording: Recording) => (
+      <RecordingRow
+        recording={recording}
+        isMasked={maskedIds.has(recording.id)}
+        cardNode={zone.nodeFor(cardKey(recording.id))}
+        dotsNode={zone.nodeFor(dotsKey(recording.id))}
+      />
+    ),
+    [zone, maskedIds],
+  )
+  return (
+    <WindowedRows window={window} items={rows} itemKeys={ids} gap={8}>
+      {drawRow}
+    </WindowedRows>
+  )
+}
+
+const texts = defineTexts({
+  title: { en: 'Recordings', fr: 'Enregistrements', es: 'Grabaciones', ar: 'التسجيلات' },
+  empty: {
+    en: 'No recordings yet',
+    fr: "Aucun enregistrement pour l'instant",
+    es: 'Aún no hay grabaciones',
+    ar: 'لا توجد تسجيلات بعد',
+  },
+  emptyHint: {
+    en: "Start a recording from the player while you're watching, and it will show up here.",
+    fr: 'Lance un enregistrement depuis le lecteur pendant que tu regardes, et il apparaîtra ici.',
+    es: 'Inicia una grabación desde el reproductor mientras ves un canal y aparecerá aquí.',
+    ar: 'ابدأ التسجيل من المشغّل أثناء المشاهدة، وسيظهر هنا.',
+  },
+})
