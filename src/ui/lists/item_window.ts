@@ -72,7 +72,9 @@ export class ItemWindow {
     const before = this.#scrolled
     this.#rest(index)
     this.#glide(this.#scrolled - before, this.#places[index + 1]! - this.#places[index]!)
-    if (!this.#drawn.includes(index)) flushSync(() => this.#show(inOrder([...this.#asked, index])))
+    // What React still draws behind the scenes was chosen before this key, and may be without the item.
+    if (!this.#drawn.includes(index) || !this.#asked.includes(index))
+      flushSync(() => this.#show(inOrder([...this.#drawn, index])))
   }
 
   /** The same without a motion, for a layout effect: content that comes back stands as it was left. */
@@ -234,23 +236,27 @@ export class ItemWindow {
   }
 
   #update(draw: Draw = flushSync) {
-    const count = this.#places.length - 1
-    const [first, last] = this.#inView()
-    const inView = range(first, last, count)
-    // As far beyond as one step leads at most.
-    const step = Math.max(...inView.map((index) => this.#places[index + 1]! - this.#places[index]!))
-    const top = this.#scrolled - this.#start
-    const shown = range(this.#indexAt(top - step), this.#indexAt(top + this.#room + step), count)
-    // Its focus node needs an element, however far a finger scrolls.
-    const focused = this.#focused()
-    if (focused >= 0 && focused < count) shown.push(focused)
     this.#callOff?.()
     this.#callOff = null
-    const show = () => this.#show(inOrder(shown))
+    const [first, last] = this.#inView()
+    // By then the focus may have gone on: keys don't wait for frames.
+    const show = () => this.#show(this.#wanted())
     // What is still out of sight needn't hold up the frame that the user waits for.
-    if (inView.every((index) => this.#drawn.includes(index)))
+    if (range(first, last, this.#places.length - 1).every((index) => this.#drawn.includes(index)))
       this.#callOff = afterNextFrame(() => startTransition(show))
     else draw(show)
+  }
+
+  #wanted(): readonly number[] {
+    const count = this.#places.length - 1
+    const [first, last] = this.#inView()
+    // As far beyond as one step leads at most.
+    const step = Math.max(...range(first, last, count).map((index) => this.#places[index + 1]! - this.#places[index]!))
+    const top = this.#scrolled - this.#start
+    const wanted = range(this.#indexAt(top - step), this.#indexAt(top + this.#room + step), count)
+    // Its focus node needs an element, however far a finger scrolls.
+    const focused = this.#focused()
+    return inOrder(focused >= 0 && focused < count ? [...wanted, focused] : wanted)
   }
 
   #show(shown: readonly number[]) {

@@ -34,3 +34,31 @@ for (const { dir, ahead } of [
     expect((await focused.boundingBox())!.x).toBeCloseTo(place.x, 0)
   })
 }
+
+test('keys that come faster than frames leave the focus where they lead', async () => {
+  const page = await gallery.open('rails', { calm: '' })
+  await expect.poll(() => page.locator('[data-focused]').getAttribute('aria-label')).toBe('Play')
+  const names = await page.evaluate(async () => {
+    // A frame draws what was scrolled, and tells of it.
+    const frame = window.requestAnimationFrame.bind(window)
+    const nextFrame = (draw: FrameRequestCallback) =>
+      window.setTimeout(() => frame(draw), 150 - (performance.now() % 150))
+    window.requestAnimationFrame = nextFrame
+    const onScroll = (event: Event) => {
+      if (!event.isTrusted) return
+      event.stopImmediatePropagation()
+      nextFrame(() => event.target!.dispatchEvent(new Event('scroll')))
+    }
+    window.addEventListener('scroll', onScroll, { capture: true })
+    const press = async (key: string, times: number) => {
+      for (let i = 0; i < times; i++) {
+        for (const type of ['keydown', 'keyup'])
+          document.getElementById('root')!.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true }))
+        await new Promise((resolve) => setTimeout(resolve, 4))
+      }
+      return document.querySelector('[data-focused]')?.ariaLabel
+    }
+    return [await press('ArrowDown', 26), await press('ArrowRight', 20), await press('ArrowUp', 25)]
+  })
+  expect(names).toEqual(['Film 1501', 'Film 1521', 'Film 1'])
+})
