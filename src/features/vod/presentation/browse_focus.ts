@@ -11,6 +11,7 @@ export const titleAtRest = byKey((section: BrowseSection) =>
   state<{ title: ListedTitle; next: ListedTitle | undefined } | null>(`titleAtRest(${section})`, null),
 )
 const restMs = 150
+const anyRow = ''
 
 interface ContentZones {
   /** From top to bottom; none while there is nothing to go to. */
@@ -60,6 +61,7 @@ export class BrowseFocus {
     if (lastIndex >= 0 && !content.ids.includes(last) && !focusTree.primary?.isAttached)
       this.#awaited ??= content.ids[Math.min(lastIndex, content.ids.length - 1)]
     this.#content = content
+    if (this.#awaited === anyRow && content.ids.length > 0) this.#awaited = this.entrance
     const awaited = this.#awaited
     if (awaited === undefined || !content.ids.includes(awaited)) return
     content.startAt(content.ids.indexOf(awaited))
@@ -73,9 +75,9 @@ export class BrowseFocus {
       .catch(reportError)
   }
 
-  /** Hands the focus to a row that is still to come. */
-  await(row: string) {
-    this.#awaited = this.zone(row)
+  /** Hands the focus to a row that is still to come, by default the one where the user was, or the first. */
+  await(row?: string) {
+    this.#awaited = row === undefined ? anyRow : this.zone(row)
   }
 
   stopAwaiting() {

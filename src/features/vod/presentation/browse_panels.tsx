@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useLayoutEffect } from 'react'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
@@ -44,7 +44,14 @@ export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: Br
   const c = useContainer()
   const { section } = shelf
   const text = useBrowseTexts(section)
+  const zoneId = focus.zone('empty')
+  useLayoutEffect(() => {
+    const ids = browseRules[section].offersRefresh ? [zoneId] : []
+    focus.showContent({ ids, reveal: () => {}, startAt: () => {} })
+  }, [focus, section, zoneId])
   const refresh = () => {
+    // Else it would be among the categories, once this button has gone.
+    focus.await()
     refreshTitles(c, shelf).catch(reportError)
   }
   useFailureLog('titles load failed', error)
@@ -53,7 +60,7 @@ export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: Br
     : [text.empty, text.emptyHint, text.refresh]
   return (
     <FocusZoneRegion
-      zoneId={focus.zone('empty')}
+      zoneId={zoneId}
       memoryKey={focus.memoryKey('empty')}
       itemKeys={browseRules[section].offersRefresh ? ['refresh'] : []}
       neighbours={{ start: focus.zone('categories') }}
