@@ -1,6 +1,7 @@
 import type { Container } from '../../../core/state/container.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { buttonTexts } from '../../../core/translations/button_texts.ts'
+import { formatCount } from '../../../core/translations/languages.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
@@ -14,7 +15,8 @@ export async function hideChannels(c: Container, ids: readonly number[]) {
   const undo = () => {
     channels.setHidden(hidden, false).catch((error: unknown) => tellFailure(c, error))
   }
-  showAppSnackBar(c, localizations(language).hiddenChannelsCount(hidden.length), {
+  const { length } = hidden
+  showAppSnackBar(c, localizations(language).hiddenChannelsCount(length, formatCount(language, length)), {
     durationMs: 4000,
     action: { label: buttonTexts.undo[language], run: undo },
   })

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode } from 'react'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import type { Headers } from '../../../core/network/request_headers.ts'
 import { useContainer } from '../../../core/state/react.tsx'
@@ -70,7 +70,11 @@ export function HeadersSheet({
     setRows(rows.toSpliced(index, 1))
   }
 
+  const isBusy = useRef(false)
   const save = async () => {
+    // A second press may come before the button is drawn as disabled.
+    if (isBusy.current) return
+    isBusy.current = true
     setSaving(true)
     try {
       await onSave(customHeadersFromForm(rows))
@@ -80,6 +84,8 @@ export function HeadersSheet({
       const message = text.failed + userMessageForError(error, c.read(messageContext))
       showAppSnackBar(c, message, aboveButtons(saveNode))
       setSaving(false)
+    } finally {
+      isBusy.current = false
     }
   }
   return (
