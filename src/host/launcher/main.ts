@@ -60,7 +60,7 @@ function close() {
   closing.abort()
   if (!work.hasRecordings) return stop()
   process.stdout.write(
-    'Qorvane goes on without its window: it records, or will. "npm start" opens the window again, Ctrl-C ends the program.\n',
+    'Qorvane goes on without its window, for its recordings. "npm start" opens the window again, Ctrl-C ends the program.\n',
   )
 }
 
