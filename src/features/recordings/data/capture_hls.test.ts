@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { HttpRequest } from '../../../core/network/http.ts'
+import { captureLimits } from './capture_limits.ts'
+import { captureStream } from './capture_stream.ts'
+import { bestVariant, readMediaPlaylist } from './hls_lists.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** Records a channel whose list reads so at each poll: the first segment's number, then their names. */
+async function record(polls: string[]) {
+  const notes: string[] = []
+  const segments: string[] = []
+  const file = {
+    bytes: 0,
+    async write(bytes: Uint8Array) {
+      this.bytes += bytes.length
+      segments.push(String.fromCharCode(bytes[1]!))
+    },
+    async close() {},
+  }
+  async function http({ url }: HttpRequest) {
+    if (url !== 'list') {
+      const packets = new Uint8Array(400)
+      packets[0] = packets[188] = 0x47
+      packets[1] = url.charCodeAt(0)
+      return { status: 200, headers: {}, url, body: new Response(packets).body! }
+    }
+    const [number, ...names] = polls.shift()!.split(' ')
+    const end = polls.length === 0 ? '#EXT-X-ENDLIST' : ''
+    const text = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${names.map((name) => `#EXTINF:6,\n${name}\n`).join('')}${end}`
+    const headers = { 'content-type': 'application/vnd.apple.mpegurl' }
+    return { status: 200, headers, url, body: new Response(text).body! }
+  }
+  const { signal } = new AbortController()
+  const note = (code: string) => notes.push(code)
+  const ended = captureStream({ address: 'list', http, file, limits: captureLimits, signal, note })
+  while (!notes.includes('source_ended')) await vi.advanceTimersByTimeAsync(1000)
+  await ended
+  return `${segments.join('')} ${notes.join(' ')}`
+}
+
+test.each([
+  ['addresses that change at each poll', ['1 a?1 b?1', '2 b?2 c?2'], 'abc source_ended'],
+  ['names that are used again', ['1 a b', '3 a b'], 'abab source_ended'],
+  ['segments that came and went', ['1 a b', '4 d e'], 'abde partial_gap source_ended'],
+  ['a list that another server still has', ['8 a b c', '7 z a b', '9 b c d'], 'abcd source_ended'],
+  ['a provider that counts anew', ['90 a b', '0 c d'], 'abcd partial_gap source_ended'],
+])('%s', async (_, polls, recorded) => {
+  expect(await record(polls)).toBe(recorded)
+})
+
+const sound = (more: string) => `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="English"${more}\n`
+const variant = (address: string, bandwidth: number, more = '') =>
+  `#EXT-X-STREAM-INF:AVERAGE-BANDWIDTH=1,BANDWIDTH=${bandwidth}${more}\n${address}\n`
+
+test.each([
+  ['the best variant', variant('low', 800) + variant('high', 2500) + variant('other', 2500), 'high'],
+  ['one with its sound', sound(',URI="x"') + variant('silent', 900, ',AUDIO="a"') + variant('whole', 800), 'whole'],
+  ['one with a sound inside', sound('') + sound(',URI="x"') + variant('whole', 900, ',AUDIO="a"'), 'whole'],
+  ['none of segments', '#EXTINF:6,\na.ts', null],
+])('%s is recorded', (_, text, address) => {
+  expect(bestVariant(`#EXTM3U\n${text}`)).toBe(address)
+})
+
+test.each([
+  ['encrypted segments', '#EXT-X-KEY:METHOD=AES-128,URI="k"\na', 'failure_hls_encrypted'],
+  ['segments in MP4', '#EXT-X-MAP:URI="init.mp4"\na', 'failure_hls_unsupported_format'],
+  [
+    'sound of its own alone',
+    sound(',URI="x"') + variant('silent', 900, ',AUDIO="a"'),
+    'failure_hls_unsupported_format',
+  ],
+  ['nothing of this', '#EXT-X-KEY:METHOD=NONE\na', null],
+])('a list with %s', (_, text, failure) => {
+  const read = () => bestVariant(text) ?? readMediaPlaylist(text).addresses.join()
+  if (failure) expect(read).toThrow(failure)
+  else expect(read()).toBe('a')
+})
