@@ -16,6 +16,7 @@ import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
 import { Pace } from './pace.ts'
 import { peek } from './peek.ts'
+import { RecordingContent } from './recording_content.ts'
 import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
 import { mediaFailure, StreamRefused } from './stream_failure.ts'
 import { interlacedAvc } from './track_plan.ts'
@@ -130,7 +131,8 @@ export class MediaSession {
     const [, path] = /^file:\/\/(.+)$/.exec(address) ?? []
     if (path) {
       const real = await this.#services.locateFile(path)
-      return new FilmContent(context, localFile(real, (await stat(real)).size))
+      const { size } = await stat(real)
+      return (await RecordingContent.open(context, real, size)) ?? new FilmContent(context, localFile(real, size))
     }
     if (isOwnAddress(address)) {
       return new LiveContent(context, await this.#stream.open(() => begun(asTransportStream(address, context.signal))))

@@ -19,7 +19,7 @@ export interface Programme {
   readonly streams: readonly ElementaryStream[]
 }
 
-const packetBytes = 188
+export const packetBytes = 188
 /** More than a second of a programme without anything of those that are listed before it: they are gone. */
 const mostUnitsInVain = 50
 
@@ -193,7 +193,7 @@ export class StreamFilter {
 export const isTransportStream = (start: Uint8Array) =>
   start.length > 2 * packetBytes && start.subarray(0, packetBytes).some((_, at) => isPacketStart(start, at))
 
-const isPacketStart = (bytes: Uint8Array, at: number) =>
+export const isPacketStart = (bytes: Uint8Array, at: number) =>
   bytes[at] === 0x47 && (at + packetBytes >= bytes.length || bytes[at + packetBytes] === 0x47)
 
 const sameStreams = (a: Programme, b: Programme) =>

@@ -1,0 +1,96 @@
+import type { FileHandle } from 'node:fs/promises'
+import { isPacketStart, packetBytes } from './transport_stream.ts'
+
+/** A place in the file, and how much was recorded before it. */
+interface Place {
+  readonly byte: number
+  readonly seconds: number
+}
+
+/** Where the encoder's clock was read. */
+interface Reading {
+  readonly byte: number
+  readonly ticks: number
+}
+
+const mostCells = 1000
+const leastCellBytes = 64 * 1024
+const sampleBytes = 64 * 1024
+const ticksPerSecond = 90_000
+const ticksInAll = 2 ** 33
+
+/**
+ * How long a recorded transport stream is, and where in the file each time stands. Its clock leaps where the stream was gone
+ * or an encoder started again, so the first and the last time tell nothing. Only samples are read: it may have gigabytes.
+ */
+export class RecordingTimeline {
+  readonly #places: readonly Place[]
+  readonly seconds: number
+
+  constructor(places: readonly Place[]) {
+    this.#places = places
+    this.seconds = places.at(-1)!.seconds
+  }
+
+  /** None when the file has no clock that could tell. */
+  static async read(file: FileHandle, size: number): Promise<RecordingTimeline | null> {
+    const cellBytes = Math.max(size / mostCells, leastCellBytes)
+    const readings: Reading[] = []
+    for (let byte = 0; byte < size; byte += cellBytes) {
+      const reading = await readClock(file, byte, Math.min(byte + cellBytes, size))
+      if (reading) readings.push(reading)
+    }
+    const pairs = readings.slice(1).map((to, i) => [readings[i]!, to] as const)
+    // Leaps are rare: the middle one is no place of one.
+    const rates = pairs.map(([from, to]) => secondsBetween(from, to) / (to.byte - from.byte)).sort((a, b) => a - b)
+    const secondsPerByte = rates[rates.length >> 1]
+    if (!secondsPerByte) return null
+
+    const places: Place[] = [{ byte: 0, seconds: 0 }]
+    for (const [from, to] of pairs) {
+      const seconds = await playedBetween(file, from, to, secondsPerByte)
+      places.push({ byte: to.byte, seconds: places.at(-1)!.seconds + seconds })
+    }
+    const last = places.at(-1)!
+    places.push({ byte: size, seconds: last.seconds + (size - last.byte) * secondsPerByte })
+    return new RecordingTimeline(places)
+  }
+
+  /** The last known place that isn't later. */
+  placeBefore(seconds: number): Place {
+    return this.#places.findLast((place) => place.seconds <= seconds) ?? this.#places[0]!
+  }
+}
+
+/** Without a leap between the two, if there is one: it is looked for in ever smaller parts. */
+async function playedBetween(file: FileHandle, from: Reading, to: Reading, secondsPerByte: number): Promise<number> {
+  const told = secondsBetween(from, to)
+  const bytes = to.byte - from.byte
+  const usual = bytes * secondsPerByte
+  // Quiet pictures take few bytes.
+  if (told < 1.5 * usual + 5) return told
+  const middle = bytes < leastCellBytes ? null : await readClock(file, from.byte + bytes / 2, to.byte)
+  if (!middle) return usual
+  return (
+    (await playedBetween(file, from, middle, secondsPerByte)) + (await playedBetween(file, middle, to, secondsPerByte))
+  )
+}
+
+/** A clock that goes back has gone far ahead: it has 33 bits. */
+const secondsBetween = (from: Reading, to: Reading) =>
+  ((to.ticks - from.ticks + ticksInAll) % ticksInAll) / ticksPerSecond
+
+async function readClock(file: FileHandle, from: number, to: number): Promise<Reading | null> {
+  for (let start = Math.floor(from); start < to; start += sampleBytes - packetBytes) {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(sampleBytes), 0, sampleBytes, start)
+    const bytes = buffer.subarray(0, bytesRead)
+    let at = 0
+    while (at + packetBytes <= bytes.length) {
+      if (!isPacketStart(bytes, at)) at++
+      else if ((bytes[at + 3]! & 0x20) !== 0 && bytes[at + 4]! >= 7 && (bytes[at + 5]! & 0x10) !== 0) {
+        return { byte: start + at, ticks: bytes.readUInt32BE(at + 6) * 2 + (bytes[at + 10]! >> 7) }
+      } else at += packetBytes
+    }
+  }
+  return null
+}
