@@ -31,5 +31,10 @@ test.skipIf(!hasVirtualScreen() || !findChromium())(
     await page.goForward()
     await page.getByText('TV', { exact: true }).waitFor()
     await expect.poll(() => window.coveredShare()).toBeLessThan(0.05)
+    expect(
+      await page.evaluate(
+        async () => (await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })).state,
+      ),
+    ).toBe('granted')
   },
 )

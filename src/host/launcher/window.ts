@@ -52,6 +52,10 @@ export async function showWindow(options: WindowOptions, address: Promise<string
 
 /** The address holds the key, so it must not stand on a command line, which others can read. */
 async function openPage(pipe: DevtoolsPipe, url: string, signal: AbortSignal) {
+  // Or Chromium asks before each look at the clipboard, out of a remote's reach: when the user pastes, and when a copied
+  // secret is to go from there unless something else has taken its place.
+  const readClipboard = { permission: { name: 'clipboard-read' }, setting: 'granted', origin: new URL(url).origin }
+  await pipe.send('Browser.setPermission', readClipboard)
   const { targetInfos } = await pipe.send<{ targetInfos: { type: string; targetId: string }[] }>('Target.getTargets')
   const { targetId } = targetInfos.find(({ type }) => type === 'page')!
   const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
