@@ -28,6 +28,7 @@ export interface PortalDevice {
 /** What a portal may do wrong, or refuse. */
 export const portalFaults = {
   unavailable: 'answers 503',
+  readOnly: 'answers 503 to changes',
   noJson: 'answers with a web page',
   revokedKey: 'takes no key any more',
   full: 'takes no more playlists',

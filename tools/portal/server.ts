@@ -44,7 +44,8 @@ async function answer(portal: Portal, request: IncomingMessage, response: Server
   const send = (status: number, answered: object) =>
     response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(answered))
   const has = (fault: PortalFault) => portal.faults.has(fault)
-  if (has('unavailable')) return send(503, { ok: false, error: { code: 'server_error', message: 'Later' } })
+  if (has('unavailable') || (has('readOnly') && method !== 'GET'))
+    return send(503, { ok: false, error: { code: 'server_error', message: 'Later' } })
   if (has('noJson')) return response.end('<html>Welcome</html>')
   try {
     const data = serve(portal, { method, path, headers, sent: body === '' ? {} : (JSON.parse(body) as Sent) })

@@ -37,6 +37,9 @@ export interface DescribedErrors {
   EpgFetchException: { status: number | null }
   EpgFormatException: unknown
   HttpFailure: { kind: HttpFailureKind }
+  PortalApiException: { code: string }
+  PortalContentRefusedException: unknown
+  NoPortalKeyException: unknown
   SchemaOpenLeaseTimeout: unknown
   NewerSchema: unknown
   DiskFull: unknown
@@ -95,11 +98,23 @@ const messages: {
       cancelled: texts.cancelled,
       unknown: texts.networkError,
     })[kind],
+  PortalApiException: (texts, { code }) => texts[portalReasons[code] ?? 'portalFailed'],
+  PortalContentRefusedException: (texts) => texts.portalFailed,
+  NoPortalKeyException: (texts) => texts.portalNotAsked,
   SchemaOpenLeaseTimeout: (texts) => texts.dbBusy,
   NewerSchema: (texts) => texts.dbNewer,
   DiskFull: (texts) => texts.diskFull,
   ConnectionLost: (texts) => texts.cancelled,
   AbortError: (texts) => texts.cancelled,
+}
+
+const portalReasons: Record<string, 'portalNotAsked' | 'portalKeyRefused' | 'portalBusy' | 'portalOutdated'> = {
+  portal_key_missing: 'portalNotAsked',
+  portal_key_invalid: 'portalKeyRefused',
+  device_revoked: 'portalKeyRefused',
+  rate_limited: 'portalBusy',
+  app_update_required: 'portalOutdated',
+  gone: 'portalOutdated',
 }
 
 function ownMessage(error: Error, texts: Texts, context: MessageContext): string | null {
@@ -207,6 +222,36 @@ const failureTexts = defineTexts({
       `El servidor ha dejado de enviar datos tras ${seconds} s. Si solo va lento, aumenta el tiempo de espera de lectura en Ajustes → Reproducción.`,
     ar: (seconds) =>
       `توقّف الخادم عن إرسال البيانات بعد ${countedSeconds.ar(seconds)}. إن كان بطيئاً فحسب، ارفع مهلة القراءة في الإعدادات ← التشغيل.`,
+  },
+  portalNotAsked: {
+    en: 'check did not reach the server',
+    fr: "la vérification n'a pas atteint le serveur",
+    es: 'la comprobación no llegó al servidor',
+    ar: 'لم يصل التحقق إلى الخادم',
+  },
+  portalKeyRefused: {
+    en: "The portal no longer accepts this device's key.",
+    fr: "Le portail n'accepte plus la clé de cet appareil.",
+    es: 'El portal ya no acepta la clave de este dispositivo.',
+    ar: 'لم تعد البوابة تقبل مفتاح هذا الجهاز.',
+  },
+  portalBusy: {
+    en: 'The portal is busy. Try again later.',
+    fr: 'Le portail est occupé. Réessaie plus tard.',
+    es: 'El portal está ocupado. Inténtalo más tarde.',
+    ar: 'البوابة مشغولة. حاول مرة أخرى لاحقاً.',
+  },
+  portalOutdated: {
+    en: 'This version is too old for the portal. Update the app.',
+    fr: "Cette version est trop ancienne pour le portail. Mets l'application à jour.",
+    es: 'Esta versión es demasiado antigua para el portal. Actualiza la aplicación.',
+    ar: 'هذا الإصدار قديم جداً بالنسبة إلى البوابة. حدّث التطبيق.',
+  },
+  portalFailed: {
+    en: "The portal couldn't answer. Try again later.",
+    fr: "Le portail n'a pas pu répondre. Réessaie plus tard.",
+    es: 'El portal no pudo responder. Inténtalo más tarde.',
+    ar: 'تعذّر على البوابة الرد. حاول مرة أخرى لاحقاً.',
   },
   epgStatus: {
     en: (status: number) => `EPG download failed (HTTP ${status}).`,

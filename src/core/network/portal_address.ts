@@ -6,10 +6,16 @@ import { envValue } from '../environment.ts'
  */
 export const portalApiAddress = () => safeAddress('API_BASE_URL')
 
+/** Where users sign in with a browser, from `PLATFORM_WEB_URL`. None without a portal, or while that is only a placeholder. */
+export function portalWebAddress(): string | null {
+  const address = portalApiAddress() && safeAddress('PLATFORM_WEB_URL')
+  return address && !/(?:^|\.)(?:example\.(?:com|org)|invalid)$/.test(new URL(address).hostname) ? address : null
+}
+
 /** What users are told that their playlists are kept on; none while they stay on the device. */
 export function portalHost(): string | null {
-  const address = portalApiAddress()
-  return address && new URL(safeAddress('PLATFORM_WEB_URL') ?? address).hostname
+  const address = portalWebAddress() ?? portalApiAddress()
+  return address && new URL(address).hostname
 }
 
 /** Without a slash at its end. In the clear only within this machine, since logins go there. */

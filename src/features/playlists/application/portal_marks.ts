@@ -1,3 +1,4 @@
+import type { StoredPlaylist } from '../../../database/records.ts'
 import type { PlaylistRow } from '../../../database/schema.ts'
 import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { hasSource, type PlaylistSource } from './playlist_source.ts'
@@ -15,7 +16,7 @@ export const noPortal: PortalSender = { isOn: false, changed() {} }
 type Marks = Pick<PlaylistRow, 'pendingOp' | 'pendingSince'>
 
 /** For a playlist that only this device has; none when it is known there, or has nothing to be known by. */
-export function creationMarks(playlist: PlaylistRow, since: Date): (Marks & Pick<PlaylistRow, 'clientRef'>) | null {
+export function creationMarks(playlist: StoredPlaylist, since: Date): (Marks & Pick<PlaylistRow, 'clientRef'>) | null {
   const { remoteSource, remoteId, pendingOp, kind, clientRef } = playlist
   if (remoteSource !== null || remoteId !== null || pendingOp !== null) return null
   if (!hasSource({ ...playlist, kind: kind as PlaylistSource['kind'] })) return null

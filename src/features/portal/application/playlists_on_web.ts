@@ -1,6 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { portalApiAddress } from '../../../core/network/portal_address.ts'
-import { playlistsOnWebToldSetting } from '../../../core/settings/app_settings.ts'
+import { onboardingReplaySetting, playlistsOnWebToldSetting } from '../../../core/settings/app_settings.ts'
 import { writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { catalogueService } from '../../../platform/services.ts'
@@ -15,6 +15,12 @@ export function startPortalSync(c: Container) {
   c.read(portalSync)
     .pullServerPlaylists()
     .catch((error: unknown) => AppLogger.warn(`reseller playlist sync failed: ${String(error)}`))
+}
+
+/** The notice on the hub goes only by its own "OK": whoever sees the onboarding again has left it standing. */
+export async function endOnboardingForWeb(c: Container) {
+  if (c.read(onboardingReplaySetting)) await writeSettingWithReadBack(c, onboardingReplaySetting, false)
+  else await markPlaylistsForWeb(c)
 }
 
 /** The user knows now that his playlists are on the web too: those of this device go there. Without a portal he wasn't told. */

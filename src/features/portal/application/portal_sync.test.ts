@@ -250,3 +250,53 @@ test('a list whose server has no account stays one', async () => {
   await sync.pullServerPlaylists()
   expect(await rows()).toMatchObject([{ kind: 'm3u_url', m3uUrl: `${m3u_url}&output=ts` }])
 })
+
+test('two checks at once are one, and end when the content is there', async () => {
+  addRemote()
+  const states: string[] = []
+  await Promise.all([sync.checkNow((state) => states.push(state)), sync.checkNow(() => {})])
+  expect(portal.requests.filter((request) => request === 'GET /playlists')).toHaveLength(1)
+  expect(await rows()).toMatchObject([{ name: 'Web', remoteUpdatedAt: expect.any(Date) }])
+  expect(states).toEqual(['checking', 'loadingPlaylists', 'idle'])
+})
+
+test('a check fails with what stopped the sending, or with the playlist that could not be loaded', async () => {
+  const { id, entry } = await addShared()
+  portal.faults.add('readOnly')
+  await repository.renamePlaylist(id, 'New')
+  await expect(sync.checkNow(() => {})).rejects.toMatchObject({ name: 'PortalApiException', code: 'server_error' })
+  portal.faults.clear()
+  await sync.checkNow(() => {})
+  portal.change(entry, { password: 'wrong' })
+  const failure = { playlistName: 'New', cause: { name: 'XtreamAuthException' } }
+  await expect(sync.checkNow(() => {})).rejects.toMatchObject(failure)
+})
+
+for (const { fault, outcome } of [
+  { outcome: 'saved' },
+  { fault: 'full', outcome: 'noRoom' },
+  { fault: 'refusedContent', outcome: 'refused' },
+  { fault: 'unavailable', outcome: 'later' },
+] as { fault?: PortalFault; outcome: string }[]) {
+  test(`a playlist that is to be saved there${fault ? ` against "${fault}"` : ''} ends as "${outcome}"`, async () => {
+    const id = await addLocal()
+    if (fault) portal.faults.add(fault)
+    expect(await sync.savePlaylist(id)).toBe(outcome)
+  })
+}
+
+test('a new key is used once it is stored, and ends the old one', async () => {
+  await sync.pullServerPlaylists()
+  const old = device.key
+  const write = vi.spyOn(runtime.platform.preferences, 'write').mockResolvedValue(false)
+  await expect(sync.rotateKey()).rejects.toMatchObject({ name: 'PortalKeyNotStored' })
+  await sync.pullServerPlaylists()
+  expect([runtime.settings.get('portal_key_v1'), device.key]).toEqual([old, old])
+
+  write.mockRestore()
+  vi.spyOn(runtime.platform.preferences, 'write').mockResolvedValueOnce(false)
+  await sync.rotateKey()
+  await sync.pullServerPlaylists()
+  expect(device.key).not.toBe(old)
+  expect(runtime.settings.get('portal_key_v1')).toBe(device.key)
+})

@@ -1,14 +1,21 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import type { RetryOptions } from '../../../core/network/interceptors.ts'
+import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { playlistFromRow } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { connectionFingerprint } from '../../playlists/application/connection_fingerprint.ts'
 import type { PlaylistRefreshes } from '../../playlists/application/playlist_refreshes.ts'
 import { getPlaylist, preferAccount } from '../../playlists/application/playlist_repository.ts'
-import { creationMarks, type PortalSender } from '../../playlists/application/portal_marks.ts'
+import { creationMarks, markForPortal, type PortalSender } from '../../playlists/application/portal_marks.ts'
 import { PortalApi } from '../data/portal_api.ts'
-import { PlaylistOutbox, type OutboxRun } from './playlist_outbox.ts'
+import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
+import { PlaylistOutbox, type OutboxRun, type PlaylistOutboxEntry } from './playlist_outbox.ts'
 import { applyServerPlaylists, type WantedRefresh } from './server_playlists.ts'
+
+export type UpdateCheckState = 'idle' | 'checking' | 'loadingPlaylists'
+
+/** What became of a playlist that the user wanted to have on the portal, too. */
+export type SavedToPortal = 'saved' | 'noRoom' | 'refused' | 'later'
 
 /**
  * Keeps the playlists of this device and those that the user has on the web portal the same, whichever side changes. Lives in
@@ -24,6 +31,10 @@ export class PortalSync implements PortalSender {
   readonly #revisions = new Map<number, Date>()
   #lastTurn: Promise<unknown> = Promise.resolve()
   #nextRun: Promise<OutboxRun> | null = null
+  #check: Promise<void> | null = null
+  #checkState: UpdateCheckState = 'idle'
+  readonly #checkWatchers = new Set<(state: UpdateCheckState) => void>()
+  readonly #sentWatchers = new Set<(entries: readonly PlaylistOutboxEntry[]) => void>()
   #heldBack: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -63,18 +74,91 @@ export class PortalSync implements PortalSender {
 
   /** Sends what waits, then makes this device's list agree with the portal's. Fails when the portal can't be asked. */
   async pullServerPlaylists() {
-    if (!this.isOn) return
-    const refreshes = await this.#inTurn(async () => {
-      await this.#push()
-      const entries = await this.#api.list()
-      return this.#runtime.database.transaction((db) => applyServerPlaylists(db, entries))
-    })
-    for (const wanted of refreshes) {
-      this.#refresh(wanted).catch((error: unknown) =>
-        // Its revision isn't stamped, so the next list brings it again.
-        AppLogger.warn(`server playlist ${wanted.id}: refresh failed: ${String(error)}`),
-      )
+    if (this.isOn) await this.#pull()
+  }
+
+  /** The same for a user who waits for it: ends when the content is there, too, and fails with what went wrong first. */
+  async checkNow(onState: (state: UpdateCheckState) => void) {
+    this.#check ??= this.#checkOnce()
+    this.#checkWatchers.add(onState)
+    onState(this.#checkState)
+    try {
+      await this.#check
+    } finally {
+      this.#checkWatchers.delete(onState)
     }
+  }
+
+  /** A page that was loaded anew may join. */
+  isChecking(): boolean {
+    return this.#check !== null
+  }
+
+  async #checkOnce() {
+    const show = (state: UpdateCheckState) => {
+      this.#checkState = state
+      for (const onState of this.#checkWatchers) onState(state)
+    }
+    try {
+      show('checking')
+      const { sent, refreshes } = await this.#pull()
+      if (sent.failure !== undefined) throw sent.failure
+      show('loadingPlaylists')
+      const failure = (await Promise.all(refreshes)).find((one) => one !== null)
+      if (failure) throw failure
+    } catch (error) {
+      AppLogger.warn('check for updates failed', error)
+      throw error
+    } finally {
+      this.#check = null
+      show('idle')
+    }
+  }
+
+  async #pull() {
+    const { sent, wanted } = await this.#inTurn(async () => {
+      const run = await this.#push()
+      const entries = await this.#api.list()
+      return { sent: run, wanted: await this.#runtime.database.transaction((db) => applyServerPlaylists(db, entries)) }
+    })
+    const refreshes = wanted.map((one) =>
+      this.#refresh(one).then(
+        () => null,
+        (error: unknown) => {
+          // Its revision isn't stamped, so the next list brings it again.
+          AppLogger.warn(`server playlist ${one.id}: refresh failed: ${String(error)}`)
+          return new PortalPlaylistNotLoaded(one.name, error)
+        },
+      ),
+    )
+    return { sent, refreshes }
+  }
+
+  /** None for a playlist that is on its way there already, or has gone. */
+  async savePlaylist(id: number): Promise<SavedToPortal | null> {
+    const { database } = this.#runtime
+    if (!this.isOn || !(await markForPortal(database, id))) return null
+    const run = await this.requestRun().catch((error: unknown) => {
+      AppLogger.warn(`playlist outbox: a run failed (${(error as Error).name})`)
+    })
+    const outcome = run?.entries.find(({ playlistId }) => playlistId === id)?.outcome
+    if (outcome === 'serverFull') return 'noRoom'
+    if (outcome === 'createRefused') return 'refused'
+    const row = await database.playlists.selectPlaylistById(id)
+    if (!row || row.deletedAt) return null
+    return row.remoteId !== null ? 'saved' : row.pendingOp === 'create' ? 'later' : null
+  }
+
+  /** Tells what becomes of each playlist that is sent from now on. */
+  async watchSent(emit: (entries: readonly PlaylistOutboxEntry[]) => void, signal: AbortSignal) {
+    this.#sentWatchers.add(emit)
+    await untilAborted(signal)
+    this.#sentWatchers.delete(emit)
+  }
+
+  /** Nothing is sent meanwhile: a new key may be used only once it is stored. */
+  rotateKey(): Promise<void> {
+    return this.#inTurn(() => this.#api.rotateKey())
   }
 
   /** The user has agreed: all playlists of this device go to the portal, the one used last first. */
@@ -98,6 +182,7 @@ export class PortalSync implements PortalSender {
   async #push(): Promise<OutboxRun> {
     await this.#api.registerDevice()
     const run = await this.#outbox.run()
+    for (const emit of this.#sentWatchers) emit(run.entries)
     if (run.nextMs !== null) {
       clearTimeout(this.#heldBack)
       this.#heldBack = setTimeout(() => this.changed(), run.nextMs + 100)

@@ -11,6 +11,7 @@ import type { RemotePlaylist } from '../data/remote_playlist.ts'
 /** A playlist whose content has to come anew; then the portal's revision is what this device has. */
 export interface WantedRefresh {
   readonly id: number
+  readonly name: string
   readonly revision: Date
 }
 
@@ -96,5 +97,5 @@ function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry)
     refreshedCredentialKey: imported,
     ...(isThere && { remoteUpdatedAt: entry.updatedAt }),
   })
-  return isThere ? null : { id: row.id, revision: entry.updatedAt }
+  return isThere ? null : { id: row.id, name: entry.name, revision: entry.updatedAt }
 }

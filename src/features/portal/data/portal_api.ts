@@ -1,62 +1,20 @@
-import { sendableError } from '../../../core/errors/error_data.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { HttpClient, HttpRequest } from '../../../core/network/http.ts'
 import { withHealthReports, withRetries, type RetryOptions } from '../../../core/network/interceptors.ts'
 import { readText } from '../../../core/network/response_body.ts'
+import { portalKeySetting } from '../../../core/settings/app_settings.ts'
 import { confirmSettingPersisted } from '../../../core/settings/settings_store.ts'
 import type { Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import {
+  apiErrorCodes,
+  NoPortalKeyException,
+  PortalApiException,
+  PortalContentRefusedException,
+  PortalKeyNotStored,
+} from './portal_errors.ts'
 import { isObject, readRemotePlaylist, type RemotePlaylist } from './remote_playlist.ts'
 
-const apiErrorCodes = [
-  'device_id_invalid',
-  'rate_limited',
-  'app_update_required',
-  'server_error',
-  'device_revoked',
-  'portal_key_missing',
-  'portal_key_invalid',
-  'playlist_not_found',
-  'playlist_reseller_managed',
-  'playlist_cap_reached',
-  'playlist_validation_failed',
-  'playlist_locked',
-  'gone',
-  'payload_too_large',
-  'unknown',
-] as const
-export type ApiErrorCode = (typeof apiErrorCodes)[number]
-
-/** The portal answered, and not with a success. */
-export class PortalApiException extends Error {
-  static {
-    sendableError('PortalApiException', this)
-  }
-  readonly code: ApiErrorCode
-  readonly status: number
-
-  constructor(code: ApiErrorCode, status: number) {
-    super(code)
-    this.code = code
-    this.status = status
-  }
-}
-
-/** The portal doesn't take what is in the playlist. */
-export class PortalContentRefusedException extends Error {
-  static {
-    sendableError('PortalContentRefusedException', this)
-  }
-}
-
-/** The portal has given this device no key, so nothing can be asked. */
-export class NoPortalKeyException extends Error {
-  static {
-    sendableError('NoPortalKeyException', this)
-  }
-}
-
-export const portalKeySetting = 'portal_key_v1'
 const maxAnswerBytes = 8 * 1024 * 1024
 
 export type SentPlaylist = Pick<Playlist, 'name' | 'kind' | 'host' | 'username' | 'password' | 'm3uUrl' | 'clientRef'>
@@ -104,23 +62,34 @@ export class PortalApi {
   /** Gets this device its first key. Does nothing when there is one. */
   async registerDevice() {
     const { settings, platform } = this.#runtime
-    if (settings.get(portalKeySetting)) return
+    if (portalKeySetting.readFrom(settings)) return
     const headers = { 'X-Device-Id': await platform.device.getDeviceId() }
-    const key = await this.#send('/portal/key', { method: 'POST' }, headers, ({ portal_key_plain: found }) => {
-      if (typeof found !== 'string' || found === '') throw new Error('the answer holds no key')
-      return found
-    })
-    // The portal gives a first key again until it is used: one that would be lost at the next start isn't.
-    if (await confirmSettingPersisted(portalKeySetting, settings.set(portalKeySetting, key))) {
-      AppLogger.info('portal key stored for this device')
-    } else settings.keepValue(portalKeySetting, undefined)
+    const key = await this.#send('/portal/key', { method: 'POST' }, headers, readKey)
+    if (await this.#storeKey(key)) AppLogger.info('portal key stored for this device')
+  }
+
+  /** Whoever is signed in with the old key is signed out once the new one is used. */
+  async rotateKey() {
+    const key = await this.#ask('/portal/key/rotate', { method: 'POST' }, readKey)
+    if (!(await this.#storeKey(key)) && !(await this.#storeKey(key))) throw new PortalKeyNotStored()
+    AppLogger.info('portal key replaced (server issued a new one)')
+  }
+
+  /** The portal gives a new key again until it is used: one that would be lost at the next start must not be. */
+  async #storeKey(key: string): Promise<boolean> {
+    const { settings } = this.#runtime
+    const { key: name } = portalKeySetting
+    const before = settings.get(name)
+    const isStored = await confirmSettingPersisted(name, settings.set(name, key)).catch(() => false)
+    if (!isStored) settings.keepValue(name, before)
+    return isStored
   }
 
   async #ask<T>(path: string, request: Omit<HttpRequest, 'url'>, read: (data: Record<string, unknown>) => T) {
     const { settings, platform } = this.#runtime
-    const key = settings.get(portalKeySetting)
+    const key = portalKeySetting.readFrom(settings)
     if (!key) throw new NoPortalKeyException('this device has no portal key')
-    const headers = { 'X-Device-Id': await platform.device.getDeviceId(), 'X-Portal-Key': String(key) }
+    const headers = { 'X-Device-Id': await platform.device.getDeviceId(), 'X-Portal-Key': key }
     return this.#send(path, request, headers, read)
   }
 
@@ -153,6 +122,11 @@ export class PortalApi {
     }
     throw new PortalApiException('server_error', status)
   }
+}
+
+function readKey({ portal_key_plain: key }: Record<string, unknown>): string {
+  if (typeof key !== 'string' || key === '') throw new Error('the answer holds no key')
+  return key
 }
 
 const bodyOf = ({ name, kind, host, username, password, m3uUrl }: SentPlaylist) => ({

@@ -4,7 +4,7 @@ import { useContainer } from '../../../../core/state/react.tsx'
 import { isRightToLeft } from '../../../../ui/focus/focus_zone.ts'
 import { FocusScope } from '../../../../ui/focus/react.tsx'
 import { motionOf } from '../../../../ui/motion/motion.ts'
-import { markPlaylistsForWeb } from '../../../portal/application/playlists_on_web.ts'
+import { endOnboardingForWeb } from '../../../portal/application/playlists_on_web.ts'
 import { finishOnboarding } from '../../application/onboarding.ts'
 import styles from './onboarding.module.css'
 import { OnboardingTour, tourSlideCount } from './onboarding_tour.tsx'
@@ -25,7 +25,7 @@ export function OnboardingScreen() {
   }, [page])
   const finish = () => {
     finishOnboarding(c)
-    markPlaylistsForWeb(c).catch(reportError)
+    endOnboardingForWeb(c).catch(reportError)
   }
   const pages = [
     <WelcomePage key="welcome" getStarted={() => goTo(1)} />,
