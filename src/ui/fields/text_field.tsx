@@ -26,6 +26,8 @@ export interface TextFieldProps {
   onSubmit?: () => void
   /** As browsers name it: "username", "url". */
   autofill?: string
+  /** In characters. */
+  maxLength?: number
   name?: string
   node?: FocusNode
   autofocus?: boolean
@@ -124,6 +126,7 @@ export function TextField(props: TextFieldProps) {
             type={obscure ? 'password' : 'text'}
             inputMode={hasPlatformKeyboard ? inputModes[kind] : 'none'}
             name={name}
+            maxLength={props.maxLength}
             aria-label={label}
             aria-invalid={error !== undefined}
             placeholder={hint}

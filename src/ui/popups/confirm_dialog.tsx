@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { useLanguage } from '../language.ts'
@@ -12,7 +13,7 @@ export function ConfirmDialog({
   isDestructive = false,
 }: {
   title: string
-  message: string
+  message: ReactNode
   /** What happens then, on the button. */
   yes: string
   isDestructive?: boolean

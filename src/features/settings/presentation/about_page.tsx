@@ -1,4 +1,10 @@
-import { crashReportingOptInSetting, onboardingCompletedSetting } from '../../../core/settings/app_settings.ts'
+import { portalWebAddress } from '../../../core/network/portal_address.ts'
+import {
+  crashReportingOptInSetting,
+  onboardingCompletedSetting,
+  onboardingReplaySetting,
+} from '../../../core/settings/app_settings.ts'
+import { writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { packageInfo } from '../../../platform/services.ts'
@@ -13,6 +19,7 @@ import {
   stopCrashReporting,
   testCrashReports,
 } from '../../diagnostics/application/crash_reports.ts'
+import { PortalAccessRow } from './portal_access_row.tsx'
 import { ActionRow } from './diagnostics/action_row.tsx'
 import { sectionZone, SettingRow, SettingsRows, SettingsSwitchRow } from './settings_rows.tsx'
 
@@ -21,12 +28,14 @@ export function AboutPage() {
   const navigator = useNavigator()
   const text = texts(useLanguage())
   const version = useWatch(packageInfo)
+  const portalSite = portalWebAddress()
   const askForOnboarding = async () => {
     const isSure = await showAppDialog<boolean>(navigator, () => (
       <ConfirmDialog title={text.onboardingTitle} message={text.onboardingMessage} yes={text.continue} />
     ))
-    if (isSure === true && (await saveSettingWithNotice(c, onboardingCompletedSetting, false)))
-      navigator.go('/onboarding')
+    if (isSure !== true) return
+    await writeSettingWithReadBack(c, onboardingReplaySetting, true)
+    if (await saveSettingWithNotice(c, onboardingCompletedSetting, false)) navigator.go('/onboarding')
   }
   return (
     <SettingsRows
@@ -45,6 +54,7 @@ export function AboutPage() {
             }
           />
         ),
+        'about.portalKey': portalSite && <PortalAccessRow site={portalSite} />,
         'about.crashReports': (
           <SettingsSwitchRow
             icon="verify"

@@ -15,12 +15,14 @@ import { useBackHandler, useNavigator } from '../../../../ui/navigation/page.ts'
 import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { layoutScreen, useLayout } from '../../../../ui/theme/screen.ts'
 import { homeArt } from '../../application/home_art.ts'
+import { owesPortalNotice } from '../../application/home_notice.ts'
 import { homeRefreshOutcome, refreshFromHome } from '../../application/home_refresh.ts'
 import { PlaylistExpiryStrip } from '../../shared/playlist_expiry_strip.tsx'
 import { HomeCaptionLine } from './home_caption_line.tsx'
 import { focusedHomeItem, type HomeItem } from './home_items.ts'
 import { fitHomeMetrics, phoneMargins } from './home_metrics.ts'
 import styles from './home_screen.module.css'
+import { HomeNotice } from './home_notice.tsx'
 import { HomeRail, PhoneShortcuts } from './home_shortcuts.tsx'
 import { homeTexts } from './home_texts.ts'
 import { HomeTiles } from './home_tiles.tsx'
@@ -36,6 +38,8 @@ export function HomeScreen() {
   const [first] = useState(() => c.read(focusedHomeItem))
   const cutout = valueOr(useWatch(displayCutout), noCutout)
   const margins = phoneMargins(useWatch(layoutScreen), cutout)
+  const hasNotice = useWatch(owesPortalNotice)
+  const [noticeBox, noticeRef] = useBoxSize<HTMLDivElement>()
   useRefreshNotice()
   useLeaving()
   const parts = { first, onSelect: select }
@@ -44,8 +48,9 @@ export function HomeScreen() {
       <HomeBackdrop />
       <div className={styles.column} style={{ padding: `${margins.top}px ${margins.inline}px ${margins.bottom}px` }}>
         <PlaylistExpiryStrip below="home.topbar" />
-        <FittedToRoom>
+        <FittedToRoom taken={hasNotice && noticeBox ? noticeBox.height : 0}>
           <HomeTopBar {...parts} />
+          {hasNotice && <HomeNotice ref={noticeRef} />}
           {narrow ? (
             <div className={upright ? styles.upright : styles.sideways}>
               <HomeTiles {...parts} />
@@ -71,12 +76,12 @@ const displayCutout = provider('displayCutout', (ref: Ref<Async<DisplayCutout>>)
 )
 const noCutout: DisplayCutout = { left: 0, top: 0, right: 0, bottom: 0 }
 
-/** Sizes that fill whatever the strip above leaves. */
-function FittedToRoom({ children }: { children: ReactNode }) {
+/** Sizes that fill whatever the strip above and the notice leave. */
+function FittedToRoom({ taken, children }: { taken: number; children: ReactNode }) {
   const [box, ref] = useBoxSize<HTMLDivElement>()
   const television = useLayout(isTvLayout)
   const ofScreen = useLayoutMetrics()
-  const metrics = television && box ? fitHomeMetrics(ofScreen, box.height) : ofScreen
+  const metrics = television && box ? fitHomeMetrics(ofScreen, box.height - taken) : ofScreen
   return (
     <div
       ref={ref}

@@ -10,6 +10,7 @@ import { useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 import { useLayout } from '../../../../ui/theme/screen.ts'
 import { focusedHomeItem, homeLabels, homeShortcuts, phoneShortcuts, type HomeItem } from './home_items.ts'
+import { overNotice } from './home_notice.tsx'
 import styles from './home_screen.module.css'
 
 interface ShortcutsProps {
@@ -29,7 +30,7 @@ export function HomeRail({ first, onSelect }: ShortcutsProps) {
       itemKeys={homeShortcuts}
       autofocus={homeShortcuts.some((item) => item === first)}
       preferredKey={first}
-      neighbours={{ start: 'home.tiles', above: 'home.topbar' }}
+      neighbours={{ start: 'home.tiles', above: 'home.topbar', resolve: overNotice('above') }}
       onFocus={(key) => c.set(focusedHomeItem, key as HomeItem)}
       className={styles.rail}
       style={{ inlineSize: railWidth, gap: railEntryGap }}

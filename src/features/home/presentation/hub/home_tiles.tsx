@@ -19,6 +19,7 @@ import { channelPlayerLocation } from '../../../locations.ts'
 import { playlistList } from '../../../playlists/application/playlist_state.ts'
 import { homeArt, homeCounts, type HomeArt } from '../../application/home_art.ts'
 import { focusedHomeItem, homeLabels, homeTiles, type HomeItem, type HomeTile } from './home_items.ts'
+import { overNotice } from './home_notice.tsx'
 import styles from './home_screen.module.css'
 import { homeTexts } from './home_texts.ts'
 
@@ -47,6 +48,7 @@ export function HomeTiles({ first, onSelect }: { first: HomeItem; onSelect: (ite
       axis={upright ? 'vertical' : 'horizontal'}
       neighbours={{
         above: 'home.topbar',
+        resolve: overNotice('above'),
         ...(narrow ? { below: 'home.shortcuts' } : { end: 'home.rail' }),
       }}
       onFocus={(key) => c.set(focusedHomeItem, key as HomeTile)}

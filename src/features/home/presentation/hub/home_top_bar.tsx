@@ -12,10 +12,12 @@ import { useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 import { useLayout } from '../../../../ui/theme/screen.ts'
 import { playlistList } from '../../../playlists/application/playlist_state.ts'
+import { owesPortalNotice } from '../../application/home_notice.ts'
 import { homeRefreshBusy } from '../../application/home_refresh.ts'
 import { expiryStripZone } from '../../shared/playlist_expiry_strip.tsx'
 import { BrandWordmark } from '../onboarding/brand_wordmark.tsx'
 import { focusedHomeItem, homeLabels, type HomeItem } from './home_items.ts'
+import { overNotice } from './home_notice.tsx'
 import styles from './home_screen.module.css'
 
 const buttons = ['search', 'refresh'] as const
@@ -38,11 +40,12 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
         autofocus={first === 'search' || first === 'refresh'}
         preferredKey={first}
         axis="horizontal"
-        neighbours={{ above: expiryStripZone, below: 'home.tiles' }}
+        neighbours={{ above: expiryStripZone, below: 'home.tiles', resolve: overNotice('below') }}
         onEdge={(direction) => {
           const rail = focusRegistry.lookup('home.rail')
-          // The rail stands right below that button.
-          if (direction !== 'below' || c.read(focusedHomeItem) !== 'refresh' || !rail) return false
+          // The rail stands right below that button, unless a notice does.
+          if (direction !== 'below' || c.read(focusedHomeItem) !== 'refresh' || !rail || c.read(owesPortalNotice))
+            return false
           return Boolean(rail.requestFocus('settings'))
         }}
         onFocus={(key) => c.set(focusedHomeItem, key as HomeItem)}

@@ -1,4 +1,4 @@
-import { useEffect, useState, useTransition } from 'react'
+import { useTransition } from 'react'
 import { SpinningIcon } from '../../../../ui/controls/marks.tsx'
 import type { IconName } from '../../../../ui/icons/glyphs.ts'
 import { Icon } from '../../../../ui/icons/icon.tsx'
@@ -31,17 +31,4 @@ export function ActionRow({
       }}
     />
   )
-}
-
-const confirmationMs = 2000
-
-/** For "Copied" in the place of a label: true for a moment after each call. */
-export function useConfirmation(): [isConfirmed: boolean, confirm: () => void] {
-  const [last, setLast] = useState<object | null>(null)
-  useEffect(() => {
-    if (!last) return
-    const timer = setTimeout(setLast, confirmationMs, null)
-    return () => clearTimeout(timer)
-  }, [last])
-  return [last !== null, () => setLast({})]
 }

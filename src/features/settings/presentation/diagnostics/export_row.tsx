@@ -3,11 +3,12 @@ import { AppLogger } from '../../../../core/log/logger.ts'
 import { useContainer } from '../../../../core/state/react.tsx'
 import { buttonTexts } from '../../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../../core/translations/languages.ts'
+import { useConfirmation } from '../../../../ui/controls/confirmation.ts'
 import { useLanguage } from '../../../../ui/language.ts'
 import { messageContext } from '../../../../ui/message_context.ts'
 import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { exportDiagnosticBundle } from '../../../diagnostics/application/diagnostic_bundle.ts'
-import { ActionRow, useConfirmation } from './action_row.tsx'
+import { ActionRow } from './action_row.tsx'
 
 const noticeMs = 8000
 

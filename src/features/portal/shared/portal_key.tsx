@@ -1,0 +1,82 @@
+import { copySensitiveText } from '../../../core/device/clipboard.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { appLanguage, useLanguage } from '../../../ui/language.ts'
+import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { ConfirmDialog } from '../../../ui/popups/confirm_dialog.tsx'
+import { DialogButton, DialogContent } from '../../../ui/popups/dialog_content.tsx'
+import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
+import { tellSettingNotSaved } from '../../../ui/popups/setting_notice.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { portalSync } from '../application/playlists_on_web.ts'
+import { PortalKeyNotStored } from '../data/portal_errors.ts'
+
+/** Offers to copy the key or to have it changed, and does it. */
+export async function openPortalKeyActions(c: Container, navigator: Navigator, key: string) {
+  const action = await showAppDialog<'copy' | 'change'>(navigator, () => <PortalKeyDialog portalKey={key} />)
+  if (action === 'change') return changePortalKey(c, navigator)
+  if (action !== 'copy') return
+  await copySensitiveText(key)
+  showAppSnackBar(c, texts(c.read(appLanguage)).copied, { durationMs: 2000 })
+}
+
+function PortalKeyDialog({ portalKey }: { portalKey: string }) {
+  const close = useClosePopup<'copy' | 'change'>()
+  const text = texts(useLanguage())
+  return (
+    <DialogContent
+      title={text.access}
+      actions={
+        <>
+          <DialogButton label={text.copy} autofocus onSelect={() => close('copy')} />
+          <DialogButton label={text.change} onSelect={() => close('change')} />
+        </>
+      }
+    >
+      <span className="typeHeadline">{portalKey}</span>
+    </DialogContent>
+  )
+}
+
+async function changePortalKey(c: Container, navigator: Navigator) {
+  const text = texts(c.read(appLanguage))
+  const isSure = await showAppDialog<boolean>(navigator, () => (
+    <ConfirmDialog title={text.change} message={text.changeMessage} yes={text.continue} />
+  ))
+  if (isSure !== true) return
+  try {
+    await c.read(portalSync).rotateKey()
+    showAppSnackBar(c, text.changed, { durationMs: 2000 })
+  } catch (error) {
+    AppLogger.warn(`portal key rotation failed: ${String(error)}`)
+    if (error instanceof PortalKeyNotStored) tellSettingNotSaved(c)
+    else showAppSnackBar(c, text.notChanged)
+  }
+}
+
+const texts = defineTexts({
+  access: { en: 'Portal access', fr: 'Accès au portail', es: 'Acceso al portal', ar: 'الوصول إلى البوابة' },
+  copy: { en: 'Copy', fr: 'Copier', es: 'Copiar', ar: 'نسخ' },
+  copied: {
+    en: 'Portal key copied to clipboard',
+    fr: 'Clé du portail copiée dans le presse-papiers',
+    es: 'Clave del portal copiada al portapapeles',
+    ar: 'تم نسخ مفتاح البوابة إلى الحافظة',
+  },
+  change: { en: 'Change key', fr: 'Changer la clé', es: 'Cambiar clave', ar: 'تغيير المفتاح' },
+  changeMessage: {
+    en: "Anyone signed in to the portal with the current key will be signed out. You'll see the new key here.",
+    fr: 'Toute personne connectée au portail avec la clé actuelle sera déconnectée. La nouvelle clé apparaîtra ici.',
+    es: 'Se cerrará la sesión de quien haya entrado al portal con la clave actual. Verás la nueva clave aquí.',
+    ar: 'سيُسجَّل خروج كل من دخل إلى البوابة بالمفتاح الحالي. سترى المفتاح الجديد هنا.',
+  },
+  continue: { en: 'Continue', fr: 'Continuer', es: 'Continuar', ar: 'متابعة' },
+  changed: { en: 'New key ready', fr: 'Nouvelle clé prête', es: 'Nueva clave lista', ar: 'المفتاح الجديد جاهز' },
+  notChanged: {
+    en: "Couldn't change the key. Check your connection and try again.",
+    fr: 'Impossible de changer la clé. Vérifie ta connexion et réessaie.',
+    es: 'No se pudo cambiar la clave. Revisa la conexión e inténtalo de nuevo.',
+    ar: 'تعذّر تغيير المفتاح. تحقق من الاتصال وحاول مرة أخرى.',
+  },
+})
