@@ -27,6 +27,8 @@ export class TestProgram {
 
   static async start(preferences: Record<string, PreferenceValue> = {}, parent = tmpdir()) {
     await ensurePage()
+    // Players look for receivers: not beyond this machine.
+    process.env.CAST_INTERFACE ??= '127.0.0.1'
     const home = await mkdtemp(join(parent, 'qorvane-program-'))
     await mkdir(join(home, 'documents'))
     const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')

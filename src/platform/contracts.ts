@@ -334,7 +334,9 @@ export interface CastSession {
 
 /** Players on other screens of the local network. There is one session at a time; it outlives the page. */
 export interface CastingService {
-  /** Tells all receivers found so far until the signal aborts. */
+  /** False when this machine is in no network where receivers could be. */
+  isReady(): Promise<boolean>
+  /** Tells all receivers found so far until the signal aborts; that there is none, only after some seconds. */
   search(found: (devices: CastDevice[]) => void, signal: AbortSignal): Promise<void>
   /** Tells the session and each change of it; none when there is none. */
   watch(changed: (session: CastSession | null) => void, signal: AbortSignal): Promise<void>

@@ -6,10 +6,13 @@ import { isPlayableStreamAddress } from '../../features/player/application/playb
 import type { CastDevice, CastingService, CastMedia, CastMediaStatus, CastSession } from '../../platform/contracts.ts'
 import type { ProviderConnections } from '../media/provider_connections.ts'
 import { CastChannel, receiverId, type CastMessage, type CastTopic } from './cast_channel.ts'
-import { searchReceivers, type FoundReceiver } from './receiver_search.ts'
+import { ownAddresses, searchReceivers, type FoundReceiver } from './receiver_search.ts'
 
 /** The player that every receiver has. */
 const defaultReceiver = 'CC1AD845'
+
+/** When none has by then, there is none; it may still come. */
+const answersWithinMs = 4000
 
 interface OpenSession {
   readonly device: CastDevice
@@ -36,14 +39,21 @@ export class Casting implements CastingService {
     this.#connections = connections
   }
 
+  async isReady() {
+    return ownAddresses().length > 0
+  }
+
   async search(found: (devices: CastDevice[]) => void, signal: AbortSignal) {
-    this.#found.clear()
-    found([])
+    const devices = new Map<string, CastDevice>()
+    const tellNone = setTimeout(found, answersWithinMs, [])
     await searchReceivers((receiver) => {
-      const isNew = !this.#found.has(receiver.id)
-      this.#found.set(receiver.id, receiver)
-      if (isNew) found([...this.#found.values()].map(({ id, name, model }) => ({ id, name, model })))
+      const { id, name, model } = receiver
+      this.#found.set(id, receiver)
+      if (devices.has(id)) return
+      clearTimeout(tellNone)
+      found([...devices.set(id, { id, name, model }).values()])
     }, signal)
+    clearTimeout(tellNone)
   }
 
   async watch(changed: (session: CastSession | null) => void, signal: AbortSignal) {
@@ -87,15 +97,19 @@ export class Casting implements CastingService {
       return false
     }
     session.stream.abort()
-    session.stream = new AbortController()
+    const stream = (session.stream = new AbortController())
     await this.#connections.untilRoom(media)
     if (this.#session !== session) return false
-    await this.#connections.use(media.address, media.headers, session.stream.signal).open(async () => {})
+    // Another one is wanted by now.
+    if (stream.signal.aborted) return true
+    // A recording needs the connection.
+    const displaced = () => void this.endSession().catch(() => {}) // never fails
     try {
+      await this.#connections.use(media.address, media.headers, stream.signal, { displaced }).open(async () => {})
       const answer = await session.channel.ask('media', session.transportId, loadRequest(media, session.sessionId))
       if (answer.type !== 'MEDIA_STATUS') throw new Error(`the receiver answered ${answer.type}`)
     } catch (error) {
-      session.stream.abort()
+      stream.abort()
       AppLogger.warn(`cast: loadMedia failed: ${String(error)}`)
       return false
     }

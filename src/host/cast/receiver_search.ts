@@ -42,8 +42,8 @@ export async function searchReceivers(found: (receiver: FoundReceiver) => void, 
   }
 }
 
-/** `CAST_INTERFACE` names the only one that may be asked on. */
-function ownAddresses(): string[] {
+/** In the networks where receivers may be. `CAST_INTERFACE` names the only one that may be asked on. */
+export function ownAddresses(): string[] {
   if (process.env.CAST_INTERFACE) return [process.env.CAST_INTERFACE]
   return Object.values(networkInterfaces()).flatMap((addresses = []) =>
     addresses.filter(({ family, internal }) => family === 'IPv4' && !internal).map(({ address }) => address),

@@ -4,6 +4,7 @@ import arrowDown from '@phosphor-icons/core/assets/bold/arrow-down-bold.svg?raw'
 import arrowFatUp from '@phosphor-icons/core/assets/bold/arrow-fat-up-bold.svg?raw'
 import arrowLeft from '@phosphor-icons/core/assets/bold/arrow-left-bold.svg?raw'
 import arrowRight from '@phosphor-icons/core/assets/bold/arrow-right-bold.svg?raw'
+import arrowSquareOut from '@phosphor-icons/core/assets/bold/arrow-square-out-bold.svg?raw'
 import arrowUp from '@phosphor-icons/core/assets/bold/arrow-up-bold.svg?raw'
 import backspace from '@phosphor-icons/core/assets/bold/backspace-bold.svg?raw'
 import calendarDots from '@phosphor-icons/core/assets/bold/calendar-dots-bold.svg?raw'
@@ -51,6 +52,7 @@ import plus from '@phosphor-icons/core/assets/bold/plus-bold.svg?raw'
 import record from '@phosphor-icons/core/assets/bold/record-bold.svg?raw'
 import rewind from '@phosphor-icons/core/assets/bold/rewind-bold.svg?raw'
 import rss from '@phosphor-icons/core/assets/bold/rss-bold.svg?raw'
+import screencast from '@phosphor-icons/core/assets/bold/screencast-bold.svg?raw'
 import shieldCheck from '@phosphor-icons/core/assets/bold/shield-check-bold.svg?raw'
 import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?raw'
 import speakerHigh from '@phosphor-icons/core/assets/bold/speaker-high-bold.svg?raw'
@@ -84,8 +86,10 @@ import heartFill from '@phosphor-icons/core/assets/fill/heart-fill.svg?raw'
 import houseFill from '@phosphor-icons/core/assets/fill/house-fill.svg?raw'
 import pauseFill from '@phosphor-icons/core/assets/fill/pause-fill.svg?raw'
 import playFill from '@phosphor-icons/core/assets/fill/play-fill.svg?raw'
+import screencastFill from '@phosphor-icons/core/assets/fill/screencast-fill.svg?raw'
 import squaresFourFill from '@phosphor-icons/core/assets/fill/squares-four-fill.svg?raw'
 import starFill from '@phosphor-icons/core/assets/fill/star-fill.svg?raw'
+import stopFill from '@phosphor-icons/core/assets/fill/stop-fill.svg?raw'
 import televisionSimpleFill from '@phosphor-icons/core/assets/fill/television-simple-fill.svg?raw'
 import warningCircleFill from '@phosphor-icons/core/assets/fill/warning-circle-fill.svg?raw'
 import xCircleFill from '@phosphor-icons/core/assets/fill/x-circle-fill.svg?raw'
@@ -149,6 +153,7 @@ export const glyphs = {
   unlocked: lockOpen,
   play: playFill,
   pause: pauseFill,
+  stop: stopFill,
   skipBack: rewind,
   skipForward: fastForward,
   fullScreen: cornersOut,
@@ -157,6 +162,9 @@ export const glyphs = {
   brightness: sun,
   float: pictureInPicture,
   stats: chartBar,
+  cast: screencast,
+  casting: screencastFill,
+  otherPlayer: arrowSquareOut,
   diagnose: pulse,
   support: headset,
   sound: speakerHigh,

@@ -1,8 +1,10 @@
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { defaultPlayerSetting } from '../../../core/settings/app_settings.ts'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { provider, state, type Container, type Ref } from '../../../core/state/container.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { channelPlayerLocation } from '../../locations.ts'
+import { isCasting } from '../../player/application/casting.ts'
 import { channelPreview, channelPreviewState, paneController } from '../../player/application/players.ts'
 import { categoryChannels, visibleLiveChannels } from './channel_lists.ts'
 import { lastWatchedChannelId } from './last_watched.ts'
@@ -20,11 +22,18 @@ export function setPreviewMuted(c: Container, isMuted: boolean) {
   c.read(channelPreview).setMuted(isMuted)
 }
 
-/** Shows the channel beside the list, to be heard too. */
-export function previewChannel(c: Container, channelId: number) {
+/** To be heard too. */
+function previewChannel(c: Container, channelId: number) {
   c.set(focusedChannelId, channelId)
   setPreviewMuted(c, false)
   c.read(channelPreview).preview(channelId, false).catch(reportError)
+}
+
+/** Beside the list, or full screen where a channel isn't to play here. */
+export function chooseChannel(c: Container, navigator: Navigator, channel: ListedChannel) {
+  const playsHere = !c.read(isCasting) && c.read(defaultPlayerSetting) === 'internal'
+  if (playsHere) previewChannel(c, channel.id)
+  else openChannelPlayer(c, navigator, channel)
 }
 
 /** Full screen. A picture that plays already goes on there, over the same connection. */

@@ -22,7 +22,7 @@ import { activeLiveCategoryId, visibleLiveCategories } from '../application/chan
 import { arrangedChannels } from '../application/channel_moves.ts'
 import { editMode, isEditing, startEditing } from '../application/edit_mode.ts'
 import { lastWatchedChannelId } from '../application/last_watched.ts'
-import { focusedChannelId, openChannelPlayer, previewChannel } from '../application/live_preview.ts'
+import { chooseChannel, focusedChannelId, openChannelPlayer } from '../application/live_preview.ts'
 import {
   channelRowDensity,
   LiveChannelRow,
@@ -182,9 +182,9 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
       names: showsCategory ? new Map(valueOr(categories, []).map(({ id, name }) => [id, name])) : null,
       lastWatchedId,
       labelOf,
-      onSelect: ({ id }) => (number.isTyping ? number.commit() : previewChannel(c, id)),
+      onSelect: (channel) => (number.isTyping ? number.commit() : chooseChannel(c, navigator, channel)),
       onLongPress: (channel) => void openChannelOptions(c, navigator, channel, { edit }).catch(reportError),
-      onTap: (channel) => (previewsByTap ? previewChannel(c, channel.id) : openChannelPlayer(c, navigator, channel)),
+      onTap: (channel) => (previewsByTap ? chooseChannel : openChannelPlayer)(c, navigator, channel),
     }),
     [c, navigator, density, showsCategory, categories, lastWatchedId, labelOf, number, previewsByTap, edit],
   )

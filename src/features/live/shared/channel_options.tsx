@@ -12,6 +12,8 @@ import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { GlassSheet } from '../../../ui/popups/glass.tsx'
 import { showAppBottomSheet, showAppDialog, tallSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { findLiveSource } from '../../player/application/live_source.ts'
+import { pickExternalPlayerAndHandOff } from '../../player/shared/external_player.tsx'
 import { playlistList } from '../../playlists/application/playlist_state.ts'
 import { startRecordNow } from '../../recordings/shared/record.ts'
 import { lockedCategoryIds } from '../application/category_exclusion.ts'
@@ -21,7 +23,7 @@ import styles from './channel_options.module.css'
 import { hideChannels } from './hide_channels.ts'
 import { StreamTestSheet } from './stream_test_sheet.tsx'
 
-type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'edit' | 'headers' | 'test' | 'record'
+type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'edit' | 'headers' | 'test' | 'external' | 'record'
 
 /** What can be done with a channel, wherever one is listed. Says so when it couldn't be kept. */
 export async function openChannelOptions(
@@ -56,6 +58,10 @@ export async function openChannelOptions(
       const saved = await showAppDialog<SavedValue<number>>(navigator, () => <CustomNumberDialog {...channel} />)
       const holder = saved && (await channels.assignCustomNumber(channel.id, saved.value))
       if (holder) showAppSnackBar(c, numberTaken(c, saved.value!, holder))
+    }
+    if (choice === 'external') {
+      const source = await findLiveSource(c, channel.id)
+      if (source) await pickExternalPlayerAndHandOff(c, navigator, source)
     }
     if (choice === 'headers' || choice === 'test') {
       const stored = await channels.findById(channel.id)
@@ -114,6 +120,7 @@ function Menu({ channel, canEdit }: { channel: ListedChannel; canEdit: boolean }
       {canEdit && <MenuRow icon="drag" label={text.edit} onSelect={() => close('edit')} />}
       <MenuRow icon="headers" label={text.headers} onSelect={() => close('headers')} />
       <MenuRow icon="diagnose" label={text.test} onSelect={() => close('test')} />
+      <MenuRow icon="otherPlayer" label={text.external} onSelect={() => close('external')} />
       <MenuRow icon="recordings" label={text.record} onSelect={() => close('record')} />
     </GlassSheet>
   )
@@ -140,6 +147,12 @@ const texts = defineTexts({
     ar: 'تعديل ترويسات القناة',
   },
   test: { en: 'Test stream', fr: 'Tester le flux', es: 'Probar flujo', ar: 'اختبار البث' },
+  external: {
+    en: 'Play in external player',
+    fr: 'Lire dans un lecteur externe',
+    es: 'Reproducir en un reproductor externo',
+    ar: 'التشغيل في مشغّل خارجي',
+  },
   record: { en: 'Record', fr: 'Enregistrer', es: 'Grabar', ar: 'تسجيل' },
   numberUsedBy: {
     en: (number: number, name: string) => `Number ${number} is already used by ${name}`,

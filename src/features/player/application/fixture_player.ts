@@ -8,6 +8,7 @@ import { Container, type Ref } from '../../../core/state/container.ts'
 import { playlistFromRow, type EpgProgram } from '../../../database/records.ts'
 import type { NewChannel, RecordingRow } from '../../../database/schema.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import type { CastMedia, CastSession } from '../../../platform/contracts.ts'
 import type { PlaylistRefreshes } from '../../playlists/application/playlist_refreshes.ts'
 import { PlaylistRepository } from '../../playlists/application/playlist_repository.ts'
 import { mainEngineFactory, previewEngineFactory, type EngineFactory } from './engines.ts'
@@ -34,6 +35,15 @@ export async function fixturePlayer() {
     told: [] as string[],
     setHealth: (() => {}) as (health: NetworkHealth) => void,
   }
+  const casting = {
+    tell: (() => {}) as (session: CastSession | null) => void,
+    loads: [] as CastMedia[],
+    async watch(changed: (session: CastSession | null) => void) {
+      casting.tell = changed
+      changed(null)
+    },
+    load: async (media: CastMedia) => casting.loads.push(media) > 0,
+  }
   const services = {
     hostLookup: { resolveStreamHost: async (address: string, headers: object) => ({ address, headers }) },
     networkHealth: {
@@ -42,6 +52,7 @@ export async function fixturePlayer() {
       reportHostSuccess: async (host: string) => void network.told.push(`${host} works`),
       reportHostFailure: async (host: string, kind: string) => void network.told.push(`${host}: ${kind}`),
     },
+    casting,
   }
   const c = new Container()
     .override(platform, () => services as never)
@@ -94,6 +105,7 @@ export async function fixturePlayer() {
     db,
     sources,
     network,
+    casting,
     engines,
     get engine() {
       return engines.at(-1)!

@@ -85,6 +85,29 @@ export class PlayerController extends PicturePlayer {
     if (source) await this.open(source, this.#place.here)
   }
 
+  /** Where in the source it is. */
+  get positionMs() {
+    return this.#place.here.resumeAtMs
+  }
+
+  /** Another player has the stream. */
+  get isStandingBy() {
+    return this.state.phase === 'paused' && !this.slot.engine
+  }
+
+  /** For a source that plays elsewhere. Ends when nothing is open here; `resume` opens it, where it was. */
+  async standBy(source = this.source, options: OpenOptions = this.#place.here) {
+    if (!source) return
+    this.#start(source, options)
+    this.#recovery.stop()
+    const released = this.slot.release()
+    const { resumeAtMs: positionMs, durationHintMs } = this.#place.here
+    const aspect = aspectFor(this.container, source)
+    const durationMs = durationHintMs || null
+    this.#now.publish({ phase: 'paused', contentId: contentId(source), aspect, positionMs, durationMs })
+    await released
+  }
+
   /** From the beginning. */
   async replay() {
     if (this.source) await this.open(this.source, { resumeAtMs: 0 })
@@ -104,9 +127,9 @@ export class PlayerController extends PicturePlayer {
 
   async resume() {
     const { engine } = this.slot
-    if (!engine || this.state.phase !== 'paused') return
-    if (!this.#now.isHeard()) {
-      // The stream was lost during the pause.
+    if (this.state.phase !== 'paused') return
+    if (!engine || !this.#now.isHeard()) {
+      // The stream was lost during the pause, or given away.
       await this.reopen()
       return
     }

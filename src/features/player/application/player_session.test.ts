@@ -3,15 +3,19 @@ import { configureLogger } from '../../../core/log/logger.ts'
 import { playerRouteArgs, type PlayerRouteArgs } from '../../locations.ts'
 import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { castSession, isCasting, playOnReceiver } from './casting.ts'
 import { fixturePlayer } from './fixture_player.ts'
 import { contentId } from './playback_source.ts'
 import { PlayerSession } from './player_session.ts'
 import { channelPreview, paneController } from './players.ts'
 
+const device = { id: '1', name: 'Living room', model: null }
+
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
 /** Where the page has been, with "left" or "home" at its end. */
 let page: string[]
 let stop = () => {}
+let playsElsewhere = false
 
 beforeEach(async () => {
   vi.stubGlobal('reportError', (error: unknown) => {
@@ -43,7 +47,13 @@ function open(args: Partial<PlayerRouteArgs>) {
   const session = new PlayerSession(
     tv.c,
     { ...none, playlistId: 1, ...args },
-    { setLocation: (location) => page.push(location), leave: () => page.push('left'), goHome: () => page.push('home') },
+    {
+      setLocation: (location) => page.push(location),
+      leave: () => page.push('left'),
+      goHome: () => page.push('home'),
+      playsElsewhere: async () => playsElsewhere,
+      tellRefused: () => page.push('refused'),
+    },
   )
   stop = session.start()
   return session
@@ -134,6 +144,54 @@ test('what is locked while it plays gives way to home, also when the program com
   tv.c.set(adultContentUnlocked, false)
   stop = session.start()
   expect([page, tv.engines.length]).toEqual([['home', 'home'], length])
+})
+
+test('a channel that has gone to another program isn’t opened here', async () => {
+  playsElsewhere = true
+  open({ itemId: 1 })
+  await expect.poll(() => page).toEqual(['left'])
+  playsElsewhere = false
+  expect([player().state.phase, tv.engines.length]).toEqual(['initial', 0])
+})
+
+test('while a receiver plays, channels go there with their headers, and live TV has no preview', async () => {
+  tv.c.read(castSession)
+  tv.casting.tell({ device, media: null })
+  const session = open({ itemId: 1 })
+  await expect.poll(() => tv.casting.loads.length).toBe(1)
+  await session.zap(1)
+  await expect.poll(() => tv.casting.loads.length).toBe(2)
+  expect(tv.casting.loads[1]).toMatchObject({
+    address: 'http://tv.test/sport.ts',
+    headers: { 'User-Agent': 'Kodi', Referer: 'http://sport.test' },
+    isLive: true,
+  })
+  session.returnToPreview()
+  tv.casting.tell(null)
+  await plays('sport.ts')
+  expect(tv.c.read(channelPreview).state.status).toBe('idle')
+})
+
+test('a film goes on where the receiver left it, and one that the receiver never had where it was', async () => {
+  open({ itemId: 1, movieId: 1, resumeMs: 60_000 })
+  await plays('film.mkv')
+  for (const atSeconds of [null, 90]) {
+    tv.casting.tell({ device, media: null })
+    const { source, positionMs } = player()
+    await player().standBy()
+    expect(tv.engine.isDisposed).toBe(true)
+    if (atSeconds) await playOnReceiver(tv.c, source!, positionMs)
+    const media = { title: '', subtitle: null, imageAddress: null, state: 'playing', isRefused: false } as const
+    tv.casting.tell({ device, media: { ...media, atSeconds: atSeconds ?? 10 } })
+    await expect.poll(() => tv.c.read(isCasting)).toBe(true)
+    const { length } = tv.engines
+    tv.casting.tell(null)
+    await expect.poll(() => tv.engines.length).toBe(length + 1)
+    await plays('film.mkv')
+    tv.engine.start(600_000)
+    await expect.poll(() => tv.engine.seeks).toEqual([atSeconds ? 90_000 : 60_000])
+  }
+  expect(tv.casting.loads).toMatchObject([{ startSeconds: 60, isLive: false }])
 })
 
 test('back in live TV the preview has the last channel, also one that failed', async () => {

@@ -12,8 +12,9 @@ import {
 import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
 import { pendingChannelFocus, previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { castSession, isCasting, isOnReceiver, playOnReceiver, positionOnReceiver } from './casting.ts'
 import { contentKind, findContent, lockOf } from './content_lookup.ts'
-import { channelOf, type PlaybackSource } from './playback_source.ts'
+import { channelOf, type LiveChannelSource, type PlaybackSource } from './playback_source.ts'
 import type { PlayerController } from './player_controller.ts'
 import { channelPreview, paneController } from './players.ts'
 import { neighbourOf, type ZapStep } from './zapping.ts'
@@ -32,6 +33,10 @@ export interface PlayerSessionPage {
   /** It shows something else now: a reload opens that. */
   setLocation(location: string): void
   leave(): void
+  /** True when the channel plays in another program now, as the user wants it. */
+  playsElsewhere(source: LiveChannelSource): Promise<boolean>
+  /** The receiver won't have the channel. */
+  tellRefused(): void
   /** What it plays is locked now, and so is perhaps where the user came from. */
   goHome(): void
 }
@@ -50,6 +55,8 @@ export class PlayerSession {
   /** What the picture was last seen of, and the list in which that stood. */
   #seen: PlaybackSource | null = null
   #lastStoodIn: readonly ListedChannel[] = []
+  /** Only what the page was opened with goes to another program. */
+  #isOffered = false
 
   constructor(c: Container, args: PlayerRouteArgs, page: PlayerSessionPage) {
     this.#c = c
@@ -70,6 +77,7 @@ export class PlayerSession {
     const stops = [
       this.#player.stateChanges.listen(({ phase }) => phase === 'playing' && this.#onPicture()),
       this.#c.listen(selectedPlaylistId, () => this.#leaveOnPlaylistSwitch()),
+      this.#c.listen(isCasting, () => this.#takeBack()),
     ]
     this.#watchLock()
     if (!visit.signal.aborted && (!isBack || !this.#leaveOnPlaylistSwitch())) this.#open().catch(reportError)
@@ -113,8 +121,9 @@ export class PlayerSession {
     if (source) await this.#player.reopen(source)
   }
 
-  /** The preview goes on with the channel, over the same connection if it can. */
+  /** The preview goes on with the channel, over the same connection if it can. Not when another player has it. */
   returnToPreview() {
+    if (this.#player.isStandingBy) return
     const preview = this.#c.read(channelPreview)
     const isMuted = this.#c.read(previewMuted)
     const { channel } = this.state
@@ -128,8 +137,38 @@ export class PlayerSession {
   }
 
   async #open() {
-    const source = await this.#find()
-    if (source) await this.#player.open(source)
+    const { signal } = this.#visit!
+    await untilData(this.#c, castSession, signal)
+    const source = signal.aborted ? null : await this.#find()
+    if (!source) return
+    if (this.#c.read(isCasting)) await this.#openOnReceiver(source)
+    else if (!(await this.#offer(source, signal))) await this.#player.open(source)
+  }
+
+  /** Whether there is nothing left to open here. */
+  async #offer(source: PlaybackSource, signal: AbortSignal): Promise<boolean> {
+    const wanted = this.#wanted
+    const isOffered = this.#isOffered
+    this.#isOffered = true
+    if (isOffered || source.kind !== 'live') return false
+    const isTaken = await this.#page.playsElsewhere(source)
+    if (signal.aborted || wanted !== this.#wanted) return true
+    if (isTaken) this.#page.leave()
+    return isTaken
+  }
+
+  /** A film waits here until the receiver is done. */
+  async #openOnReceiver(source: PlaybackSource) {
+    await this.#player.standBy(source, {})
+    if (source.kind !== 'live' || isOnReceiver(this.#c, source)) return
+    if (!(await playOnReceiver(this.#c, source)) && this.#c.read(isCasting)) this.#page.tellRefused()
+  }
+
+  /** The receiver is done: what waits here goes on, where that has got to. */
+  #takeBack() {
+    const { source, isStandingBy, positionMs } = this.#player
+    if (this.#c.read(isCasting) || !source || !isStandingBy) return
+    this.#player.open(source, { resumeAtMs: positionOnReceiver(this.#c, source) ?? positionMs }).catch(reportError)
   }
 
   /** None when it is gone, which the player then tells, and when something else is wanted by now. */

@@ -7,23 +7,29 @@ import { classNames } from '../../../ui/controls/class_names.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { keyHandler } from '../../../ui/focus/keys.ts'
 import { KeyRegion } from '../../../ui/focus/react.tsx'
-import { useLanguage } from '../../../ui/language.ts'
+import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { DarkPalette } from '../../../ui/theme/dark_palette.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
 import { browseCategoryOf } from '../application/browsed_channels.ts'
+import { isCasting } from '../application/casting.ts'
 import { contentKind } from '../application/content_lookup.ts'
 import { playlistOf, sourceTraits } from '../application/playback_source.ts'
 import { paneController, paneState, paneTimes } from '../application/players.ts'
 import { PlayerSession } from '../application/player_session.ts'
 import type { PlayerState } from '../application/player_state.ts'
+import { offerChannelToDefaultPlayer } from '../shared/external_player.tsx'
 import { ChannelNumberCard } from '../shared/channel_number_card.tsx'
 import { ChannelNumberEntry } from '../shared/channel_number_entry.ts'
 import { useAspectCycle } from './aspect_notice.tsx'
+import { castTexts } from './cast_texts.ts'
+import { CastingPanel } from './casting_panel.tsx'
 import { ChannelPanel } from './channel_panel.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
 import { FloatButton } from './float_button.tsx'
+import { ElsewhereActions } from './elsewhere_actions.tsx'
 import { HeldSeek } from './held_seek.ts'
 import { PictureActions } from './picture_actions.tsx'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
@@ -58,6 +64,8 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         setLocation: (location) => navigator.setLocation(entry, location),
         leave: () => goBack(),
         goHome: () => navigator.go('/home'),
+        playsElsewhere: (source) => offerChannelToDefaultPlayer(c, navigator, source),
+        tellRefused: () => void showAppSnackBar(c, castTexts(c.read(appLanguage)).refused),
       }),
   )
   useEffect(() => session.start(), [session])
@@ -81,12 +89,16 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const back = wayBack(kind, playing.source)
   const backLabel = wayBackTexts(language)[back.label]
   const isManaged = (playing.source && playlistOf(playing.source)?.remoteLocked) ?? false
+  const isElsewhere = useWatch(isCasting)
+  // Without a picture, they are all there is to see.
+  const isResting = useWatch(paneState(0), () => player.isStandingBy)
   const status =
     trouble && statusContent(trouble, { kind, backLabel, isOffline, hardwareDecoding, isManaged }, language)
 
   const [showsChannels, setShowsChannels] = useState(false)
-  const controls = useControlsVisibility({ isHeld: !isCurrent, hasKeys: isCurrent && !showsChannels })
-  const showsControls = controls.isShown && !status && !isUpright
+  const controls = useControlsVisibility({ isHeld: !isCurrent || isResting, hasKeys: isCurrent && !showsChannels })
+  const isCovered = isElsewhere || status !== null
+  const showsControls = controls.isShown && !isCovered && !isUpright
   const openChannels = () => {
     browseCategoryOf(c, playing.channel)
     controls.hide()
@@ -107,7 +119,6 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     controls.hide()
     return true
   })
-  const isCovered = status !== null
   useEffect(() => {
     if (!isCovered && !showsChannels) picture.requestFocus()
   }, [picture, isCovered, showsChannels])
@@ -134,7 +145,11 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     leave,
   }
   const act = useStatusActions(session, { leave, openChannels })
-  const panel = status && <PlayerStatusPanel content={status} onAction={(id) => act(id, status)} />
+  const panel = isElsewhere ? (
+    <CastingPanel backLabel={backLabel} onBack={leave} />
+  ) : (
+    status && <PlayerStatusPanel content={status} onAction={(id) => act(id, status)} />
+  )
   const bars = {
     top: <PlayerTopBar playing={playing} isOverPicture={!isUpright} backLabel={backLabel} onBack={leave} />,
     bottom: (
@@ -145,6 +160,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         trailing={
           <>
             <PictureActions liveChannel={kind === 'live' ? playing.channel : null} onCycleAspect={cycleAspect} />
+            {playing.source && <ElsewhereActions source={playing.source} />}
             {kind !== 'recording' && <FloatButton />}
             {isUpright && <FullScreenButton />}
           </>

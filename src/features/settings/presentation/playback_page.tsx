@@ -12,6 +12,7 @@ import { SettingsRowCard } from '../../../ui/controls/settings_row_card.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { televisionFlag } from '../../../ui/theme/screen.ts'
 import { bufferBytesForSeconds, playerBackend } from '../../player/application/engines.ts'
+import { DefaultPlayerRow } from './default_player_row.tsx'
 import { SecondsStepperRow } from './seconds_stepper_row.tsx'
 import { sectionZone, SettingsHeading, SettingsRows, SettingsSwitchRow } from './settings_rows.tsx'
 
@@ -38,18 +39,21 @@ export function PlaybackPage() {
             />
           </>
         ),
-        'playback.hardwareDecode': (
+        'playback.defaultPlayer': (
           <>
             <SettingsRowCard icon="play" title={text.engine} subtitle={text.engineNames[playerBackend]} />
-            <SettingsSwitchRow
-              icon="engine"
-              title={text.hardware}
-              help={text.hardwareHelp}
-              states={[`${text.hardwareOn} ${text.nextStream}`, `${text.hardwareOff} ${text.nextStream}`]}
-              setting={hardwareDecodeSetting}
-              value={useWatch(hardwareDecodeSetting)}
-            />
+            <DefaultPlayerRow />
           </>
+        ),
+        'playback.hardwareDecode': (
+          <SettingsSwitchRow
+            icon="engine"
+            title={text.hardware}
+            help={text.hardwareHelp}
+            states={[`${text.hardwareOn} ${text.nextStream}`, `${text.hardwareOff} ${text.nextStream}`]}
+            setting={hardwareDecodeSetting}
+            value={useWatch(hardwareDecodeSetting)}
+          />
         ),
         'playback.bufferSize': (
           <SecondsStepperRow

@@ -64,7 +64,7 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
 
   // From here on Left leads on, and steps up.
   await focus(page, 'لغة التطبيق')
-  await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowLeft', 'ArrowDown', 'ArrowDown')
+  await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowLeft', 'ArrowDown', 'ArrowDown', 'ArrowDown')
   await focus(page, '8s')
   for (let i = 0; i < 14; i++) await press(page, 'ArrowLeft')
   await focus(page, '20s')

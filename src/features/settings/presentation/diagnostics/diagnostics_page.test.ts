@@ -95,7 +95,7 @@ test('arrows go through a long text and on to the errors, which are cleared afte
     if (stops.at(-1) === 'Copy all') break
   }
   expect(stops.filter((stop) => stop === 'Last guide update').length).toBeGreaterThan(1)
-  expect(new Set(stops).size).toBe(5)
+  expect(new Set(stops).size).toBe(6)
   await page.keyboard.press('ArrowDown')
   await focus(page, 'News 0')
   await page.keyboard.press('ArrowUp')

@@ -3,6 +3,7 @@ import { errorLog } from '../../../../core/errors/error_log.ts'
 import { useWatch } from '../../../../core/state/react.tsx'
 import type { ProbeResult } from '../../../diagnostics/application/network_probe.ts'
 import { sectionZone, SettingsRows } from '../settings_rows.tsx'
+import { CastingRow } from './casting_row.tsx'
 import { ClearImagesRow } from './clear_images_row.tsx'
 import styles from './diagnostics.module.css'
 import { ErrorLogSection, logActionsZone } from './error_log_section.tsx'
@@ -25,6 +26,7 @@ export function DiagnosticsPage() {
             'diagnostics.clearImageCache': <ClearImagesRow />,
             'diagnostics.networkProbe': <NetworkProbeRow onResults={setResults} />,
             'diagnostics.probeResults': results && <ProbeResultsRow results={results} />,
+            'diagnostics.casting': <CastingRow />,
             'diagnostics.lastGuideUpdate': <GuideTimingsRow />,
           }}
         />

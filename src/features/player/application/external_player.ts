@@ -1,0 +1,46 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import type { ExternalPlayer, ForeignStream } from '../../../platform/contracts.ts'
+import { platform } from '../../../platform/services.ts'
+import { previewMuted } from '../../live/application/live_preview.ts'
+import { playlistWork } from '../../playlists/application/playlist_work.ts'
+import { CatchupUrlError } from '../data/catchup_address.ts'
+import { foreignStream } from './foreign_stream.ts'
+import { warn } from './playback_reports.ts'
+import { channelOf, isSameContent, type PlaybackSource } from './playback_source.ts'
+import { channelPreview, paneController } from './players.ts'
+
+/**
+ * Starts another program with the source. What plays here ends first, since many accounts have one connection; it goes on
+ * when the other program doesn't start, unless the caller then opens something itself.
+ */
+export async function launchExternalPlayer(
+  c: Container,
+  player: ExternalPlayer,
+  source: PlaybackSource,
+  { goesOn = true } = {},
+): Promise<'started' | 'notInstalled' | 'failed'> {
+  const main = c.read(paneController(0))
+  const preview = c.read(channelPreview)
+  const isPlaying = main.source !== null && !main.isStandingBy
+  const previewed = preview.state.channelId
+  let stream: ForeignStream
+  try {
+    stream = foreignStream(source, main.source && isSameContent(main.source, source) ? main.positionMs : 0)
+  } catch (error) {
+    if (!(error instanceof CatchupUrlError)) throw error
+    AppLogger.warn(`external player: no URL for the active source: ${error.message}`)
+    return 'failed'
+  }
+  await Promise.all([main.standBy(), preview.stop()])
+  const outcome = await c.read(platform).externalPlayers.launch(player, stream)
+  if (outcome === 'started') {
+    const channel = channelOf(source)
+    const note = channel && c.read(playlistWork).markChannelWatched(channel.id)
+    note?.catch(warn('markChannelWatched after external player failed'))
+  } else if (goesOn) {
+    if (isPlaying) await main.resume()
+    if (previewed !== null) await preview.preview(previewed, c.read(previewMuted))
+  }
+  return outcome
+}

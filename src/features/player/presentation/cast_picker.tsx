@@ -1,0 +1,117 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import type { CastDevice } from '../../../platform/contracts.ts'
+import { platform } from '../../../platform/services.ts'
+import { SpinningIcon } from '../../../ui/controls/marks.tsx'
+import { MenuRow } from '../../../ui/controls/menu_row.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { OptionList } from '../../../ui/popups/option_picker.tsx'
+import { useClosePopup } from '../../../ui/popups/popups.tsx'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { castDevices, isCasting, playOnReceiver } from '../application/casting.ts'
+import type { PlaybackSource } from '../application/playback_source.ts'
+import { paneController } from '../application/players.ts'
+import styles from './cast_picker.module.css'
+import { castTexts } from './cast_texts.ts'
+
+/** The receivers in the local network. The one that is chosen goes on with the source, and this screen rests. */
+export function CastPicker({ source }: { source: PlaybackSource }) {
+  const c = useContainer()
+  const close = useClosePopup()
+  const text = castTexts(useLanguage())
+  const isConnected = useWatch(isCasting)
+  const [isConnecting, setConnecting] = useState(false)
+  const isOpen = useRef(false)
+  useEffect(() => {
+    isOpen.current = true
+    return () => void (isOpen.current = false)
+  }, [])
+
+  const connect = async (deviceId: string) => {
+    const { casting } = c.read(platform)
+    setConnecting(true)
+    const hasSession = await casting.connect(deviceId)
+    setConnecting(false)
+    if (!isOpen.current) {
+      if (hasSession) await casting.endSession()
+      return
+    }
+    if (!hasSession) {
+      showAppSnackBar(c, text.notConnected)
+      return
+    }
+    const player = c.read(paneController(0))
+    const { positionMs } = player
+    // Many accounts have one connection.
+    await player.standBy()
+    const isTaken = await playOnReceiver(c, source, positionMs)
+    // Somebody may have ended it meanwhile.
+    if (!isTaken && c.read(isCasting)) {
+      showAppSnackBar(c, text.refused)
+      await casting.endSession()
+    } else if (isOpen.current) close()
+  }
+  const stop = async () => {
+    await c.read(platform).casting.endSession()
+    if (isOpen.current) close()
+  }
+  return (
+    <div className={styles.picker}>
+      <h2 className={styles.title}>
+        <Icon name="cast" size={24} />
+        {isConnected ? text.casting : text.castTo}
+      </h2>
+      {isConnected ? (
+        <MenuRow
+          icon="stop"
+          label={text.stop}
+          isDestructive
+          autofocus
+          onSelect={() => void stop().catch(reportError)}
+        />
+      ) : isConnecting ? (
+        <Waiting>{text.connecting}</Waiting>
+      ) : (
+        <Devices onChoose={(id) => void connect(id).catch(reportError)} />
+      )}
+    </div>
+  )
+}
+
+function Devices({ onChoose }: { onChoose: (deviceId: string) => void }) {
+  const text = castTexts(useLanguage())
+  const devices = useWatch(castDevices)
+  if (devices.status === 'loading') return <Waiting>{text.searching}</Waiting>
+  if (devices.status === 'error' || devices.value.length === 0) {
+    return (
+      <div className={styles.none} role="status">
+        <Icon name="cast" size={36} />
+        <div className={styles.noneFound}>{text.noneFound}</div>
+        <div className={styles.hint}>{text.sameNetwork}</div>
+      </div>
+    )
+  }
+  return (
+    <OptionList
+      options={devices.value.map(optionOf)}
+      value={null}
+      zoneId="player.castDevices"
+      className={styles.devices}
+      onChoose={({ value }) => onChoose(value!)}
+    />
+  )
+}
+
+const optionOf = ({ id, name, model }: CastDevice) => ({
+  value: id as string | null,
+  label: name,
+  description: model ?? undefined,
+})
+
+const Waiting = ({ children }: { children: ReactNode }) => (
+  <div className={styles.waiting} role="status">
+    <SpinningIcon name="working" size={20} />
+    {children}
+  </div>
+)

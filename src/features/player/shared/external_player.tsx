@@ -1,0 +1,132 @@
+import { defaultPlayerSetting } from '../../../core/settings/app_settings.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { externalPlayers, type ExternalPlayer } from '../../../platform/contracts.ts'
+import { platform } from '../../../platform/services.ts'
+import { MenuRow } from '../../../ui/controls/menu_row.tsx'
+import { appLanguage, useLanguage } from '../../../ui/language.ts'
+import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { GlassSheet } from '../../../ui/popups/glass.tsx'
+import { showAppBottomSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { launchExternalPlayer } from '../application/external_player.ts'
+import { foreignTitle } from '../application/foreign_stream.ts'
+import type { LiveChannelSource, PlaybackSource } from '../application/playback_source.ts'
+import styles from './external_player.module.css'
+
+/** The user chooses a program, which plays the source from then on. False when none does. */
+export async function pickExternalPlayerAndHandOff(
+  c: Container,
+  navigator: Navigator,
+  source: PlaybackSource,
+  { playsHereInstead = false } = {},
+): Promise<boolean> {
+  const player = await showAppBottomSheet<ExternalPlayer>(
+    navigator,
+    () => <OpenWithSheet title={foreignTitle(source)} />,
+    { background: 'transparent' },
+  )
+  return player !== undefined && handOff(c, player, source, playsHereInstead)
+}
+
+/** Where the user wants another program for channels. False when the channel is to play here. */
+export async function offerChannelToDefaultPlayer(
+  c: Container,
+  navigator: Navigator,
+  source: LiveChannelSource,
+): Promise<boolean> {
+  const choice = c.read(defaultPlayerSetting)
+  if (choice === 'internal') return false
+  if (choice === 'alwaysAsk') return pickExternalPlayerAndHandOff(c, navigator, source, { playsHereInstead: true })
+  return handOff(c, choice, source, true)
+}
+
+async function handOff(c: Container, player: ExternalPlayer, source: PlaybackSource, playsHereInstead: boolean) {
+  const outcome = await launchExternalPlayer(c, player, source, { goesOn: !playsHereInstead })
+  if (outcome === 'started') return true
+  const text = texts(c.read(appLanguage))
+  const packageId = packageIds[player]
+  const isMissing = outcome === 'notInstalled' && packageId !== null
+  const told = isMissing ? text.notInstalled : text.notOpened
+  const install = () => {
+    const address = `https://play.google.com/store/apps/details?id=${packageId}`
+    c.read(platform)
+      .device.openInBrowser(address)
+      .catch((error: unknown) => AppLogger.warn('the store was not opened', error))
+  }
+  showAppSnackBar(c, told(externalPlayerLabel(player, text), playsHereInstead), {
+    durationMs: 4000,
+    action: isMissing ? { label: text.install, run: install } : undefined,
+  })
+  return false
+}
+
+function OpenWithSheet({ title }: { title: string }) {
+  const close = useClosePopup<ExternalPlayer>()
+  const text = texts(useLanguage())
+  return (
+    <GlassSheet scrollsWhenLow>
+      <h2 className={styles.title}>{text.openWith}</h2>
+      {title && (
+        <p className={styles.subtitle} dir="auto">
+          {title}
+        </p>
+      )}
+      {externalPlayers.map((player, i) => (
+        <MenuRow
+          key={player}
+          icon={player === 'systemChooser' ? 'more' : 'otherPlayer'}
+          label={externalPlayerLabel(player, text)}
+          autofocus={i === 0}
+          onSelect={() => close(player)}
+        />
+      ))}
+      <p className={styles.note}>{text.note}</p>
+    </GlassSheet>
+  )
+}
+
+const externalPlayerLabel = (player: ExternalPlayer, { systemChooser }: { systemChooser: string }) =>
+  player === 'systemChooser' ? systemChooser : externalPlayerNames[player]
+
+export const externalPlayerNames = { vlc: 'VLC', mxFree: 'MX Player', mxPro: 'MX Player Pro' }
+
+const packageIds: Record<ExternalPlayer, string | null> = {
+  vlc: 'org.videolan.vlc',
+  mxFree: 'com.mxtech.videoplayer.ad',
+  mxPro: 'com.mxtech.videoplayer.pro',
+  systemChooser: null,
+}
+
+const texts = defineTexts({
+  openWith: { en: 'Open with', fr: 'Ouvrir avec', es: 'Abrir con', ar: 'فتح باستخدام' },
+  systemChooser: {
+    en: 'System chooser',
+    fr: 'Sélecteur du système',
+    es: 'Selector del sistema',
+    ar: 'أداة الاختيار في النظام',
+  },
+  note: {
+    en: 'External players run in their own app — Continue Watching, stats, and reconnect won’t apply.',
+    fr: 'Les lecteurs externes s’exécutent dans leur propre app — la reprise de lecture, les statistiques et la reconnexion ne s’appliquent pas.',
+    es: 'Los reproductores externos funcionan en su propia app — Seguir viendo, las estadísticas y la reconexión no se aplican.',
+    ar: 'تعمل المشغّلات الخارجية في تطبيقها الخاص — لا تنطبق عليها متابعة المشاهدة ولا الإحصاءات ولا إعادة الاتصال.',
+  },
+  install: { en: 'Install', fr: 'Installer', es: 'Instalar', ar: 'تثبيت' },
+  notInstalled: {
+    en: (player: string, playsHere: boolean) =>
+      `${player} isn’t installed on this device${playsHere ? ' — playing here instead' : ''}.`,
+    fr: (player, playsHere) =>
+      `${player} n’est pas installé sur cet appareil${playsHere ? ' — lecture ici à la place' : ''}.`,
+    es: (player, playsHere) =>
+      `${player} no está instalado en este dispositivo${playsHere ? ' — se reproduce aquí' : ''}.`,
+    ar: (player, playsHere) => `${player} غير مثبّت على هذا الجهاز${playsHere ? ' — سيتم التشغيل هنا بدلاً منه' : ''}.`,
+  },
+  notOpened: {
+    en: (player: string, playsHere: boolean) => `Couldn’t open ${player}${playsHere ? ' — playing here instead' : ''}.`,
+    fr: (player, playsHere) => `Impossible d’ouvrir ${player}${playsHere ? ' — lecture ici à la place' : ''}.`,
+    es: (player, playsHere) => `No se pudo abrir ${player}${playsHere ? ' — se reproduce aquí' : ''}.`,
+    ar: (player, playsHere) => `تعذّر فتح ${player}${playsHere ? ' — سيتم التشغيل هنا بدلاً منه' : ''}.`,
+  },
+})
