@@ -109,12 +109,6 @@ const texts = defineTexts({
     fr: 'Ses enregistrements seront supprimés aussi.',
     es: 'Sus grabaciones también se eliminarán.',
     ar: 'ستُحذف تسجيلاتها أيضًا.',
-  alsoOnPortal: {
-    en: (host: string) => `It will be removed from ${host} too.`,
-    fr: (host) => `Elle sera aussi supprimée de ${host}.`,
-    es: (host) => `También se eliminará de ${host}.`,
-    // The host is kept left to right inside the sentence.
-    ar: (host) => `ستُحذف من \u2066${host}\u2069 أيضًا.`,
   },
   alsoOnPortal: {
     en: (host: string) => `It will be removed from ${host} too.`,
