@@ -37,6 +37,11 @@ export class RecordingDao {
     return this.#select("WHERE status IN ('pending', 'running') ORDER BY scheduled_start_at", [])
   }
 
+  /** Those that failed since then without having begun. */
+  listMissed(since: Date): Rows<RecordingRow> {
+    return this.#select("WHERE status = 'failed' AND started_at IS NULL AND finished_at >= ? ORDER BY id", [since])
+  }
+
   /** What records now, what will, and what was recorded, newest first. */
   listAll(): Rows<RecordingRow> {
     return this.#select(

@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { AccessObjects } from '../../../database/access_objects.ts'
 import { TestProgram } from '../../../host/test_program.ts'
+import type { TableChangesService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 // Machines that run tests are busy.
@@ -68,4 +70,16 @@ test('by remote: a channel is recorded, followed, stopped, watched and deleted',
   await press('Enter')
   await page.getByText('No recordings yet').waitFor()
   expect(await files()).toEqual([])
+})
+
+test('a recording that could not begin is announced, wherever the user is', async () => {
+  const page = await program.open('/settings')
+  await page.locator('[data-focused]').waitFor()
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const now = new Date()
+  const times = { scheduledStartAt: now, scheduledEndAt: new Date(now.getTime() + 60_000) }
+  new AccessObjects(connection).recordings.insertRecording({ playlistId: 1, channelNameAtRecordTime: 'Gone', ...times })
+  connection.close()
+  await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+  await page.getByText('Gone: Failed · Channel was deleted before the start time').waitFor()
 })
