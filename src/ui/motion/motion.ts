@@ -30,6 +30,9 @@ export const calmMotion: MotionSpec = {
 }
 
 const query = typeof matchMedia === 'function' ? matchMedia('(prefers-reduced-motion: reduce)') : null
+/** Kept, since asking the query makes the browser lay out the page, and each key asks. */
+let wanted = query?.matches ?? false
+query?.addEventListener('change', ({ matches }) => (wanted = matches))
 let forced: boolean | null = null
 
 /** For the gallery and tests: as if the platform had asked for it. */
@@ -37,7 +40,7 @@ export function forceReducedMotion(reduced: boolean | null) {
   forced = reduced
 }
 
-export const reducedMotion = (): boolean => forced ?? query?.matches ?? false
+export const reducedMotion = (): boolean => forced ?? wanted
 
 export const motionOf = (): MotionSpec => (reducedMotion() ? calmMotion : standardMotion)
 
