@@ -29,6 +29,9 @@ export function main() {
     if (event.error != null) onUncaughtError(event.error, 'onerror')
   })
   window.addEventListener('unhandledrejection', ({ reason }) => onUncaughtError(reason, 'onunhandledrejection'))
+  // React would look for listeners with each of these, several dozen times a key press, and there are none.
+  for (const event of ['transitionrun', 'transitionstart', 'transitioncancel'])
+    window.addEventListener(event, (told) => told.stopPropagation(), { capture: true })
   runStartupSequence().catch((error: unknown) => onUncaughtError(error, 'onunhandledrejection'))
 }
 

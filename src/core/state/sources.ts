@@ -32,6 +32,15 @@ export function fromStream<T>(
   return waiting
 }
 
+/** The value once it has stayed the same for so long; until then the one before. */
+export function rested<T>(ref: Ref<T>, value: T, restMs: number): T {
+  const before = ref.current()
+  if (before === undefined || before === value) return value
+  const timer = setTimeout(() => ref.set(value), restMs)
+  ref.onDispose(() => clearTimeout(timer))
+  return before
+}
+
 /** A worker that died is back by then. */
 const restartMs = 1500
 

@@ -54,6 +54,7 @@ export interface FocusZoneConfig {
   readonly autofocus?: boolean
 }
 
+const nearest = { block: 'nearest', inline: 'nearest', behavior: 'instant' } as const
 const framesToWait = 10
 const nodesToKeep = 95
 
@@ -309,9 +310,11 @@ export class FocusZone {
   #focusItem(key: string, node: FocusNode): boolean {
     this.currentKey = key
     // Rows of long lists are brought into view by `reveal`, which knows where they are without asking the page.
-    if (this.config.reveal) settle(this.config.reveal(this.indexOfKey(key)))
+    const { reveal } = this.config
+    if (reveal) settle(reveal(this.indexOfKey(key)))
     if (!focusTree.focus(node)) return false
-    if (!this.config.reveal) node.element!.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
+    // Right before the frame: asked now, the page would be laid out twice.
+    if (!reveal) requestAnimationFrame(() => node.hasFocus && node.element?.scrollIntoView(nearest))
     return true
   }
 

@@ -1,6 +1,6 @@
 import { data, allData, withLast, type Async } from '../../../core/state/async.ts'
 import { provider, state, type Ref } from '../../../core/state/container.ts'
-import { fromPromise } from '../../../core/state/sources.ts'
+import { fromPromise, rested } from '../../../core/state/sources.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { FoundMovie, FoundSeries } from '../../../database/search_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
@@ -23,11 +23,7 @@ const restMs = 300
 /** What stood in the field when the keys last rested; an empty field counts at once. */
 const settledQuery = provider('settledQuery', (ref: Ref<string>): string => {
   const query = ref.watch(searchQuery).trim()
-  const before = ref.current() ?? ''
-  if (query === '' || query === before) return query
-  const timer = setTimeout(() => ref.set(query), restMs)
-  ref.onDispose(() => clearTimeout(timer))
-  return before
+  return query === '' ? query : rested(ref, query, restMs)
 })
 
 /** All three kinds in one search, so that changing the scope asks nothing. Another playlist is searched by itself. */

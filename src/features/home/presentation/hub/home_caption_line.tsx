@@ -11,17 +11,20 @@ import { favoriteChannels, recentChannels } from '../../../live/application/own_
 import { effectivePlaylistId, playlistList } from '../../../playlists/application/playlist_state.ts'
 import { movieContinueWatching, seriesContinueWatching } from '../../../vod/application/continue_watching.ts'
 import { homeCounts } from '../../application/home_art.ts'
-import { focusedHomeItem, homeLabels, type HomeItem, type HomeTile } from './home_items.ts'
+import { homeLabels, restedHomeItem, type HomeItem, type HomeTile } from './home_items.ts'
 import styles from './home_screen.module.css'
 
 /** What the focused item is, and what it holds. */
 export function HomeCaptionLine() {
-  const item = useWatch(focusedHomeItem)
+  const item = useWatch(restedHomeItem)
   const caption = useWatch(homeCaption)
   const language = useLanguage()
   const { captionTextSize, captionPadding } = useLayoutMetrics()
   return (
-    <div className={styles.caption} style={{ fontSize: captionTextSize, gap: captionPadding }}>
+    <div
+      className={styles.caption}
+      style={{ fontSize: `calc(${captionTextSize}px * var(--text-scale))`, gap: captionPadding }}
+    >
       <span className={styles.captionLabel}>
         <span aria-hidden>◆</span>
         {homeLabels(language)[item]}
@@ -37,7 +40,7 @@ export function HomeCaptionLine() {
 const homeCaption = provider('homeCaption', (ref): string => {
   const language = ref.watch(appLanguage)
   const text = texts(language)
-  const item = ref.watch(focusedHomeItem)
+  const item = ref.watch(restedHomeItem)
   const short = (count: number) => formatCompactCount(language, count)
   if (isFixed(item)) return text[item]
   const list = latestOf(ref.watch(playlistList))

@@ -1,4 +1,5 @@
-import { state } from '../../../../core/state/container.ts'
+import { provider, state, type Ref } from '../../../../core/state/container.ts'
+import { rested } from '../../../../core/state/sources.ts'
 import { defineTexts } from '../../../../core/translations/languages.ts'
 import type { PaintedIconName } from '../../../../ui/icons/painted_icon.tsx'
 
@@ -12,8 +13,13 @@ export type HomeShortcut = (typeof homeShortcuts)[number] & PaintedIconName
 
 export type HomeItem = HomeTile | HomeShortcut | 'search' | 'refresh'
 
-/** What has the focus, or had it when the hub was left: colour, backdrop and caption follow it. */
+/** What has the focus, or had it when the hub was left. */
 export const focusedHomeItem = state<HomeItem>('focusedHomeItem', 'movies')
+
+/** Colour, backdrop and caption follow when the keys rest: they cost a slow device more than the move itself. */
+export const restedHomeItem = provider('restedHomeItem', (ref: Ref<HomeItem>) =>
+  rested(ref, ref.watch(focusedHomeItem), 150),
+)
 
 export const homeLabels = defineTexts({
   live: { en: 'Live TV', fr: 'Direct', es: 'En vivo', ar: 'البث المباشر' },

@@ -19,7 +19,7 @@ import { owesPortalNotice } from '../../application/home_notice.ts'
 import { homeRefreshOutcome, refreshFromHome } from '../../application/home_refresh.ts'
 import { PlaylistExpiryStrip } from '../../shared/playlist_expiry_strip.tsx'
 import { HomeCaptionLine } from './home_caption_line.tsx'
-import { focusedHomeItem, type HomeItem } from './home_items.ts'
+import { focusedHomeItem, restedHomeItem, type HomeItem } from './home_items.ts'
 import { fitHomeMetrics, phoneMargins } from './home_metrics.ts'
 import styles from './home_screen.module.css'
 import { HomeNotice } from './home_notice.tsx'
@@ -95,7 +95,7 @@ function FittedToRoom({ taken, children }: { taken: number; children: ReactNode 
 
 /** Follows the focus; nothing else of the page renders with it. */
 function HomeBackdrop() {
-  const item = useWatch(focusedHomeItem)
+  const item = useWatch(restedHomeItem)
   const backdrops = valueOr(useWatch(homeArt, latestOf), null)?.backdrops
   const art = item === 'movies' || item === 'series' ? backdrops?.[item] : null
   return <SectionAmbientBackdrop accent={sectionAccents[item]} art={art} />
