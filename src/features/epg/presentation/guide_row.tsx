@@ -83,7 +83,8 @@ export function GuideRow({
         node={node}
         cellKey={cellKey(programme)}
         programme={programme}
-        time={timeThatFits(clockTime(programme.start), programme, scale)}
+        time={fits(clockTime(programme.start), programme, scale) ? clockTime(programme.start) : null}
+        isCut={!fits(programme.title, programme, scale)}
         air={airState(programme, now)}
       />
     )
@@ -135,15 +136,11 @@ export function GuideRow({
   )
 }
 
-/** By what its figures take at most: measuring a hundred texts would hold up the page. */
-function timeThatFits(
-  time: string,
-  programme: GridProgramme,
-  { metrics, placeOfProgramme }: GuideScale,
-): string | null {
+/** In one line, by what its figures take at most: measuring a hundred texts would hold up the page. */
+function fits(text: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
   const { start, end } = placeOfProgramme(programme)
   const figure = (metrics.arrangement === 'television' ? 10.5 : 7.5) * shownTextScale()
-  return end - start >= 32 + time.length * figure ? time : null
+  return end - start >= 32 + text.length * figure
 }
 
 /** Hears the presses of all programmes of a row. */

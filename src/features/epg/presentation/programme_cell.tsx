@@ -11,6 +11,7 @@ import styles from './programme_cell.module.css'
 export function ProgrammeCell({
   programme: { title },
   time,
+  isCut,
   air,
   cellKey,
   node,
@@ -18,6 +19,8 @@ export function ProgrammeCell({
   programme: GridProgramme
   /** When it starts, if there is room to say so. */
   time: string | null
+  /** The title may be longer than its lines. */
+  isCut: boolean
   air: ProgramAirState
   /** In the row's zone. */
   cellKey: string
@@ -26,7 +29,7 @@ export function ProgrammeCell({
   const ref = useFocusRef<HTMLDivElement>(node)
   return (
     <div ref={ref} role="button" aria-label={title} className={styles.cell} data-air={air} data-key={cellKey}>
-      <div className={styles.title} dir="auto">
+      <div className={styles.title} dir="auto" data-cut={isCut || undefined}>
         {title}
       </div>
       <div className={styles.line}>{time !== null && <span dir="ltr">{time}</span>}</div>
