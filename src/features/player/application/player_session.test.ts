@@ -4,6 +4,7 @@ import { playerRouteArgs, type PlayerRouteArgs } from '../../locations.ts'
 import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
 import { castSession, isCasting, playOnReceiver } from './casting.ts'
+import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
 import { fixturePlayer } from './fixture_player.ts'
 import { contentId } from './playback_source.ts'
 import { PlayerSession } from './player_session.ts'
@@ -192,6 +193,35 @@ test('a film goes on where the receiver left it, and one that the receiver never
     await expect.poll(() => tv.engine.seeks).toEqual([atSeconds ? 90_000 : 60_000])
   }
   expect(tv.casting.loads).toMatchObject([{ startSeconds: 60, isLive: false }])
+})
+
+test('a picture whose connection a recording has taken comes back after it', async () => {
+  open({ itemId: 1 })
+  await plays('news.ts')
+  tv.engine.start()
+  const { recordings } = tv.db
+  const now = new Date()
+  const window = { scheduledStartAt: now, scheduledEndAt: now }
+  const recording = { playlistId: 1, status: 'running', channelNameAtRecordTime: 'Sport', ...window }
+  const id = await recordings.insertRecording(recording)
+  await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
+  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  expect(player().state.phase).toBe('failed')
+  const { length } = tv.engines
+  await recordings.transitionStatus(id, 'running', 'completed', now)
+  await expect.poll(() => tv.engines.length).toBe(length + 1)
+
+  // Its buffer may last longer than the recording. What another device has taken stays taken.
+  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  expect(player().state.phase).toBe('failed')
+  const next = await recordings.insertRecording(recording)
+  await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
+  await player().reopen()
+  tv.engine.start()
+  await recordings.transitionStatus(next, 'running', 'completed', now)
+  await vi.waitUntil(() => !tv.c.read(isPlaylistRecording(1)))
+  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  await expect.poll(() => player().state.phase).toBe('opening')
 })
 
 test('back in live TV the preview has the last channel, also one that failed', async () => {

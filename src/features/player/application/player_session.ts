@@ -13,6 +13,7 @@ import { activeLiveCategoryId, visibleLiveChannels } from '../../live/applicatio
 import { pendingChannelFocus, previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
 import { castSession, isCasting, isOnReceiver, playOnReceiver, positionOnReceiver } from './casting.ts'
+import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
 import { contentKind, findContent, lockOf } from './content_lookup.ts'
 import { channelOf, type LiveChannelSource, type PlaybackSource } from './playback_source.ts'
 import type { PlayerController } from './player_controller.ts'
@@ -78,6 +79,7 @@ export class PlayerSession {
       this.#player.stateChanges.listen(({ phase }) => phase === 'playing' && this.#onPicture()),
       this.#c.listen(selectedPlaylistId, () => this.#leaveOnPlaylistSwitch()),
       this.#c.listen(isCasting, () => this.#takeBack()),
+      this.#returnAfterRecording(),
     ]
     this.#watchLock()
     if (!visit.signal.aborted && (!isBack || !this.#leaveOnPlaylistSwitch())) this.#open().catch(reportError)
@@ -181,6 +183,22 @@ export class PlayerSession {
     else this.#player.reportMissing(this.#wanted.itemId)
     this.#watchLock()
     return source
+  }
+
+  /** A recording may take the account's connection from the picture, which plays on from its buffer for a while. */
+  #returnAfterRecording(): () => void {
+    const isRecording = isPlaylistRecording(this.#wanted.playlistId)
+    let hasGivenWay = false
+    const look = () => {
+      const { state } = this.#player
+      if (this.#c.read(isRecording)) hasGivenWay = true
+      else if (hasGivenWay && state.phase === 'failed' && state.error.kind === 'concurrentLimit') {
+        hasGivenWay = false
+        this.retry().catch(reportError)
+      }
+    }
+    const stops = [this.#c.listen(isRecording, look), this.#player.stateChanges.listen(look)]
+    return () => stops.forEach((stop) => stop())
   }
 
   /** Ends at once what is locked while it plays: nothing of it comes back with the program. */

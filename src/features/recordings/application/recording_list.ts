@@ -17,6 +17,14 @@ export const allRecordings = provider('allRecordings', (ref) =>
   ),
 )
 
+const activeRecordings = keyed('activeRecordings', (ref, playlistId: number) =>
+  fromDatabase(ref, (db) => db.recordings.activeForPlaylist, [playlistId]),
+)
+
+export const isPlaylistRecording = keyed('isPlaylistRecording', (ref, playlistId: number): boolean =>
+  valueOr(latestOf(ref.watch(activeRecordings(playlistId))), []).some(({ status }) => status === 'running'),
+)
+
 /** What decides whether a recording may be seen. */
 export type RecordingLockKey = Pick<
   Recording,
