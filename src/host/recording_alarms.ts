@@ -46,8 +46,10 @@ export class RecordingAlarms implements RecordingAlarmsService {
   }
 
   async set(alarms: readonly RecordingAlarm[]) {
-    await this.#keep({ alarms: Object.fromEntries(alarms.map(({ recordingId, at }) => [recordingId, at.getTime()])) })
+    const times = alarms.map(({ recordingId, at }) => [recordingId, at.getTime()])
+    const kept = this.#keep({ alarms: Object.fromEntries(times) as Kept['alarms'] })
     this.#wait()
+    await kept
   }
 
   async listen(ring: (recordingId: number) => void, signal: AbortSignal) {

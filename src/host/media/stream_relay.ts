@@ -45,8 +45,9 @@ export class StreamRelay {
       const isReplaced = error instanceof HttpFailure && error.kind === 'cancelled'
       if (closed.signal.aborted) return
       if (!isReplaced) this.failure = mediaFailure(error)
-      if (response.headersSent) response.destroy()
-      else refuse(response, this.failure?.httpStatus ?? 502)
+      if (response.headersSent) return void response.destroy()
+      if (this.failure) response.statusMessage = this.failure.kind
+      refuse(response, this.failure?.httpStatus ?? 502)
     }
   }
 

@@ -38,8 +38,7 @@ export class RecordingControl {
       (error) => AppLogger.warn('the alarms of recordings no longer follow their changes', error),
     )
     logFailure(platform.recordingAlarms.listen((id) => logFailure(this.#wake(id)), forEver))
-    await queueOrphans(database, this.#files)
-    await deleteQueuedFiles(database, this.#files)
+    logFailure(queueOrphans(database, this.#files).then(() => deleteQueuedFiles(database, this.#files)))
   }
 
   /** Adds a recording of what is on, and begins it, unless something stands against it. */

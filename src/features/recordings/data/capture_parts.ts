@@ -27,10 +27,13 @@ export class CaptureFailure extends Error {
 /** Fails with `CaptureFailure` where the login is refused: trying again would change nothing. */
 export async function openPart({ http, signal }: Capture, url: string): Promise<HttpResponse> {
   const answer = await http({ url, signal, receiveTimeoutMs: longestSilenceMs })
-  const { status, body } = answer
+  const { status, statusText, body } = answer
   if (status === 200 || status === 206) return answer
   await body.cancel()
-  if (status === 401 || status === 403) throw new CaptureFailure(`HTTP ${status}`)
+  if (status === 401 || status === 403) {
+    // Other recordings of ours show that the login is right.
+    throw new CaptureFailure(statusText === 'concurrent' ? 'failure_capacity_exceeded' : `HTTP ${status}`)
+  }
   throw new Error(`HTTP ${status}`)
 }
 
