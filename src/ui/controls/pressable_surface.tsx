@@ -116,6 +116,8 @@ type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPre
 
 interface Touch {
   timer?: ReturnType<typeof setTimeout>
+  /** It came down here, and its click is still to come. */
+  isOurs: boolean
   fired: boolean
   readonly x: number
   readonly y: number
@@ -186,7 +188,7 @@ export function usePress(actions: Press) {
     }
   }, [node])
 
-  const touch = useRef<Touch>({ fired: false, x: 0, y: 0 })
+  const touch = useRef<Touch>({ isOurs: false, fired: false, x: 0, y: 0 })
   const endTouch = useCallback(() => clearTimeout(touch.current.timer), [])
   useEffect(() => endTouch, [endTouch])
   if (actions.disabled) return {}
@@ -194,7 +196,7 @@ export function usePress(actions: Press) {
     onPointerDown(event: ReactPointerEvent) {
       if (event.button !== 0) return
       endTouch()
-      touch.current = { fired: false, x: event.clientX, y: event.clientY }
+      touch.current = { isOurs: true, fired: false, x: event.clientX, y: event.clientY }
       if (!actions.onLongPress) return
       touch.current.timer = setTimeout(() => {
         touch.current.fired = true
@@ -208,8 +210,12 @@ export function usePress(actions: Press) {
       const { x, y } = touch.current
       if (Math.hypot(event.clientX - x, event.clientY - y) > trembleWay) endTouch()
     },
-    onClick(event: { stopPropagation(): void }) {
+    onClick(event: { detail: number; stopPropagation(): void }) {
       event.stopPropagation()
+      const { isOurs } = touch.current
+      touch.current.isOurs = false
+      // A finger held something else, and its menu came up under it. Only a pointer's clicks are counted.
+      if (event.detail > 0 && !isOurs) return
       if (touch.current.fired) return void (touch.current.fired = false)
       focusTree.focus(node)
       const { onTap, onSelect } = latest.current

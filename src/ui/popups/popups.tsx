@@ -65,6 +65,8 @@ function Popup({
   const close = useClosePopup()
   const inset = useWatch(keyboardInset)
   const frame = useRef<HTMLDivElement>(null)
+  // The finger that held a row to open this is still down, and its click comes here.
+  const isPressed = useRef(false)
   useLayoutEffect(() => {
     const heading = frame.current!.querySelector('h1, h2')
     frame.current!.ariaLabelledByElements = heading ? [heading] : null
@@ -78,7 +80,11 @@ function Popup({
       aria-modal="true"
       style={{ '--keyboard-inset': `${inset}px` } as CSSProperties}
     >
-      <div className={styles.barrier} onClick={staysOpen ? undefined : () => close()} />
+      <div
+        className={styles.barrier}
+        onPointerDown={() => (isPressed.current = true)}
+        onClick={() => isPressed.current && !staysOpen && close()}
+      />
       {children}
     </div>
   )

@@ -66,20 +66,7 @@ export function EditedChannelRow({
       aria-pressed={isMarked}
       data-lifted={isLifted || undefined}
       data-hidden={isHidden || undefined}
-      {...press}
-      {...drag.handlers}
-      onPointerDown={(event: PointerEvent<HTMLElement>) => {
-        press.onPointerDown?.(event)
-        drag.handlers.onPointerDown(event)
-      }}
-      onPointerUp={() => {
-        press.onPointerUp?.()
-        drag.handlers.onPointerUp()
-      }}
-      onPointerCancel={() => {
-        press.onPointerCancel?.()
-        drag.handlers.onPointerCancel()
-      }}
+      {...both(press, drag.handlers)}
     >
       <LiveChannelRow
         channel={channel}
@@ -110,6 +97,29 @@ export function EditedChannelRow({
       />
     </div>
   )
+}
+
+/** Each of them hears of a finger what it has a handler for. */
+function both(press: ReturnType<typeof usePress>, drag: ReturnType<typeof useLiftedDrag>['handlers']) {
+  return {
+    ...press,
+    onPointerDown(event: PointerEvent<HTMLElement>) {
+      press.onPointerDown?.(event)
+      drag.onPointerDown(event)
+    },
+    onPointerMove(event: PointerEvent<HTMLElement>) {
+      press.onPointerMove?.(event)
+      drag.onPointerMove(event)
+    },
+    onPointerUp() {
+      press.onPointerUp?.()
+      drag.onPointerUp()
+    },
+    onPointerCancel() {
+      press.onPointerCancel?.()
+      drag.onPointerCancel()
+    },
+  }
 }
 
 const texts = defineTexts({

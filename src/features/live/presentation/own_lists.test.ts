@@ -42,3 +42,20 @@ test('the channels watched last: newest first, and each with its menu', async ()
   const favorites = await program.open('/favorites')
   await expect.poll(() => focused(favorites)).toContain('My cinema')
 })
+
+test('by touch: a held row opens its menu, and the finger that lets go chooses nothing in it', async () => {
+  // Beside the menu, and upon it.
+  for (const height of [800, 420]) {
+    const viewport = { width: 390, height }
+    const page = await program.open('/recents', { device: 'phone', viewport, hasTouch: true, isMobile: true })
+    const { x, y } = (await page.getByText('Sport 2').boundingBox())!
+    const fingers = await page.context().newCDPSession(page)
+    await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] })
+    await page.getByRole('dialog').getByText('Play').waitFor()
+    await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await page.getByRole('button', { name: 'Favorite' }).tap()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    expect(page.url()).toContain('/recents')
+    await page.context().close()
+  }
+})
