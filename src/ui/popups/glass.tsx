@@ -1,31 +1,21 @@
 import type { CSSProperties, ReactNode } from 'react'
-import { isNarrowLandscape } from '../../core/device/layout.ts'
-import { useLayout } from '../theme/screen.ts'
 import styles from './glass.module.css'
 
-/** The frosted frame of a sheet that floats: open it with `{ background: 'transparent' }`. */
+/** The frosted frame of a sheet that floats; what doesn't fit scrolls: open it with `{ background: 'transparent' }`. */
 export function GlassSheet({
   children,
   margin = 16,
   padding = 20,
-  scrollsWhenLow = false,
   style,
 }: {
   children: ReactNode
   margin?: number
   padding?: number
-  /** On a phone held sideways the content scrolls. */
-  scrollsWhenLow?: boolean
   /** Its largest size. */
   style?: CSSProperties
 }) {
-  const isLow = useLayout(isNarrowLandscape)
   return (
-    <div
-      className={styles.sheet}
-      data-scrolls={(scrollsWhenLow && isLow) || undefined}
-      style={{ margin, padding, ...style }}
-    >
+    <div className={styles.sheet} style={{ margin, padding, ...style }}>
       {children}
     </div>
   )

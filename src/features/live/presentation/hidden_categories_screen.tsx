@@ -1,8 +1,9 @@
+import { isNarrowPortrait } from '../../../core/device/layout.ts'
 import { latestOf } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Category } from '../../../database/records.ts'
-import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
@@ -11,6 +12,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
 import { shownTextScale } from '../../../ui/theme/theme.ts'
 import { hiddenLiveCategories } from '../application/channel_lists.ts'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
@@ -23,16 +25,18 @@ export function HiddenCategoriesScreen() {
   const text = texts(useLanguage())
   const hidden = useWatch(hiddenLiveCategories, latestOf)
   const categories = hidden.status === 'data' ? hidden.value : []
+  const isUpright = useLayout(isNarrowPortrait)
   const rowHeight = 88 * shownTextScale()
+  const showAll = { icon: 'show', label: text.showAll, onSelect: () => showCategories(c, categories) } as const
   return (
     <SecondaryPageFrame
       section="settings"
       title={text.title}
       overline={categories.length > 0 ? text.count(categories.length) : undefined}
       trailing={
-        categories.length > 0 && (
-          <FocusSurfaceButton icon="show" label={text.showAll} onSelect={() => showCategories(c, categories)} />
-        )
+        categories.length > 0 &&
+        // Beside the title an upright phone has no room for words.
+        (isUpright ? <CircleIconButton {...showAll} /> : <FocusSurfaceButton {...showAll} />)
       }
     >
       {hidden.status === 'loading' && <SkeletonRowList rowHeight={rowHeight} />}

@@ -98,7 +98,7 @@ function Menu({ channel, canEdit }: { channel: ListedChannel; canEdit: boolean }
   const close = useClosePopup<Choice>()
   const text = texts(useLanguage())
   return (
-    <GlassSheet scrollsWhenLow>
+    <GlassSheet>
       <h2 className={styles.title} dir="auto">
         {normalisedTitle(channel).title}
       </h2>

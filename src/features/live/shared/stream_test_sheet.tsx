@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react'
 import { useContainer } from '../../../core/state/react.tsx'
+import { isolated } from '../../../core/text/isolated.ts'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
@@ -98,7 +99,9 @@ function Verdict({ report, language }: { report: MediaProbeReport; language: Lan
           : isRefused
             ? text.refused(answer)
             : text.reachable(answer)}
-        <div className={styles.summary}>{playbackSummary(report, language)}</div>
+        <div className={styles.summary} dir="auto">
+          {playbackSummary(report, language)}
+        </div>
       </div>
     </div>
   )
@@ -146,19 +149,19 @@ const texts = defineTexts({
     en: (error: string) => `Failed — ${error}`,
     fr: (error) => `Échec — ${error}`,
     es: (error) => `Fallo — ${error}`,
-    ar: (error) => `فشل — ${error}`,
+    ar: (error) => `فشل — ${isolated(error)}`,
   },
   unknownError: { en: 'unknown error', fr: 'erreur inconnue', es: 'error desconocido', ar: 'خطأ غير معروف' },
   refused: {
     en: (answer: string) => `Reached, but the server said ${answer}`,
     fr: (answer) => `Joignable, mais le serveur a répondu ${answer}`,
     es: (answer) => `Accesible, pero el servidor respondió ${answer}`,
-    ar: (answer) => `تم الوصول، لكن الخادم أجاب ${answer}`,
+    ar: (answer) => `تم الوصول، لكن الخادم أجاب ${isolated(answer)}`,
   },
   reachable: {
     en: (answer: string) => `Reachable — ${answer}`,
     fr: (answer) => `Accessible — ${answer}`,
     es: (answer) => `Accesible — ${answer}`,
-    ar: (answer) => `متاح — ${answer}`,
+    ar: (answer) => `متاح — ${isolated(answer)}`,
   },
 })

@@ -23,7 +23,7 @@ function Question({ question }: { question: RecordingQuestion }) {
   // The first row has the focus: the way on where the device is asked, the safe one where others are disturbed.
   const firstIsYes = question === 'alarmPermission' || question === 'background'
   return (
-    <GlassSheet scrollsWhenLow>
+    <GlassSheet>
       <h2 className={styles.title}>{text.title}</h2>
       <p className={styles.body}>{text.body}</p>
       <MenuRow

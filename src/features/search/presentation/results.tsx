@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { isTvLayout } from '../../../core/device/layout.ts'
 import { useWatch } from '../../../core/state/react.tsx'
+import { isolated } from '../../../core/text/isolated.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { FailedPanel } from '../../../ui/controls/failed_panel.tsx'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
@@ -152,6 +153,3 @@ const texts = defineTexts({
     ar: (count, scope) => `${count} في ${scope}`,
   },
 })
-
-/** Reads in its own direction, whatever stands around it. */
-const isolated = (text: string) => `\u2068${text}\u2069`

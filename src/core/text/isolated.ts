@@ -1,0 +1,2 @@
+/** Reads in its own direction, whatever stands around it. */
+export const isolated = (text: string) => `\u2068${text}\u2069`
