@@ -66,7 +66,7 @@ function OpenWithSheet({ title }: { title: string }) {
   const close = useClosePopup<ExternalPlayer>()
   const text = texts(useLanguage())
   return (
-    <GlassSheet scrollsWhenLow>
+    <GlassSheet>
       <h2 className={styles.title}>{text.openWith}</h2>
       {title && (
         <p className={styles.subtitle} dir="auto">
