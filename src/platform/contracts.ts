@@ -329,6 +329,8 @@ export interface CastMediaStatus {
 
 export interface CastSession {
   readonly device: CastDevice
+  /** It ends because the receiver has vanished. */
+  readonly isLost: boolean
   readonly media: CastMediaStatus | null
 }
 

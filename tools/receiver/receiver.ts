@@ -91,6 +91,9 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     else if (type === 'LAUNCH') {
       isLaunched = true
       tellStatus(requestId)
+    } else if (type === 'STOP' && 'mediaSessionId' in message) {
+      end()
+      tellMedia(requestId, { idleReason: 'CANCELLED' })
     } else if (type === 'STOP') {
       end()
       isLaunched = false

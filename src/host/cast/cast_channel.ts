@@ -32,6 +32,7 @@ export class CastChannel {
   readonly #hear: (topic: CastTopic, message: CastMessage) => void
   readonly #waiting = new Map<number, (answer: CastMessage) => void>()
   readonly closed: Promise<void>
+  #isClosedHere = false
   #received = Buffer.alloc(0)
   #lastRequest = 0
   #heardAt = performance.now()
@@ -74,6 +75,11 @@ export class CastChannel {
     this.#socket.write(framed(castNamespaces[topic], to, JSON.stringify(message)))
   }
 
+  /** The receiver is gone without a word. */
+  get isLost() {
+    return this.#socket.destroyed && !this.#isClosedHere
+  }
+
   /** Gives the answer. Fails when none comes. */
   async ask(topic: CastTopic, to: string, message: CastMessage): Promise<CastMessage> {
     const requestId = ++this.#lastRequest
@@ -86,6 +92,7 @@ export class CastChannel {
   }
 
   close() {
+    this.#isClosedHere = true
     this.#socket.end()
     this.#socket.destroySoon()
   }

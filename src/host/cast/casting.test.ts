@@ -90,6 +90,31 @@ test('an account for one connection has noticed that our stream ended', async ()
   expect(performance.now() - startedAt).toBeGreaterThan(1900)
 })
 
+test('one channel after another plays there, on an account for one connection', async () => {
+  provider.faults.set('lateEnd')
+  await connect()
+  const channel = (id: number) => media({ address: `${provider.address}/live/demo/demo/${id}.ts`, connectionLimit: 1 })
+  for (const id of [1, 2]) {
+    expect(await casting.load(channel(id))).toBe(true)
+    await vi.waitUntil(() => provider.openStreams === 1)
+    expect(connections.countOpen(media().address)).toBe(1)
+  }
+  // Who is in a hurry gets the last one.
+  expect(await Promise.all([casting.load(channel(3)), casting.load(channel(4))])).toEqual([true, true])
+  expect(receiver.loads.map((load) => load.media.contentId.at(-4))).toEqual(['1', '2', '4'])
+})
+
+test('a recording that needs the connection ends the session', async () => {
+  await connect()
+  await casting.load(media({ connectionLimit: 1 }))
+  await vi.waitUntil(() => provider.openStreams === 1)
+  const recording = { maxConnections: 1 }
+  const ending = new AbortController()
+  await connections.use(media().address, {}, ending.signal, { recording }).open(async () => {})
+  await vi.waitUntil(() => session === null && provider.openStreams === 0)
+  ending.abort()
+})
+
 test('what goes wrong leaves no session behind', async () => {
   expect(await casting.connect('nobody')).toBe(false)
   await connect()
@@ -107,8 +132,11 @@ test('what goes wrong leaves no session behind', async () => {
   receiver.manner = 'plays'
   await connect()
   await casting.load(media())
+  const told: (CastSession | null)[] = []
+  casting.watch((changed) => told.push(changed), new AbortController().signal).catch(() => {})
   await receiver.close()
   await vi.waitUntil(() => session === null)
+  expect(told.at(-2)?.isLost).toBe(true)
   expect(await casting.load(media())).toBe(false)
   receiver = await startReceiver()
 })

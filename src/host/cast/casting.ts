@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger, logDebug } from '../../core/log/logger.ts'
 import { redactUrl } from '../../core/log/redaction.ts'
+import { NewestRun } from '../../core/state/newest_run.ts'
 import { untilAborted } from '../../core/state/until_aborted.ts'
 import { isPlayableStreamAddress } from '../../features/player/application/playback_source.ts'
 import type { CastDevice, CastingService, CastMedia, CastMediaStatus, CastSession } from '../../platform/contracts.ts'
@@ -26,6 +27,7 @@ interface OpenSession {
   heardAt: number
   /** Ends when the receiver no longer has the stream. */
   stream: AbortController
+  readonly loads: NewestRun
 }
 
 /** Sends streams to a receiver in the local network. To its provider a playing receiver is one of our streams. */
@@ -76,7 +78,7 @@ export class Casting implements CastingService {
       if (!player) throw new Error(`the receiver answered ${answer.type}`)
       channel.greet(player.transportId)
       const session = { ...player, device: { id, name, model }, channel, media: null, mediaSessionId: null }
-      this.#session = { ...session, heardAt: 0, stream: new AbortController() }
+      this.#session = { ...session, heardAt: 0, stream: new AbortController(), loads: new NewestRun() }
     } catch (error) {
       channel?.close()
       AppLogger.warn(`cast: connect threw: ${String(error)}`)
@@ -96,12 +98,13 @@ export class Casting implements CastingService {
       AppLogger.warn('cast: refused a non-http(s) stream address')
       return false
     }
-    session.stream.abort()
-    const stream = (session.stream = new AbortController())
+    const isNewest = session.loads.start()
+    await stopPlaying(session)
     await this.#connections.untilRoom(media)
     if (this.#session !== session) return false
     // Another one is wanted by now.
-    if (stream.signal.aborted) return true
+    if (!isNewest()) return true
+    const stream = (session.stream = new AbortController())
     // A recording needs the connection.
     const displaced = () => void this.endSession().catch(() => {}) // never fails
     try {
@@ -177,10 +180,20 @@ export class Casting implements CastingService {
 
   #shown(): CastSession | null {
     if (!this.#session) return null
-    const { device, media, heardAt } = this.#session
+    const { device, media, heardAt, channel } = this.#session
     const playedSeconds = media?.state === 'playing' ? (performance.now() - heardAt) / 1000 : 0
-    return { device, media: media && { ...media, atSeconds: media.atSeconds + playedSeconds } }
+    return { device, isLost: channel.isLost, media: media && { ...media, atSeconds: media.atSeconds + playedSeconds } }
   }
+}
+
+/** Its provider has to notice before the next stream is asked for: a receiver asks once. */
+async function stopPlaying({ channel, transportId, mediaSessionId, media, stream }: OpenSession) {
+  if (mediaSessionId !== null && media?.state !== 'idle') {
+    await channel.ask('media', transportId, { type: 'STOP', mediaSessionId }).catch((error: unknown) => {
+      AppLogger.warn(`cast: stop failed: ${String(error)}`)
+    })
+  }
+  stream.abort()
 }
 
 interface MediaStatus {

@@ -10,7 +10,7 @@ import { contentId } from './playback_source.ts'
 import { PlayerSession } from './player_session.ts'
 import { channelPreview, paneController } from './players.ts'
 
-const device = { id: '1', name: 'Living room', model: null }
+const receiver = { device: { id: '1', name: 'Living room', model: null }, isLost: false }
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
 /** Where the page has been, with "left" or "home" at its end. */
@@ -157,7 +157,7 @@ test('a channel that has gone to another program isn’t opened here', async () 
 
 test('while a receiver plays, channels go there with their headers, and live TV has no preview', async () => {
   tv.c.read(castSession)
-  tv.casting.tell({ device, media: null })
+  tv.casting.tell({ ...receiver, media: null })
   const session = open({ itemId: 1 })
   await expect.poll(() => tv.casting.loads.length).toBe(1)
   await session.zap(1)
@@ -177,13 +177,13 @@ test('a film goes on where the receiver left it, and one that the receiver never
   open({ itemId: 1, movieId: 1, resumeMs: 60_000 })
   await plays('film.mkv')
   for (const atSeconds of [null, 90]) {
-    tv.casting.tell({ device, media: null })
+    tv.casting.tell({ ...receiver, media: null })
     const { source, positionMs } = player()
     await player().standBy()
     expect(tv.engine.isDisposed).toBe(true)
     if (atSeconds) await playOnReceiver(tv.c, source!, positionMs)
     const media = { title: '', subtitle: null, imageAddress: null, state: 'playing', isRefused: false } as const
-    tv.casting.tell({ device, media: { ...media, atSeconds: atSeconds ?? 10 } })
+    tv.casting.tell({ ...receiver, media: { ...media, atSeconds: atSeconds ?? 10 } })
     await expect.poll(() => tv.c.read(isCasting)).toBe(true)
     const { length } = tv.engines
     tv.casting.tell(null)

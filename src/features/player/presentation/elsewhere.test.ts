@@ -1,0 +1,92 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { startReceiver, type SampleReceiver } from '../../../../tools/receiver/receiver.ts'
+import { AccessObjects } from '../../../database/access_objects.ts'
+import { TestProgram } from '../../../host/test_program.ts'
+import { openConnection } from '../../../platform/node/open_database.ts'
+
+let program: TestProgram
+let provider: SampleProvider
+let receiver: SampleReceiver
+/** First in PATH. */
+let programs: string
+
+beforeAll(async () => {
+  const settings = { onboarding_completed_v1: true, 'liveTv.selectedCategory.1': '1' }
+  ;[program, provider, receiver] = await Promise.all([TestProgram.start(settings), startProvider(), startReceiver()])
+  programs = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
+  connection.run(`UPDATE playlists SET user_agent = 'Kodi', account_max_connections = 1`)
+  connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 1', [new Date()])
+  const streamUrl = `${provider.address}/movie/demo/demo/1.mkv`
+  new AccessObjects(connection).movies.insertMovies([
+    { playlistId: 1, providerStreamId: '1', title: 'First film', streamUrl },
+  ])
+  connection.close()
+  // The whole way works with accounts for one connection, whose providers notice late that it has ended.
+  provider.faults.set('lateEnd')
+})
+afterEach(() => program.closePages())
+afterAll(async () => {
+  vi.unstubAllEnvs()
+  await Promise.all([program.close(), provider.close(), receiver.close(), rm(programs, { recursive: true })])
+})
+
+const focused = (page: Page) => page.locator('[data-focused]').last().ariaSnapshot()
+const isPlaying = (page: Page) => page.evaluate(() => document.querySelector('video')?.paused === false)
+
+/** OK on what has this name, from wherever the user is. On the picture OK leads to the controls. */
+async function press(page: Page, name: string, arrow: 'ArrowRight' | 'ArrowDown' = 'ArrowRight') {
+  await expect
+    .poll(async () => {
+      const now = await focused(page)
+      if (now.includes(name)) return true
+      await page.keyboard.press(now.includes('button') ? arrow : 'Enter')
+      return false
+    })
+    .toBe(true)
+  await page.keyboard.press('Enter')
+}
+
+test('a film goes on in the living room and comes back, on an account for one connection', async () => {
+  const page = await program.open('/player/vod/1/1?resume=30000')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await page.getByLabel('Cast', { exact: true }).waitFor({ state: 'attached' })
+  await press(page, 'Cast')
+  await press(page, 'Living room', 'ArrowDown')
+  await page.getByText('Casting to Living room').waitFor()
+  await expect.poll(() => receiver.state).toBe('PLAYING')
+  expect(receiver.loads[0]!.currentTime).toBeGreaterThanOrEqual(30)
+  await press(page, 'Stop casting')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  expect(receiver.state).toBe('IDLE')
+})
+
+test('a channel goes on in another program, and nothing of it plays here', async () => {
+  await writeFile(join(programs, 'vlc'), `#!/bin/sh\nprintf '%s ' "$@" > ${programs}/given\nsleep 2\n`, { mode: 0o700 })
+  const page = await program.open('/live')
+  await expect.poll(() => focused(page)).toContain('News 1')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'News 1' }).waitFor()
+
+  await press(page, 'Open in external player')
+  await press(page, 'MX Player', 'ArrowDown')
+  await page.getByText('MX Player isn’t installed on this device.').waitFor()
+  await expect.poll(() => isPlaying(page)).toBe(true)
+
+  await press(page, 'Open in external player')
+  await press(page, 'VLC', 'ArrowDown')
+  const given = () => readFile(join(programs, 'given'), 'utf8').catch(() => '')
+  await expect
+    .poll(given)
+    .toContain(`--http-user-agent=Kodi --meta-title=UK | News 1 -- ${provider.address}/live/demo/demo/1.ts`)
+  await expect.poll(() => provider.openStreams).toBe(0)
+})
