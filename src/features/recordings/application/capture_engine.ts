@@ -115,44 +115,37 @@ export class CaptureEngine {
     return null
   }
 
-  async #write(recording: Recording, { channel, playlist }: RecordingSource, halted: AbortSignal) {
+  async #write(recording: Recording, source: RecordingSource, halted: AbortSignal) {
     const { id, scheduledStartAt, startedAt, scheduledEndAt } = recording
-    const { http, platform, database } = this.#runtime
-    const { recordings } = database
-    const path = recordingPath(id)
+    const { recordings } = this.#runtime.database
     const over = new AbortController()
     const signal = AbortSignal.any([halted, over.signal])
-    let note = startedAt!.getTime() - scheduledStartAt.getTime() > lateMs ? 'started_late' : null
-    let failure: string | null = null
+    callAt(scheduledEndAt, () => over.abort(), signal)
+    // Somebody may only reach the database, or delete the playlist. The page asks the engine itself.
+    const endIfUnwanted = (row: RecordingRow | null) => (!row || row.cancelRequestedAt) && over.abort()
+    const stopWatching = recordings.findById.watch([id], endIfUnwanted, (error) =>
+      AppLogger.warn(`recording ${id} no longer hears of changes in the database`, error),
+    )
     let file: RecordingFile | null = null
     const ticking = setInterval(() => {
       if (file) recordings.setFileSize(id, file.bytes).catch(() => {}) // the next one may work, and the last one counts
     }, this.#limits.sizeTickMs)
-    callAt(scheduledEndAt, () => over.abort(), signal)
-    // Somebody may only reach the database, or delete the playlist.
-    const endIfUnwanted = (row: RecordingRow | null) => (!row || row.cancelRequestedAt) && over.abort()
-    const stopWatching = recordings.findById.watch([id], endIfUnwanted, () => {})
+    let note = startedAt!.getTime() - scheduledStartAt.getTime() > lateMs ? 'started_late' : null
+    let failure: string | null = null
     try {
-      await recordings.setFilePath(id, path)
-      file = await this.#files.create(path)
-      const headers = channelHttpHeaders(playlist, channel)
-      const address = await new Promise<string>((resolve, reject) => {
-        const { accountMaxConnections } = playlist
-        platform.media
-          .relayToRecorder(channel.streamUrl, headers, accountMaxConnections, resolve, over.signal)
-          .catch(reject)
-      })
+      await recordings.setFilePath(id, recordingPath(id))
+      file = await this.#files.create(recordingPath(id))
       await captureStream({
-        address,
-        http,
+        address: await this.#openRelay(source, over.signal),
+        http: this.#runtime.http,
         file,
         signal,
         limits: this.#limits,
         note: (code) => (note = note === null || note === 'started_late' ? code : note),
       })
     } catch (error) {
-      failure =
-        error instanceof CaptureFailure ? error.code : isDiskFull(error) ? 'failure_storage' : 'failure_unexpected'
+      const isStorage = isDiskFull(error)
+      failure = error instanceof CaptureFailure ? error.code : isStorage ? 'failure_storage' : 'failure_unexpected'
       AppLogger.warn(`recording ${id} has ended early (${failure})`, error)
     }
     const isCancelled = !failure && signal.reason === 'cancel'
@@ -160,15 +153,27 @@ export class CaptureEngine {
     stopWatching()
     clearInterval(ticking)
     await file?.close().catch(() => (failure ??= 'failure_storage'))
+    await this.#finish(id, file?.bytes ?? 0, isCancelled, failure, note)
+  }
 
-    const isUsable = await this.#files.isUsable(path)
-    if (!isUsable && !isCancelled) failure ??= 'failure_unusable_media'
-    const status = failure ? 'failed' : isCancelled ? 'cancelled' : 'completed'
+  /** The host fetches the stream, until the signal aborts: it knows what else is open at the provider. */
+  #openRelay({ channel, playlist }: RecordingSource, signal: AbortSignal): Promise<string> {
+    const { media } = this.#runtime.platform
+    const headers = channelHttpHeaders(playlist, channel)
+    return new Promise((resolve, reject) => {
+      media.relayToRecorder(channel.streamUrl, headers, playlist.accountMaxConnections, resolve, signal).catch(reject)
+    })
+  }
+
+  async #finish(id: number, bytes: number, isCancelled: boolean, failure: string | null, note: string | null) {
+    const isUsable = await this.#files.isUsable(recordingPath(id))
+    const code = isCancelled ? null : (failure ?? (isUsable ? note : 'failure_unusable_media'))
+    const status = isCancelled ? 'cancelled' : failure || !isUsable ? 'failed' : 'completed'
     const store = () =>
-      database.transaction((db) => {
-        db.recordings.setFileSize(id, file?.bytes ?? 0)
-        if (isUsable) db.recordings.markUsableMedia(id)
-        db.recordings.transitionStatus(id, 'running', status, new Date(), failure ?? (isCancelled ? null : note))
+      this.#runtime.database.transaction(({ recordings }) => {
+        recordings.setFileSize(id, bytes)
+        if (isUsable) recordings.markUsableMedia(id)
+        recordings.transitionStatus(id, 'running', status, new Date(), code)
       })
     // Otherwise it stays as running, and is settled later.
     await store()
