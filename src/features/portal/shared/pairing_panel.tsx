@@ -1,5 +1,6 @@
 import { encode } from 'uqr'
 import { copySensitiveText } from '../../../core/device/clipboard.ts'
+import { isNarrowPortrait } from '../../../core/device/layout.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { portalWebAddress } from '../../../core/network/portal_address.ts'
@@ -16,6 +17,7 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { messageContext } from '../../../ui/message_context.ts'
 import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { useLayout } from '../../../ui/theme/screen.ts'
 import { deviceIdState, portalLinkUrl } from '../application/portal_link.ts'
 import styles from './pairing_panel.module.css'
 import { UpdateCheckButton } from './update_check.tsx'
@@ -67,6 +69,7 @@ export function PairingPanel() {
 /** Where the panel has no room on the page. */
 export function ManageOnWebButton() {
   const navigator = useNavigator()
+  const isUpright = useLayout(isNarrowPortrait)
   const text = texts(useLanguage())
   const open = () => {
     showAppBottomSheet(navigator, () => (
@@ -75,7 +78,12 @@ export function ManageOnWebButton() {
       </div>
     )).catch(reportError)
   }
-  return <FocusSurfaceButton icon="link" label={text.manage} onSelect={open} />
+  return (
+    <FocusSurfaceButton icon="link" label={text.manage} onSelect={open}>
+      {/* The page's title needs the room. */}
+      {isUpright ? <Icon name="link" size={20} /> : undefined}
+    </FocusSurfaceButton>
+  )
 }
 
 /** With the white border that cameras need. */
