@@ -10,7 +10,13 @@ import { PressableSurface, type PressableProps } from './pressable_surface.tsx'
 type MenuRowProps = Omit<PressableProps, 'children'> & { icon: IconName; label: string }
 
 /** An entry of a menu in a sheet. */
-export function MenuRow({ icon, label, isDestructive = false, ...press }: MenuRowProps & { isDestructive?: boolean }) {
+export function MenuRow({
+  icon,
+  label,
+  detail,
+  isDestructive = false,
+  ...press
+}: MenuRowProps & { detail?: string; isDestructive?: boolean }) {
   const narrow = useLayout(isNarrowLayout)
   return (
     <PressableSurface
@@ -22,6 +28,7 @@ export function MenuRow({ icon, label, isDestructive = false, ...press }: MenuRo
     >
       <Icon name={icon} size={narrow ? 24 : 22} className={styles.icon} />
       <span className={styles.label}>{label}</span>
+      {detail && <span className={styles.detail}>{detail}</span>}
     </PressableSurface>
   )
 }

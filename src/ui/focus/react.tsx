@@ -146,7 +146,7 @@ export function FocusZoneRegion({
 const bumpSteps = [0, 0.25, 0.5, 0.75, 1]
 
 /** The content gives way from the edge that was pushed, and comes back; with reduced motion it dims instead. */
-function playEdgeBump(element: HTMLElement | null, direction: FocusDirection) {
+export function playEdgeBump(element: HTMLElement | null, direction: FocusDirection) {
   if (!element) return
   const reduced = reducedMotion()
   const towardsEnd = isRightToLeft() ? -1 : 1

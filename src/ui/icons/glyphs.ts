@@ -43,6 +43,7 @@ import lockOpen from '@phosphor-icons/core/assets/bold/lock-open-bold.svg?raw'
 import magnifyingGlass from '@phosphor-icons/core/assets/bold/magnifying-glass-bold.svg?raw'
 import minus from '@phosphor-icons/core/assets/bold/minus-bold.svg?raw'
 import password from '@phosphor-icons/core/assets/bold/password-bold.svg?raw'
+import moon from '@phosphor-icons/core/assets/bold/moon-bold.svg?raw'
 import palette from '@phosphor-icons/core/assets/bold/palette-bold.svg?raw'
 import pencilSimple from '@phosphor-icons/core/assets/bold/pencil-simple-bold.svg?raw'
 import pulse from '@phosphor-icons/core/assets/bold/pulse-bold.svg?raw'
@@ -57,6 +58,8 @@ import shieldCheck from '@phosphor-icons/core/assets/bold/shield-check-bold.svg?
 import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?raw'
 import speakerHigh from '@phosphor-icons/core/assets/bold/speaker-high-bold.svg?raw'
 import speakerSlash from '@phosphor-icons/core/assets/bold/speaker-slash-bold.svg?raw'
+import squareSplitHorizontal from '@phosphor-icons/core/assets/bold/square-split-horizontal-bold.svg?raw'
+import swap from '@phosphor-icons/core/assets/bold/swap-bold.svg?raw'
 import subtitles from '@phosphor-icons/core/assets/bold/subtitles-bold.svg?raw'
 import sun from '@phosphor-icons/core/assets/bold/sun-bold.svg?raw'
 import televisionSimple from '@phosphor-icons/core/assets/bold/television-simple-bold.svg?raw'
@@ -161,6 +164,9 @@ export const glyphs = {
   subtitles,
   brightness: sun,
   float: pictureInPicture,
+  sideBySide: squareSplitHorizontal,
+  swap,
+  sleep: moon,
   stats: chartBar,
   cast: screencast,
   casting: screencastFill,

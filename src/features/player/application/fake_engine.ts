@@ -19,6 +19,7 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   paused = false
   isLowest = false
   isDisposed = false
+  onOpen = () => {}
   /** What the next opens and seeks fail with. */
   refusal: Error | null = null
 
@@ -50,6 +51,7 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   async open(address: string, headers: Readonly<Record<string, string>>) {
     this.opened.push(address)
     this.headers.push(headers)
+    this.onOpen()
     this.playing = false
     this.positionMs = this.durationMs = 0
     if (this.refusal) throw this.refusal

@@ -21,12 +21,17 @@ export async function fixturePlayer() {
   const db = runtime.database
   const settings = await fixtureSettings()
   const engines: FakeEngine[] = []
+  let mostOpen = 0
   const factory = (ref: Ref<EngineFactory>): EngineFactory => ({
     bufferSeconds: ref.watch(bufferSizeSetting),
     hardwareDecoding: ref.watch(hardwareDecodeSetting),
     async build() {
       const engine = new FakeEngine()
       engines.push(engine)
+      engine.onOpen = () => {
+        const open = engines.filter(({ isDisposed, opened }) => !isDisposed && opened.length > 0)
+        mostOpen = Math.max(mostOpen, open.length)
+      }
       return engine
     },
   })
@@ -107,6 +112,10 @@ export async function fixturePlayer() {
     network,
     casting,
     engines,
+    /** How many streams there were at once. */
+    get mostOpen() {
+      return mostOpen
+    },
     get engine() {
       return engines.at(-1)!
     },

@@ -44,7 +44,7 @@ export interface PlayerSessionPage {
 
 /** What a player page plays: first what its address names, then the channels that the user goes on to. */
 export class PlayerSession {
-  state: PlayerSessionState = { source: null, channel: null, switches: 0 }
+  state: PlayerSessionState
   readonly #c: Container
   readonly #player: PlayerController
   readonly #page: PlayerSessionPage
@@ -58,12 +58,22 @@ export class PlayerSession {
   #lastStoodIn: readonly ListedChannel[] = []
   /** Only what the page was opened with goes to another program. */
   #isOffered = false
+  /** The provider has no room for it now: it opens nothing. */
+  isHeld: boolean
 
-  constructor(c: Container, args: PlayerRouteArgs, page: PlayerSessionPage) {
+  /** The second pane begins held, with a channel that is known already. */
+  constructor(
+    c: Container,
+    args: PlayerRouteArgs,
+    page: PlayerSessionPage,
+    secondChannel: ListedChannel | null = null,
+  ) {
     this.#c = c
-    this.#player = c.read(paneController(0))
+    this.#player = c.read(paneController(secondChannel ? 1 : 0))
     this.#wanted = args
     this.#page = page
+    this.state = { source: null, channel: secondChannel, switches: 0 }
+    this.isHeld = secondChannel !== null
   }
 
   readonly listen = (changed: () => void) => {
@@ -123,6 +133,21 @@ export class PlayerSession {
     if (source) await this.#player.reopen(source)
   }
 
+  /** Ends when the provider's connection is closed. */
+  async hold() {
+    this.isHeld = true
+    await this.#player.standBy()
+  }
+
+  letPlay() {
+    if (!this.isHeld) return
+    this.isHeld = false
+    const { source, isStandingBy } = this.#player
+    // Another channel may be on its way.
+    const isWanted = source && channelOf(source)?.id === this.state.channel?.id
+    if (isStandingBy && isWanted) this.#player.resume().catch(reportError)
+  }
+
   /** The preview goes on with the channel, over the same connection if it can. Not when another player has it. */
   returnToPreview() {
     if (this.#player.isStandingBy) return
@@ -144,6 +169,7 @@ export class PlayerSession {
     const source = signal.aborted ? null : await this.#find()
     if (!source) return
     if (this.#c.read(isCasting)) await this.#openOnReceiver(source)
+    else if (this.isHeld) await this.#player.standBy(source, {})
     else if (!(await this.#offer(source, signal))) await this.#player.open(source)
   }
 

@@ -4,12 +4,13 @@ import { defineTexts, inEveryLanguage } from '../../../core/translations/languag
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { paneController } from '../application/players.ts'
+import { focusedPaneId } from '../application/split_view.ts'
 import type { AspectMode } from '../engine/player_engine.ts'
 import styles from './aspect_notice.module.css'
 
 /** Changes how the picture fills the screen, and names the new way for a moment. */
 export function useAspectCycle() {
-  const player = useWatch(paneController(0))
+  const player = useWatch(paneController(useWatch(focusedPaneId)))
   const [shown, setShown] = useState<{ mode: AspectMode; number: number } | null>(null)
   const cycleAspect = () => {
     player

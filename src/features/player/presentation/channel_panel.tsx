@@ -40,10 +40,13 @@ const focusZone = (zoneId: string) => void focusRegistry.focusZone(zoneId).catch
 
 /** Another channel without leaving the picture; a step further the categories, which the list follows. */
 export function ChannelPanel({
+  title,
   playingId,
   onPick,
   onClose,
 }: {
+  /** What the channel is for, where that isn't plain. */
+  title?: string
   playingId: number | null
   onPick: (channel: ListedChannel) => void
   onClose: () => void
@@ -91,6 +94,7 @@ export function ChannelPanel({
               <Categories />
             </div>
             <div className={styles.list}>
+              {title && <h2 className={styles.title}>{title}</h2>}
               {hasHeader && <CategoriesHeader />}
               <div className={styles.channels}>
                 <Channels playingId={playingId} onPick={pick} />

@@ -22,6 +22,8 @@ export interface FingerTarget {
   /** Only where it means something, a tap waits for a second one. */
   doubleTap?: ((at: FingerPlace) => void) | null
   twoFingers?(): void
+  /** Rests for half a second where it went down. */
+  hold?(): void
 }
 
 /** What a pointer event tells of it. */
@@ -38,6 +40,7 @@ export interface FingerEvent {
 /** A resting finger trembles. */
 const slop = 10
 const secondTapMs = 300
+const holdMs = 500
 /** So much of the end of its way tells how fast a finger was. */
 const speedMs = 100
 
@@ -59,6 +62,7 @@ export class Fingers {
   readonly #down = new Set<number>()
   #gesture: Gesture | null = null
   #firstTap: ReturnType<typeof setTimeout> | undefined
+  #holding: ReturnType<typeof setTimeout> | undefined
 
   constructor(target: () => FingerTarget) {
     this.#target = target
@@ -70,7 +74,10 @@ export class Fingers {
       if (event.isPrimary) this.#begin(event)
       this.#down.add(event.pointerId)
       // Who drags already goes on with that.
-      if (this.#gesture?.axis === null && this.#down.size > 1) this.#gesture.hasMoreFingers = true
+      if (this.#gesture?.axis === null && this.#down.size > 1) {
+        this.#gesture.hasMoreFingers = true
+        clearTimeout(this.#holding)
+      }
     },
     onPointerMove: (event: FingerEvent) => {
       const gesture = this.#gesture
@@ -78,6 +85,7 @@ export class Fingers {
       const [x, y] = [event.clientX - gesture.x, event.clientY - gesture.y]
       if (!gesture.axis) {
         if (Math.hypot(x, y) < slop) return
+        clearTimeout(this.#holding)
         gesture.axis = Math.abs(x) > Math.abs(y) ? 'x' : 'y'
         gesture.drag = this.#target().drag(gesture.axis, gesture.from)
         event.currentTarget.setPointerCapture(event.pointerId)
@@ -90,6 +98,7 @@ export class Fingers {
       this.#down.delete(event.pointerId)
       const gesture = this.#gesture
       if (!gesture) return
+      clearTimeout(this.#holding)
       if (gesture.axis && gesture.id === event.pointerId) {
         this.#gesture = null
         gesture.drag?.end(gesture.steps.at(-1)!.way, speedOf(gesture.steps, event.timeStamp))
@@ -111,9 +120,15 @@ export class Fingers {
     const { left, width, height } = currentTarget.getBoundingClientRect()
     const from = { across: (x - left) / width, width, height }
     this.#gesture = { id, from, x, y, axis: null, drag: null, steps: [], hasMoreFingers: false }
+    if (!this.#target().hold) return
+    this.#holding = setTimeout(() => {
+      this.#drop()
+      this.#target().hold!()
+    }, holdMs)
   }
 
   #drop() {
+    clearTimeout(this.#holding)
     this.#gesture?.drag?.cancel?.()
     this.#gesture = null
   }

@@ -3,10 +3,9 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { startRecordNow } from '../../recordings/shared/record.ts'
 import { paneController } from '../application/players.ts'
-import { PlaybackStatsSheet } from './playback_stats_sheet.tsx'
+import { showPlaybackStats } from './playback_stats_sheet.tsx'
 import styles from './player_controls.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
 import { pickTrack } from './track_picker.tsx'
@@ -15,9 +14,11 @@ import { pickTrack } from './track_picker.tsx'
 export function PictureActions({
   liveChannel,
   onCycleAspect,
+  onAddChannel,
 }: {
   liveChannel: ListedChannel | null
   onCycleAspect: () => void
+  onAddChannel: () => void
 }) {
   const c = useContainer()
   const navigator = useNavigator()
@@ -38,8 +39,9 @@ export function PictureActions({
       <PlayerIconButton
         icon="stats"
         label={text.stats}
-        onSelect={run(() => showAppBottomSheet(navigator, () => <PlaybackStatsSheet title={text.stats} />))}
+        onSelect={run(() => showPlaybackStats(navigator, text.stats))}
       />
+      {liveChannel && <PlayerIconButton icon="sideBySide" label={text.addChannel} onSelect={onAddChannel} />}
       {liveChannel && (
         <PlayerIconButton
           icon="recordings"
@@ -52,6 +54,12 @@ export function PictureActions({
 }
 
 const texts = defineTexts({
+  addChannel: {
+    en: 'Add second channel',
+    fr: 'Ajouter une seconde chaîne',
+    es: 'Añadir un segundo canal',
+    ar: 'إضافة قناة ثانية',
+  },
   record: { en: 'Record now', fr: 'Enregistrer maintenant', es: 'Grabar ahora', ar: 'تسجيل الآن' },
   audio: { en: 'Audio tracks', fr: 'Pistes audio', es: 'Pistas de audio', ar: 'مسارات الصوت' },
   subtitles: {

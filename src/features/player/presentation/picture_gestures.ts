@@ -25,6 +25,7 @@ export const pictureGestures = (page: PictureGestureTarget): FingerTarget => ({
     return axis === 'x' ? sideways(page, from) : upOrDown(page, from)
   },
   tap: page.toggleControls,
+  hold: page.openOptions,
   doubleTap:
     page.seek &&
     (({ across }) => {

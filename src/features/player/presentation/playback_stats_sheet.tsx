@@ -1,8 +1,11 @@
 import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts, inEveryLanguage } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
+import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import { paneStats } from '../application/players.ts'
+import { focusedPaneId } from '../application/split_view.ts'
 import {
   audioCodecLabel,
   bitrateLabel,
@@ -14,9 +17,12 @@ import {
 import { noStats } from '../engine/player_engine.ts'
 import styles from './playback_stats_sheet.module.css'
 
+export const showPlaybackStats = (navigator: Navigator, title: string) =>
+  showAppBottomSheet(navigator, () => <PlaybackStatsSheet title={title} />)
+
 /** What the engine measures, new each second. */
-export function PlaybackStatsSheet({ title }: { title: string }) {
-  const stats = useWatch(paneStats(0))
+function PlaybackStatsSheet({ title }: { title: string }) {
+  const stats = useWatch(paneStats(useWatch(focusedPaneId)))
   const text = texts(useLanguage())
   const { droppedFrames } = stats
   const rows = [

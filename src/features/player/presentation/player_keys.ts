@@ -1,4 +1,4 @@
-import { directionOf, isRightToLeft } from '../../../ui/focus/focus_zone.ts'
+import { directionOf, isRightToLeft, type FocusDirection } from '../../../ui/focus/focus_zone.ts'
 import type { KeyName, KeyPress, KeyRow } from '../../../ui/focus/keys.ts'
 import type { PlayerController } from '../application/player_controller.ts'
 import type { ZapStep } from '../application/zapping.ts'
@@ -15,6 +15,10 @@ export interface PlayerKeyTarget {
   readonly seek: HeldSeek | null
   /** What plays has no time to move through, but other channels beside it. */
   readonly isLive: boolean
+  /** With two channels side by side. */
+  readonly movePane: ((direction: FocusDirection) => void) | null
+  /** All that can be done with the picture. */
+  openOptions(): void
   openChannels(): void
   refuseSeek(): void
   /** These two do nothing where there are no channels. */
@@ -33,6 +37,9 @@ const isLiveSeen = (page: PlayerKeyTarget) => page.isLive && !page.isCovered
 
 const goBeside = (page: PlayerKeyTarget, { key }: KeyPress) =>
   directionOf(key) === 'start' ? page.openChannels() : page.refuseSeek()
+
+const onPane = (page: PlayerKeyTarget) => page.movePane !== null && page.isPictureFocused()
+const movePane = (page: PlayerKeyTarget, { key }: KeyPress) => page.movePane!(directionOf(key)!)
 
 const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerKeyTarget) => {
   run(page.player).catch(reportError)
@@ -57,6 +64,11 @@ export const playerKeys: readonly KeyRow<PlayerKeyTarget>[] = [
   // A dead channel holds nobody: these lead out of it, too.
   { key: 'channelUp', run: (page) => page.zap(-1) },
   { key: 'channelDown', run: (page) => page.zap(1) },
+  { key: 'menu', when: isSeen, run: (page) => page.openOptions() },
+  { key: 'up', when: onPane, run: movePane },
+  { key: 'down', when: onPane, run: movePane },
+  { key: 'left', when: onPane, run: movePane },
+  { key: 'right', when: onPane, run: movePane },
   { key: 'up', when: onPicture, run: (page) => page.zap(-1) },
   { key: 'down', when: onPicture, run: (page) => page.zap(1) },
   // Time runs as one reads.

@@ -1,12 +1,11 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
-import { hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { networkHealth } from '../../../platform/services.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import { classNames } from '../../../ui/controls/class_names.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { keyHandler } from '../../../ui/focus/keys.ts'
-import { KeyRegion } from '../../../ui/focus/react.tsx'
+import { KeyRegion, playEdgeBump } from '../../../ui/focus/react.tsx'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
@@ -16,10 +15,9 @@ import type { PlayerRouteArgs } from '../../locations.ts'
 import { browseCategoryOf } from '../application/browsed_channels.ts'
 import { isCasting } from '../application/casting.ts'
 import { contentKind } from '../application/content_lookup.ts'
-import { playlistOf, sourceTraits } from '../application/playback_source.ts'
+import { sourceTraits } from '../application/playback_source.ts'
 import { paneController, paneState, paneTimes } from '../application/players.ts'
-import { PlayerSession } from '../application/player_session.ts'
-import type { PlayerState } from '../application/player_state.ts'
+import { focusedPaneId, SplitView, splitView } from '../application/split_view.ts'
 import { offerChannelToDefaultPlayer } from '../shared/external_player.tsx'
 import { ChannelNumberCard } from '../shared/channel_number_card.tsx'
 import { ChannelNumberEntry } from '../shared/channel_number_entry.ts'
@@ -31,6 +29,8 @@ import { useControlsVisibility } from './controls_visibility.ts'
 import { FloatButton } from './float_button.tsx'
 import { ElsewhereActions } from './elsewhere_actions.tsx'
 import { HeldSeek } from './held_seek.ts'
+import { openPaneOptions } from './pane_options.tsx'
+import { usePaneStatus } from './pane_status.ts'
 import { PictureActions } from './picture_actions.tsx'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
 import { playerKeys, type PlayerKeyTarget } from './player_keys.ts'
@@ -39,14 +39,15 @@ import styles from './player_screen.module.css'
 import { refuseSeek } from './refuse_seek.ts'
 import { SeekPreviewCard } from './seek_preview_card.tsx'
 import { useSoundNotice } from './sound_notice.ts'
-import { statusContent } from './status_content.ts'
+import { movePane } from './split_keys.ts'
+import { SplitPanes } from './split_panes.tsx'
 import { StatusNotice } from './status_notice.tsx'
 import { PlayerStatusPanel } from './status_panel.tsx'
 import { useStatusActions } from './status_actions.ts'
 import { TouchPicture } from './touch_picture.tsx'
 import { UpNext } from './up_next.tsx'
 import { wayBack, wayBackTexts } from './way_back.ts'
-import { ZapCard } from './zap_card.tsx'
+import { ZapCards } from './zap_card.tsx'
 
 /** The picture, as large as it can be, and over it what is asked for: controls, the next channel, a word when it fails. */
 export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
@@ -58,9 +59,9 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const isTelevision = useLayout(isTvLayout)
   const kind = contentKind(args)
 
-  const [session] = useState(
+  const [split] = useState(
     () =>
-      new PlayerSession(c, args, {
+      new SplitView(c, args, {
         setLocation: (location) => navigator.setLocation(entry, location),
         leave: () => goBack(),
         goHome: () => navigator.go('/home'),
@@ -68,12 +69,16 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         tellRefused: () => void showAppSnackBar(c, castTexts(c.read(appLanguage)).refused),
       }),
   )
-  useEffect(() => session.start(), [session])
+  useEffect(() => split.start(), [split])
+  const paneId = useWatch(focusedPaneId)
+  const isSplit = useWatch(splitView, ({ paneIds }) => paneIds.length > 1)
+  const { session } = split
   const playing = useSyncExternalStore(session.listen, () => session.state)
-  const [picture] = useState(() => new FocusNode('player-root'))
+  const [pictures] = useState(() => ['player-root', 'player-second'].map((label) => new FocusNode(label)))
+  const picture = pictures[paneId]!
   const [playNode] = useState(() => new FocusNode('player-play-pause'))
   const [nextNode] = useState(() => new FocusNode('player-next'))
-  const [number] = useState(() => new ChannelNumberEntry((typed) => session.goToNumber(typed)))
+  const [number] = useState(() => new ChannelNumberEntry((typed) => split.session.goToNumber(typed)))
 
   const [seek] = useState(() => new HeldSeek(() => ({ ...c.read(paneTimes(0)), player: c.read(paneController(0)) })))
   useEffect(() => seek.drop, [seek])
@@ -82,27 +87,26 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   useSoundNotice()
   useEffect(() => leaveFullScreen, [])
 
-  const player = useWatch(paneController(0))
-  const trouble = useWatch(paneState(0), withoutPicture)
-  const isOffline = useWatch(networkHealth) === 'offline'
-  const hardwareDecoding = useWatch(hardwareDecodeSetting)
+  const player = useWatch(paneController(paneId))
   const back = wayBack(kind, playing.source)
   const backLabel = wayBackTexts(language)[back.label]
-  const isManaged = (playing.source && playlistOf(playing.source)?.remoteLocked) ?? false
+  const trouble = usePaneStatus(paneId, playing.source, { kind, backLabel })
   const isElsewhere = useWatch(isCasting)
   // Without a picture, they are all there is to see.
-  const isResting = useWatch(paneState(0), () => player.isStandingBy)
-  const status =
-    trouble && statusContent(trouble, { kind, backLabel, isOffline, hardwareDecoding, isManaged }, language)
+  const isResting = useWatch(paneState(paneId), () => player.isStandingBy)
+  // Each pane tells its own.
+  const status = isSplit ? null : trouble
 
-  const [showsChannels, setShowsChannels] = useState(false)
+  /** What the channel is for that is looked for. */
+  const [wanted, setWanted] = useState<'instead' | 'beside' | null>(null)
+  const showsChannels = wanted !== null
   const controls = useControlsVisibility({ isHeld: !isCurrent || isResting, hasKeys: isCurrent && !showsChannels })
   const isCovered = isElsewhere || status !== null
-  const showsControls = controls.isShown && !isCovered && !isUpright
-  const openChannels = () => {
-    browseCategoryOf(c, playing.channel)
+  const showsControls = controls.isShown && !isCovered && !isUpright && !isSplit
+  const openChannels = (wanted: 'instead' | 'beside' = 'instead') => {
+    browseCategoryOf(c, split.session.state.channel)
     controls.hide()
-    setShowsChannels(true)
+    setWanted(wanted)
   }
 
   function goBack() {
@@ -110,7 +114,11 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     else navigator.go(back.location)
   }
   const leave = () => {
-    if (kind === 'live' && navigator.locationBelow(entry) === '/live') session.returnToPreview()
+    if (split.isOn) {
+      split.close(c.read(focusedPaneId))
+      return true
+    }
+    if (kind === 'live' && navigator.locationBelow(entry) === '/live') split.main.returnToPreview()
     goBack()
     return true
   }
@@ -128,21 +136,45 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     if (!nextNode.parent?.hasFocus) picture.requestFocus()
   }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
 
+  const addChannel = () => openChannels('beside')
   const page: PlayerKeyTarget = {
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
     seek: playing.source && sourceTraits(playing.source).showsTimeline ? seek : null,
     isLive: kind === 'live',
+    movePane: isSplit
+      ? (direction) => {
+          if (movePane(c, split, direction)) return
+          if (direction === 'below') page.openOptions()
+          else playEdgeBump(picture.element, direction)
+        }
+      : null,
+    openOptions() {
+      const actions = { openChannels, addChannel, cycleAspect }
+      openPaneOptions(c, navigator, split, actions).catch(reportError)
+    },
     openChannels,
     refuseSeek: () => refuseSeek(c, picture.element!),
     zap(step) {
       number.clear()
-      if (kind === 'live') session.zap(step).catch(reportError)
+      if (kind === 'live') split.session.zap(step).catch(reportError)
     },
     typeDigit: (digit) => kind === 'live' && number.type(digit),
-    confirm: () => (number.isTyping ? number.commit() : void playNode.requestFocus()),
+    confirm() {
+      if (number.isTyping) number.commit()
+      else if (!isSplit) playNode.requestFocus()
+      else if (trouble) session.retry().catch(reportError)
+      else page.openOptions()
+    },
     leave,
+  }
+  const touched = {
+    ...page,
+    c,
+    toggleControls: (isSplit ? controls.isShown : showsControls) ? controls.hide : controls.wake,
+    wakeControls: controls.wake,
+    cycleAspect,
   }
   const act = useStatusActions(session, { leave, openChannels })
   const panel = isElsewhere ? (
@@ -159,7 +191,11 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         onOpenChannels={kind === 'live' && !isTelevision ? openChannels : undefined}
         trailing={
           <>
-            <PictureActions liveChannel={kind === 'live' ? playing.channel : null} onCycleAspect={cycleAspect} />
+            <PictureActions
+              liveChannel={kind === 'live' ? playing.channel : null}
+              onCycleAspect={cycleAspect}
+              onAddChannel={addChannel}
+            />
             {playing.source && <ElsewhereActions source={playing.source} />}
             {kind !== 'recording' && <FloatButton />}
             {isUpright && <FullScreenButton />}
@@ -170,25 +206,25 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   }
   return (
     <KeyRegion onKey={keyHandler(playerKeys, page)}>
-      <div className={styles.page} data-upright={isUpright || undefined} data-covered={isCovered || undefined}>
+      <div
+        className={styles.page}
+        data-upright={isUpright || undefined}
+        data-covered={isCovered || undefined}
+        data-split={isSplit || undefined}
+      >
         <div className={styles.stage}>
           <DarkPalette>
-            <TouchPicture
-              node={picture}
-              page={{
-                ...page,
-                c,
-                toggleControls: showsControls ? controls.hide : controls.wake,
-                wakeControls: controls.wake,
-                cycleAspect,
-              }}
-            />
-            <StatusNotice />
-            {playing.switches > 0 && playing.channel && (
-              <div className={styles.card}>
-                <ZapCard key={playing.switches} channel={playing.channel} />
-              </div>
+            {isSplit ? (
+              <SplitPanes split={split} nodes={pictures} page={touched} showsButtons={controls.isShown} />
+            ) : (
+              <>
+                <TouchPicture node={picture} page={touched} />
+                <StatusNotice paneId={0} />
+              </>
             )}
+            <div className={styles.card}>
+              <ZapCards session={split.main} />
+            </div>
             <ChannelNumberCard entry={number} label="CHANNEL" />
             <SeekPreviewCard seek={seek} />
             {aspectNotice}
@@ -205,14 +241,15 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         {isUpright && (
           <div className={styles.below}>
             {bars.top}
-            {panel ?? bars.bottom}
+            {panel ?? (!isSplit && bars.bottom)}
           </div>
         )}
         {showsChannels && (
           <ChannelPanel
+            title={wanted === 'beside' ? texts(language).second : undefined}
             playingId={playing.channel?.id ?? null}
-            onPick={(channel) => session.switchTo(channel)}
-            onClose={() => setShowsChannels(false)}
+            onPick={(channel) => (wanted === 'beside' ? split.add(channel) : session.switchTo(channel))}
+            onClose={() => setWanted(null)}
           />
         )}
       </div>
@@ -220,5 +257,11 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   )
 }
 
-/** Null while there is a picture, however far it is: the page doesn't render anew each second. */
-const withoutPicture = (state: PlayerState) => ('positionMs' in state ? null : state)
+const texts = defineTexts({
+  second: {
+    en: 'Pick a second channel',
+    fr: 'Choisis une seconde chaîne',
+    es: 'Elige un segundo canal',
+    ar: 'اختر قناة ثانية',
+  },
+})

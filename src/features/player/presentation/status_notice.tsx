@@ -8,8 +8,8 @@ import type { PlayerState } from '../application/player_state.ts'
 import styles from './status_notice.module.css'
 
 /** What the picture is waited for. It passes by itself. */
-export function StatusNotice() {
-  const state = useWatch(paneState(0), waitingState)
+export function StatusNotice({ paneId }: { paneId: number }) {
+  const state = useWatch(paneState(paneId), waitingState)
   const text = texts(useLanguage())
   switch (state?.phase) {
     case 'opening':

@@ -7,6 +7,7 @@ import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import type { PlayerController } from '../application/player_controller.ts'
 import { paneTracks } from '../application/players.ts'
+import { focusedPaneId } from '../application/split_view.ts'
 import { noSubtitles } from '../application/track_preferences.ts'
 import type { AudioTrack, Track } from '../engine/player_engine.ts'
 
@@ -20,7 +21,7 @@ export async function pickTrack(navigator: Navigator, player: PlayerController, 
 
 /** Live streams name some of their tracks late. */
 function TrackPicker({ kind }: { kind: TrackKind }) {
-  const { list, selection } = useWatch(paneTracks(0))
+  const { list, selection } = useWatch(paneTracks(useWatch(focusedPaneId)))
   const text = texts(useLanguage())
   const options = list[kind].map((track) => ({
     value: track.id,

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import { valueOr } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
@@ -10,13 +10,20 @@ import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
 import { NowProgressBar } from '../../live/shared/now_progress_bar.tsx'
+import type { PlayerSession } from '../application/player_session.ts'
 import styles from './zap_card.module.css'
 
 // As long as its movements in the style sheet take.
 const shownMs = 150 + 3500 + 320
 
+/** One for each channel that the user goes on to. */
+export function ZapCards({ session }: { session: PlayerSession }) {
+  const { channel, switches } = useSyncExternalStore(session.listen, () => session.state)
+  return switches > 0 && channel && <ZapCard key={switches} channel={channel} />
+}
+
 /** Names the channel that the user has just gone to, with what is on now and next. It goes by itself. */
-export function ZapCard({ channel }: { channel: ListedChannel }) {
+function ZapCard({ channel }: { channel: ListedChannel }) {
   const [isOver, setOver] = useState(false)
   useEffect(() => {
     const timer = setTimeout(() => setOver(true), shownMs)

@@ -1,0 +1,137 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { untilData } from '../../../core/state/until_data.ts'
+import { playerRouteArgs } from '../../locations.ts'
+import { playlistList } from '../../playlists/application/playlist_state.ts'
+import { castSession } from './casting.ts'
+import type { FakeEngine } from './fake_engine.ts'
+import { fixturePlayer } from './fixture_player.ts'
+import { SplitView, splitView } from './split_view.ts'
+
+let tv: Awaited<ReturnType<typeof fixturePlayer>>
+let split: SplitView
+let stop = () => {}
+
+beforeEach(async () => {
+  vi.stubGlobal('reportError', (error: unknown) => {
+    throw error
+  })
+  configureLogger({ print: () => {} })
+  tv = await fixturePlayer()
+})
+afterEach(async () => {
+  stop()
+  await tv[Symbol.asyncDispose]()
+  vi.unstubAllGlobals()
+})
+
+/** News plays, with Sport beside it soon. */
+async function open(limit: number | null) {
+  await tv.db.transaction(({ connection }) =>
+    connection.run('UPDATE playlists SET account_max_connections = ?', [limit]),
+  )
+  tv.c.invalidate(playlistList)
+  await untilData(tv.c, playlistList, new AbortController().signal)
+  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams(), extra: undefined })
+  const page = {
+    setLocation() {},
+    leave() {},
+    goHome() {},
+    playsElsewhere: async () => false,
+    tellRefused() {},
+  }
+  split = new SplitView(tv.c, { ...none, playlistId: 1, itemId: 1 }, page)
+  stop = split.start()
+  await plays('news')
+  split.add(tv.sources.sport.channel)
+}
+
+const openEngines = () => tv.engines.filter(({ isDisposed, opened }) => !isDisposed && opened.length > 0)
+/** What is open at the provider; the pictures come then. */
+async function plays(...expected: string[]) {
+  const channels = () => openEngines().map(({ opened }) => opened.at(-1)!.match(/(\w+)\.ts$/)![1])
+  await expect.poll(channels).toEqual(expected)
+  for (const engine of openEngines()) if (!engine.playing) engine.start()
+}
+
+test('two channels play, the newer one with the sound, and the one that is left plays on as it did', async () => {
+  await open(2)
+  await plays('news', 'sport')
+  const [news, sport] = openEngines()
+  const heard = () => [news!.volume, sport!.volume]
+  expect([heard(), news!.isLowest, sport!.isLowest]).toEqual([[0, 1], true, true])
+  split.focus(0)
+  expect(heard()).toEqual([1, 0])
+
+  split.close(0)
+  await expect.poll(() => news!.isDisposed).toBe(true)
+  expect([sport!.opened.length, sport!.volume, sport!.isLowest]).toEqual([1, 1, false])
+  expect(split.session.state.channel?.name).toBe('sport')
+  expect(tv.c.read(splitView)).toEqual({ paneIds: [0], focusedPaneId: 0, heldPane: null })
+
+  split.add(tv.sources.news.channel)
+  await plays('sport', 'news')
+  split.close(1)
+  await plays('sport')
+  expect(sport!.opened.length).toBe(1)
+})
+
+test('with one connection the pane in focus has it, and never are two open', async () => {
+  await open(1)
+  await plays('sport')
+  expect(tv.c.read(splitView).heldPane?.id).toBe(0)
+  split.focus(0)
+  await plays('news')
+  // A channel counts from when it is chosen.
+  split.session.switchTo(tv.sources.sport.channel)
+  split.focus(1)
+  await plays('sport')
+  split.focus(0)
+  await plays('sport')
+  expect([split.session.state.channel?.name, tv.mostOpen]).toEqual(['sport', 1])
+  split.close(0)
+  await plays('sport')
+  expect(tv.c.read(splitView).heldPane).toBe(null)
+})
+
+test('streams that end each other stop that after the second time', async () => {
+  await open(null)
+  await plays('news', 'sport')
+  const [news, sport] = openEngines()
+  const end = (engine: FakeEngine) => {
+    engine.playing = false
+    engine.completions.emit()
+  }
+  end(news!)
+  await expect.poll(() => news!.opened.length, { timeout: 5000 }).toBe(2)
+  news!.start()
+  expect(tv.c.read(splitView).heldPane).toBe(null)
+  end(sport!)
+  await expect.poll(() => tv.c.read(splitView).heldPane?.id).toBe(0)
+  await plays('sport')
+})
+
+test('opened and closed again and again, also before there is a picture, it leaves one stream', async () => {
+  await open(1)
+  for (let i = 0; i < 50; i++) {
+    split.close(i % 3 === 0 ? 0 : 1)
+    if (i % 4 === 0) await new Promise(setImmediate)
+    split.add(tv.sources[i % 2 ? 'news' : 'sport'].channel)
+    if (i % 5 === 0) await new Promise(setImmediate)
+    if (i % 7 === 0) split.focus(0)
+  }
+  split.keepOnly(0)
+  await expect.poll(() => openEngines().length).toBe(1)
+  stop()
+  await expect.poll(() => openEngines().length).toBe(0)
+  expect(tv.mostOpen).toBe(1)
+})
+
+test('casting ends it, and takes the channel that was heard along', async () => {
+  await open(null)
+  await plays('news', 'sport')
+  tv.c.read(castSession)
+  tv.casting.tell({ device: { id: '1', name: 'Living room', model: null }, media: null })
+  await expect.poll(() => tv.casting.loads.map(({ address }) => address)).toEqual(['http://tv.test/sport.ts'])
+  expect(split.isOn).toBe(false)
+})

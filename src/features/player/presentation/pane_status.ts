@@ -1,0 +1,25 @@
+import { hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
+import { useWatch } from '../../../core/state/react.tsx'
+import { networkHealth } from '../../../platform/services.ts'
+import { useLanguage } from '../../../ui/language.ts'
+import { playlistOf, type PlaybackSource } from '../application/playback_source.ts'
+import { paneState } from '../application/players.ts'
+import type { PlayerState } from '../application/player_state.ts'
+import { statusContent, type Situation, type StatusContent } from './status_content.ts'
+
+/** What stands in for a pane's picture; nothing while that plays or soon will. */
+export function usePaneStatus(
+  paneId: number,
+  source: PlaybackSource | null,
+  at: Pick<Situation, 'kind' | 'backLabel'>,
+): StatusContent | null {
+  const language = useLanguage()
+  const trouble = useWatch(paneState(paneId), withoutPicture)
+  const isOffline = useWatch(networkHealth) === 'offline'
+  const hardwareDecoding = useWatch(hardwareDecodeSetting)
+  const isManaged = (source && playlistOf(source)?.remoteLocked) ?? false
+  return trouble && statusContent(trouble, { ...at, isOffline, hardwareDecoding, isManaged }, language)
+}
+
+/** Null while there is a picture, however far it is: the page doesn't render anew each second. */
+const withoutPicture = (state: PlayerState) => ('positionMs' in state ? null : state)

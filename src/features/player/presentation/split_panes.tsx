@@ -1,0 +1,217 @@
+import { useSyncExternalStore } from 'react'
+import { useWatch } from '../../../core/state/react.tsx'
+import { normalisedTitle } from '../../../core/text/title.ts'
+import { counted } from '../../../core/translations/counted.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
+import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { usePress } from '../../../ui/controls/pressable_surface.tsx'
+import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { useFocusRef } from '../../../ui/focus/react.tsx'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
+import { paneController, paneState } from '../application/players.ts'
+import { providerRoom, splitView, type SplitView } from '../application/split_view.ts'
+import { PlayerPicture } from '../shared/player_picture.tsx'
+import { useFingers } from './fingers.ts'
+import { Darkness, OutputLevelCard } from './output_levels.tsx'
+import { usePaneStatus } from './pane_status.ts'
+import { useHeavyNotice } from './heavy_notice.ts'
+import { pictureGestures, type PictureGestureTarget } from './picture_gestures.ts'
+import styles from './split_panes.module.css'
+import { StatusNotice } from './status_notice.tsx'
+import { isHigh } from './split_keys.ts'
+
+interface Panes {
+  readonly split: SplitView
+  /** By their ids. */
+  readonly nodes: readonly FocusNode[]
+  readonly page: Omit<PictureGestureTarget, 'layout'>
+  /** Their buttons come and go as the controls of a single picture do. */
+  readonly showsButtons: boolean
+}
+
+/** Two channels, one of which has focus and sound. */
+export function SplitPanes(panes: Panes) {
+  const isStacked = useLayout(isHigh)
+  useHeavyNotice()
+  return (
+    <>
+      <div
+        className={styles.panes}
+        data-stacked={isStacked || undefined}
+        data-buttons={panes.showsButtons || undefined}
+      >
+        <SplitPane id={0} {...panes} />
+        <SplitPane id={1} {...panes} />
+      </div>
+      <OutputLevelCard />
+      <Darkness />
+    </>
+  )
+}
+
+function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
+  const text = texts(useLanguage())
+  const { paneIds, focusedPaneId, heldPane } = useWatch(splitView)
+  const session = split.sessionOf(id)
+  const { channel, source } = useSyncExternalStore(session.listen, () => session.state)
+  const player = useWatch(paneController(id))
+  const isPlaying = useWatch(paneState(id), ({ phase }) => phase === 'playing')
+  const status = usePaneStatus(id, source, { kind: 'live', backLabel: '' })
+  const name = (channel && normalisedTitle(channel).title) || text.thisPane
+  const isFocused = focusedPaneId === id
+  const place = paneIds.indexOf(id)
+  const isHeld = heldPane?.id === id
+
+  const node = nodes[id]!
+  const ref = useFocusRef<HTMLDivElement>(node)
+  const retry = () => {
+    session.retry().catch(reportError)
+  }
+  const togglePlayPause = () => {
+    player.togglePlayPause().catch(reportError)
+  }
+  usePress({
+    node,
+    onSelect: () => page.confirm(),
+    onLongPress: () => page.openOptions(),
+    onKey({ raw, phase }) {
+      if (raw === ' ' && phase === 'down') togglePlayPause()
+      return raw === ' '
+    },
+  })
+  const openOptions = () => {
+    split.focus(id)
+    page.openOptions()
+  }
+  const layout = 'phone'
+  const fingers = useFingers(
+    isFocused
+      ? pictureGestures({ ...page, layout })
+      : { drag: () => null, tap: () => split.focus(id), hold: openOptions },
+  )
+  return (
+    <div className={styles.pane} data-chosen={isFocused || undefined} style={{ order: place }}>
+      <div
+        ref={ref}
+        role="button"
+        aria-label={text.pane(place + 1, paneIds.length, name, isFocused)}
+        aria-pressed={isFocused}
+        className={styles.picture}
+        {...fingers}
+      >
+        <PlayerPicture player={player} />
+        {isHeld && <HeldPicture still={heldPane.still} />}
+      </div>
+      {!isHeld && <StatusNotice paneId={id} />}
+      {!isHeld && status && (
+        <div className={styles.message} role="status">
+          <strong>{status.title}</strong>
+          <span>{status.message}</span>
+          {isFocused && <FocusSurfaceButton icon="refresh" label={text.tryAgain} radius={8} onSelect={retry} />}
+        </div>
+      )}
+      <div className={styles.name}>
+        {!isFocused && <Icon name="muted" size={18} />}
+        <span className={styles.nameText} dir="auto">
+          {name}
+        </span>
+      </div>
+      <div className={styles.close}>
+        <CircleIconButton icon="close" label={text.closePane(name)} onSelect={() => split.close(id)} />
+      </div>
+      {isFocused && (
+        <div className={styles.buttons}>
+          <CircleIconButton
+            icon={isPlaying ? 'pause' : 'play'}
+            label={isPlaying ? text.pause : text.play}
+            onSelect={togglePlayPause}
+          />
+          <CircleIconButton icon="more" label={text.options(name)} onSelect={openOptions} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** The last picture of a channel that waits for the provider, and why it does. */
+function HeldPicture({ still }: { still: ImageBitmap | null }) {
+  const text = texts(useLanguage())
+  const { limit, recordings } = useWatch(providerRoom)
+  const draw = (canvas: HTMLCanvasElement | null) => {
+    if (!canvas || !still) return
+    Object.assign(canvas, { width: still.width, height: still.height })
+    canvas.getContext('2d')!.drawImage(still, 0, 0)
+  }
+  return (
+    <div className={styles.held}>
+      {still && <canvas ref={draw} className={styles.still} />}
+      <div className={styles.message}>
+        <Icon name="link" size={28} />
+        <strong>{text.limitReached}</strong>
+        <span>{recordings > 0 ? text.recording : text.allowed(limit ?? 1)}</span>
+        <span>{text.watchHere}</span>
+      </div>
+    </div>
+  )
+}
+
+const texts = defineTexts({
+  tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Intentar de nuevo', ar: 'إعادة المحاولة' },
+  thisPane: { en: 'This pane', fr: 'Ce panneau', es: 'Este panel', ar: 'هذه النافذة' },
+  pane: {
+    en: (n: number, of: number, name: string, isFocused: boolean) =>
+      `${n} of ${of}: ${name}, ${isFocused ? 'selected' : 'Muted'}`,
+    fr: (n, of, name, isFocused) => `${n} sur ${of} : ${name}, ${isFocused ? 'sélectionnée' : 'Son coupé'}`,
+    es: (n, of, name, isFocused) => `${n} de ${of}: ${name}, ${isFocused ? 'seleccionada' : 'Silenciado'}`,
+    ar: (n, of, name, isFocused) => `${n} من ${of}: ${name}، ${isFocused ? 'محددة' : 'الصوت مكتوم'}`,
+  },
+  closePane: {
+    en: (name: string) => `Close ${name}`,
+    fr: (name) => `Fermer ${name}`,
+    es: (name) => `Cerrar ${name}`,
+    ar: (name) => `إغلاق ${name}`,
+  },
+  options: {
+    en: (name: string) => `Options for ${name}`,
+    fr: (name) => `Options de ${name}`,
+    es: (name) => `Opciones de ${name}`,
+    ar: (name) => `خيارات ${name}`,
+  },
+  play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
+  pause: { en: 'Pause', fr: 'Mettre en pause', es: 'Pausar', ar: 'إيقاف مؤقت' },
+  limitReached: {
+    en: 'Provider limit reached',
+    fr: 'Limite du fournisseur atteinte',
+    es: 'Límite del proveedor alcanzado',
+    ar: 'تم بلوغ حد المزود',
+  },
+  allowed: counted({
+    en: { one: 'Your provider allows 1 stream at once.', other: 'Your provider allows {n} streams at once.' },
+    fr: {
+      zero: 'Ton fournisseur autorise 0 flux à la fois.',
+      other: 'Ton fournisseur autorise {n} flux à la fois.',
+    },
+    es: { one: 'Tu proveedor permite 1 flujo a la vez.', other: 'Tu proveedor permite {n} flujos a la vez.' },
+    ar: {
+      one: 'يسمح مزودك ببث واحد في آن واحد.',
+      two: 'يسمح مزودك ببثين في آن واحد.',
+      few: 'يسمح مزودك بـ{n} بثوث في آن واحد.',
+      many: 'يسمح مزودك بـ{n} بثاً في آن واحد.',
+      other: 'يسمح مزودك بـ{n} بث في آن واحد.',
+    },
+  }),
+  recording: {
+    en: "A recording is using your provider's connection.",
+    fr: 'Un enregistrement utilise la connexion de votre fournisseur.',
+    es: 'Una grabación está usando la conexión de tu proveedor.',
+    ar: 'يستخدم تسجيل اتصال مزودك.',
+  },
+  watchHere: {
+    en: 'Tap to watch it here.',
+    fr: 'Appuie pour le regarder ici.',
+    es: 'Toca para verlo aquí.',
+    ar: 'اضغط لمشاهدته هنا.',
+  },
+})
