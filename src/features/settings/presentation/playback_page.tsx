@@ -15,6 +15,7 @@ import { bufferBytesForSeconds, playerBackend } from '../../player/application/e
 import { DefaultPlayerRow } from './default_player_row.tsx'
 import { SecondsStepperRow } from './seconds_stepper_row.tsx'
 import { sectionZone, SettingsHeading, SettingsRows, SettingsSwitchRow } from './settings_rows.tsx'
+import { SplitViewQualityRow } from './split_view_quality_row.tsx'
 
 export function PlaybackPage() {
   const language = useLanguage()
@@ -85,6 +86,7 @@ export function PlaybackPage() {
             setting={receiveTimeoutSetting}
           />
         ),
+        'playback.splitViewQuality': <SplitViewQualityRow />,
       }}
     />
   )
