@@ -131,7 +131,7 @@ test('casting ends it, and takes the channel that was heard along', async () => 
   await open(null)
   await plays('news', 'sport')
   tv.c.read(castSession)
-  tv.casting.tell({ device: { id: '1', name: 'Living room', model: null }, media: null })
+  tv.casting.tell({ device: { id: '1', name: 'Living room', model: null }, isLost: false, media: null })
   await expect.poll(() => tv.casting.loads.map(({ address }) => address)).toEqual(['http://tv.test/sport.ts'])
   expect(split.isOn).toBe(false)
 })
