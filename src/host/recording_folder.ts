@@ -23,13 +23,13 @@ export class RecordingFolder implements RecordingFiles {
     return new GrowingFile(await open(file, 'w', 0o600), this.#room)
   }
 
-  async isUsable(path: string): Promise<boolean> {
+  async usableBytes(path: string): Promise<number> {
     try {
       await using file = await open(join(this.#documents, path))
       const { buffer, bytesRead } = await file.read(Buffer.alloc(1))
-      return bytesRead === 1 && buffer[0] === 0x47
+      return bytesRead === 1 && buffer[0] === 0x47 ? (await file.stat()).size : 0
     } catch {
-      return false // no such file, or none that can be read
+      return 0 // no such file, or none that can be read
     }
   }
 
@@ -71,7 +71,6 @@ class GrowingFile implements RecordingFile {
     try {
       await this.#flush()
     } finally {
-      this.bytes = (await this.#file.stat()).size
       await this.#file.close()
     }
   }

@@ -2,7 +2,7 @@ import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { callAt } from '../../../core/wall_clock.ts'
-import { recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
+import { recordingFromRow, type Playlist, type Recording, type RecordingStatus } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { channelHttpHeaders } from '../../live/application/channel_playback.ts'
@@ -66,15 +66,12 @@ export class CaptureEngine {
 
   /** Ends a row that claims to be recorded while nobody does it, as after a crash. False when there is nothing to do. */
   async settle(id: number): Promise<boolean> {
-    const { recordings } = this.#runtime.database
     if (this.#running.has(id)) return false
-    const isUsable = await this.#files.isUsable(recordingPath(id))
+    const bytes = await this.#files.usableBytes(recordingPath(id))
     if (this.#running.has(id)) return false
-    if (isUsable) await recordings.markUsableMedia(id)
-    const [status, code] = isUsable
-      ? (['completed', 'interrupted_partial'] as const)
-      : (['failed', 'failure_interrupted'] as const)
-    return recordings.transitionStatus(id, 'running', status, new Date(), code)
+    return bytes > 0
+      ? this.#end(id, bytes, 'completed', 'interrupted_partial')
+      : this.#end(id, bytes, 'failed', 'failure_interrupted')
   }
 
   async #capture(id: number, halted: AbortSignal) {
@@ -153,7 +150,7 @@ export class CaptureEngine {
     stopWatching()
     clearInterval(ticking)
     await file?.close().catch(() => (failure ??= 'failure_storage'))
-    await this.#finish(id, file?.bytes ?? 0, isCancelled, failure, note)
+    await this.#finish(id, isCancelled, failure, note)
   }
 
   /** The host fetches the stream, until the signal aborts: it knows what else is open at the provider. */
@@ -165,20 +162,25 @@ export class CaptureEngine {
     })
   }
 
-  async #finish(id: number, bytes: number, isCancelled: boolean, failure: string | null, note: string | null) {
-    const isUsable = await this.#files.isUsable(recordingPath(id))
-    const code = isCancelled ? null : (failure ?? (isUsable ? note : 'failure_unusable_media'))
-    const status = isCancelled ? 'cancelled' : failure || !isUsable ? 'failed' : 'completed'
-    const store = () =>
-      this.#runtime.database.transaction(({ recordings }) => {
-        recordings.setFileSize(id, bytes)
-        if (isUsable) recordings.markUsableMedia(id)
-        recordings.transitionStatus(id, 'running', status, new Date(), code)
-      })
+  async #finish(id: number, isCancelled: boolean, failure: string | null, note: string | null) {
+    const bytes = await this.#files.usableBytes(recordingPath(id))
+    const code = isCancelled ? null : (failure ?? (bytes > 0 ? note : 'failure_unusable_media'))
+    const status = isCancelled ? 'cancelled' : failure || bytes === 0 ? 'failed' : 'completed'
+    const store = () => this.#end(id, bytes, status, code)
     // Otherwise it stays as running, and is settled later.
     await store()
       .catch(store)
       .catch((error: unknown) => AppLogger.warn(`the end of recording ${id} could not be stored`, error))
+  }
+
+  /** What was caught can be watched, however it ended. */
+  #end(id: number, bytes: number, status: RecordingStatus, code: string | null): Promise<boolean> {
+    return this.#runtime.database.transaction(({ recordings }) => {
+      if (!recordings.transitionStatus(id, 'running', status, new Date(), code)) return false
+      recordings.setFileSize(id, bytes)
+      if (bytes > 0) recordings.markUsableMedia(id)
+      return true
+    })
   }
 
   async #find(id: number): Promise<Recording | null> {

@@ -2,8 +2,8 @@
 export interface RecordingFiles {
   /** An empty one, in place of any other with this path. */
   create(path: string): Promise<RecordingFile>
-  /** Whether it begins like a stream that plays. */
-  isUsable(path: string): Promise<boolean>
+  /** Its size if it begins like a stream that plays, else 0. */
+  usableBytes(path: string): Promise<number>
   /** Nothing to do where there is no such file. */
   remove(path: string): Promise<void>
   /** Those not written to since then. */
