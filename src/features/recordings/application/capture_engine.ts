@@ -59,6 +59,7 @@ export class CaptureEngine {
   /** Ends when the recording has its final state. The first reason counts. False when it isn't being captured. */
   async halt(id: number, reason: HaltReason): Promise<boolean> {
     const capture = this.#running.get(id)
+    if (capture) AppLogger.info(`recording: user requested ${reason} for id=${id}`)
     capture?.halting.abort(reason)
     await capture?.ended
     return capture !== undefined
@@ -69,9 +70,11 @@ export class CaptureEngine {
     if (this.#running.has(id)) return false
     const bytes = await this.#files.usableBytes(recordingPath(id))
     if (this.#running.has(id)) return false
-    return bytes > 0
+    const isSettled = await (bytes > 0
       ? this.#end(id, bytes, 'completed', 'interrupted_partial')
-      : this.#end(id, bytes, 'failed', 'failure_interrupted')
+      : this.#end(id, bytes, 'failed', 'failure_interrupted'))
+    if (isSettled) AppLogger.warn(`recording: repaired interrupted row id=${id} (usable=${bytes > 0})`)
+    return isSettled
   }
 
   async #capture(id: number, halted: AbortSignal) {
@@ -132,7 +135,9 @@ export class CaptureEngine {
     try {
       await recordings.setFilePath(id, recordingPath(id))
       file = await this.#files.create(recordingPath(id))
+      AppLogger.info(`recording: id=${id} begins, channel="${source.channel.name}"`)
       await captureStream({
+        id,
         address: await this.#openRelay(source, over.signal),
         http: this.#runtime.http,
         file,
@@ -143,7 +148,7 @@ export class CaptureEngine {
     } catch (error) {
       const isStorage = isDiskFull(error)
       failure = error instanceof CaptureFailure ? error.code : isStorage ? 'failure_storage' : 'failure_unexpected'
-      AppLogger.warn(`recording ${id} has ended early (${failure})`, error)
+      AppLogger.warn(`recording: id=${id} failed: ${failure}`, error)
     }
     const isCancelled = !failure && signal.reason === 'cancel'
     over.abort()

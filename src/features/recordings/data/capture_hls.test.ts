@@ -34,7 +34,7 @@ async function record(polls: string[]) {
   }
   const { signal } = new AbortController()
   const note = (code: string) => notes.push(code)
-  const ended = captureStream({ address: 'list', http, file, limits: captureLimits, signal, note })
+  const ended = captureStream({ id: 1, address: 'list', http, file, limits: captureLimits, signal, note })
   while (!notes.includes('source_ended')) await vi.advanceTimersByTimeAsync(1000)
   await ended
   return `${segments.join('')} ${notes.join(' ')}`

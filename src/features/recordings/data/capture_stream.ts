@@ -1,3 +1,4 @@
+import { AppLogger } from '../../../core/log/logger.ts'
 import type { HttpResponse } from '../../../core/network/http.ts'
 import { pause } from '../../../core/pause.ts'
 import { HlsCapture } from './capture_hls.ts'
@@ -8,7 +9,7 @@ import { CaptureFailure, openPart, writeStream, type Capture } from './capture_p
  * something may pause for as long as it likes. Fails with `CaptureFailure`.
  */
 export async function captureStream(capture: Capture) {
-  const { address, file, limits, signal, note } = capture
+  const { id, address, file, limits, signal, note } = capture
   const startedAt = performance.now()
   const hls = new HlsCapture(capture)
   let attempts = 0
@@ -22,6 +23,7 @@ export async function captureStream(capture: Capture) {
       else if (await hls.follow(answer)) return note('source_ended')
     } catch (error) {
       if (error instanceof CaptureFailure) throw error
+      if (!signal.aborted) AppLogger.info(`recording: id=${id} retryable failure — reconnecting: ${String(error)}`)
     }
     if (signal.aborted) break
     isBroken = true
