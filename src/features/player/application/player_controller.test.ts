@@ -437,6 +437,22 @@ test('a stream that is lost in a pause waits for the end of the pause', async ()
   expect([player.state.phase, tv.engine.opened.length]).toEqual(['opening', 2])
 })
 
+test('while another player has a film nothing of it is open here, and it goes on where the user wants', async () => {
+  await watch('film', 600_000)
+  await playFor(5)
+  const { engine } = tv
+  await player.standBy()
+  expect([engine.isDisposed, player.state]).toMatchObject([
+    true,
+    { phase: 'paused', positionMs: 5000, durationMs: 600_000 },
+  ])
+  await player.seekBy(10_000)
+  await player.resume()
+  tv.engine.start(600_000)
+  await seconds(1)
+  expect([tv.engines.length, tv.engine.seeks]).toEqual([2, [15_000]])
+})
+
 test('the aspect is the one that was chosen for the playlist, for films too', async () => {
   await watch('news')
   expect([await player.cycleAspect(), await player.cycleAspect()]).toEqual(['fill', '16x9'])

@@ -145,7 +145,13 @@ export class PlayerController extends PicturePlayer {
   async seekTo(positionMs: number) {
     const { source, state } = this
     const { engine } = this.slot
-    if (!source || !engine || !sourceTraits(source).showsTimeline) return
+    if (!source || !sourceTraits(source).showsTimeline) return
+    if (this.isStandingBy) {
+      const { durationHintMs } = this.#place.here
+      const resumeAtMs = Math.min(Math.max(positionMs, 0), durationHintMs || Infinity)
+      await this.standBy(source, { resumeAtMs, durationHintMs })
+    }
+    if (!engine) return
     const target = Math.min(Math.max(positionMs, 0), this.#place.durationOf(source, engine) || Infinity)
     const inStreamMs = target - this.#place.startMs
     if ('positionMs' in state && engine.canSeekTo(inStreamMs)) {
