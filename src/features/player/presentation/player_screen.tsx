@@ -123,7 +123,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     return true
   }
   useBackHandler(() => {
-    if (!showsControls) return leave()
+    if (!showsControls || isResting) return leave()
     controls.hide()
     return true
   })
