@@ -41,6 +41,18 @@ async function startGuide() {
   return { address: address.replace('/?', '/epg-grid?channel=100&'), close }
 }
 
+/** Of 1,000 channels, half of them with a word about what is missing. */
+async function startRecordings() {
+  const { address, connection, close } = await startProgram(realPage)
+  connection.run(`
+    INSERT INTO recordings (playlist_id, channel_name_at_record_time, program_title_at_record_time, status, error_message,
+        file_path, file_size_bytes, scheduled_start_at, scheduled_end_at, source_kind, source_key, category_metadata_known)
+      SELECT playlist_id, name, 'Programme ' || id, 'completed', iif(id % 2, 'partial_gap', NULL), 'recordings/' || id || '.ts',
+        1e9, 0, 3600, 'm3u', stream_url, 1
+      FROM channels ORDER BY id LIMIT 1000`)
+  return { address: address.replace('/?', '/recordings?'), close }
+}
+
 type Start = () => Promise<{ address: string; close: () => Promise<void> }>
 
 async function openSlowPage(address: string) {
@@ -238,6 +250,7 @@ export const keyRows: BenchRow[] = [
   // Each run ends where it began.
   keyRow('guide of 10,000 channels', { Down: 30, Right: 6, Up: 30, Left: 6 }, startGuide),
   guidePageRow,
+  keyRow('1,000 recordings', { Down: 60, Up: 60 }, startRecordings),
   keyRow('home', { Right: 3, Left: 3, Down: 1, Up: 1 }, startHome),
   searchRow,
   keyRow('500 rails of films', { Down: 20, Right: 20, Left: 20, Up: 20 }, startFilms, 'Right'),
