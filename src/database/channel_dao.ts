@@ -106,16 +106,7 @@ export class ChannelDao {
     )
   }
 
-  /** At most two: a second one tells that the address doesn't identify a channel. */
-  findByStreamUrl(streamUrl: string, playlistId: number): Rows<ChannelRow> {
-    return this.#db.select(
-      channels.columns,
-      'FROM channels WHERE playlist_id = ? AND stream_url = ? ORDER BY id LIMIT 2',
-      [playlistId, streamUrl],
-    )
-  }
-
-  /** Those of which a recording with this source was made. At most two, as above. */
+  /** Those of which a recording with this source was made. At most two: a second one tells that it names no channel. */
   findBySource(playlistId: number, kind: string, key: string): ChannelRow[] {
     const candidates = this.#selectBySource(channels.columns, playlistId, kind, [key])
     return [...candidates].filter((channel) => sourceKeyOf(channel, kind) === key).slice(0, 2)

@@ -29,10 +29,6 @@ export class RecordingDao {
     return this.#select("WHERE playlist_id = ? AND status IN ('pending', 'running')", [playlistId])
   }
 
-  pendingForPlaylist(playlistId: number): Rows<RecordingRow> {
-    return this.#select("WHERE playlist_id = ? AND status = 'pending' ORDER BY scheduled_start_at", [playlistId])
-  }
-
   listActive(): Rows<RecordingRow> {
     return this.#select("WHERE status IN ('pending', 'running') ORDER BY scheduled_start_at", [])
   }
