@@ -15,7 +15,7 @@ export function recordingsSummary(recordings: readonly Recording[], language: La
   const parts = [
     running > 0 && text.recordingsInProgressCount(running, formatCount(language, running)),
     text.savedRecordingsCount(saved, formatCount(language, saved)),
-    bytes > 0 && `${formatFileSize(bytes, language)} ${states(language).onDisk}`,
+    bytes > 0 && states(language).onDisk(formatFileSize(bytes, language)),
   ]
   return parts.filter(Boolean).join(' · ')
 }
@@ -40,7 +40,13 @@ export function recordingStateText(recording: Recording, language: Language): st
 }
 
 const states = defineTexts({
-  onDisk: { en: 'on disk', fr: 'sur le disque', es: 'en el disco', ar: 'على القرص' },
+  onDisk: {
+    en: (size: string) => `${size} on disk`,
+    fr: (size) => `${size} sur le disque`,
+    es: (size) => `${size} en el disco`,
+    // Behind Arabic words the unit would come before its number.
+    ar: (size) => `\u2066${size}\u2069 على القرص`,
+  },
   locked: { en: 'Locked recording', fr: 'Enregistrement verrouillé', es: 'Grabación bloqueada', ar: 'تسجيل مقفل' },
   running: { en: 'Recording…', fr: 'Enregistrement…', es: 'Grabando…', ar: 'جاري التسجيل…' },
   pending: { en: 'Scheduled', fr: 'Programmé', es: 'Programada', ar: 'مجدول' },
