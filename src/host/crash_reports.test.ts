@@ -69,8 +69,9 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
   const browser = await chromium.launch({ executablePath: findTestBrowser() })
   try {
     host.send({ type: 'start', key: 'k', port: 0 } satisfies FromLauncher)
-    const [ready] = (await once(host, 'message')) as [ToLauncher]
-    if (ready.type !== 'ready') throw new Error(JSON.stringify(ready))
+    const ready = await new Promise<ToLauncher & { type: 'ready' }>((resolve) => {
+      host.on('message', (message: ToLauncher) => message.type === 'ready' && resolve(message))
+    })
     const page = await browser.newPage()
     let errors = 0
     page.on('console', (message) => (errors += message.text().includes('uncaught zone error') ? 1 : 0))
