@@ -49,6 +49,9 @@ const lists = ['account', 'list', 'playlist', 'guide'] as const
 const streams = ['live', 'hls', 'segment', 'film'] as const
 const everything = [...lists, 'picture', ...streams] as const
 
+/** By user name. */
+const newestStreams = new Map<string | undefined, ProviderRequest>()
+
 /** What providers do wrong. Each also has an account: its name as user name, with the usual password. */
 export const faults = {
   refusedLogin: {
@@ -162,6 +165,21 @@ export const faults = {
     touches: ['account', ...streams],
     seconds: 1.5,
     answer: onlyOneStream,
+  },
+  newestOnly: {
+    does: 'a new stream ends the one that is open',
+    touches: ['live'],
+    async answer(request, usual) {
+      newestStreams.set(request.username, request)
+      const whole = await usual()
+      async function* body() {
+        for await (const piece of whole.body) {
+          if (newestStreams.get(request.username) !== request) throw new BrokenConnection()
+          yield piece
+        }
+      }
+      return { ...whole, body: body() }
+    },
   },
   expiringToken: {
     does: 'HLS leads to addresses that are refused after some seconds, while a fresh start gives new ones',
