@@ -67,7 +67,7 @@ test('two channels play, the newer one with the sound, and the one that is left 
   await expect.poll(() => news!.isDisposed).toBe(true)
   expect([sport!.opened.length, sport!.volume, sport!.isLowest]).toEqual([1, 1, false])
   expect(split.session.state.channel?.name).toBe('sport')
-  expect(tv.c.read(splitView)).toEqual({ paneIds: [0], focusedPaneId: 0, heldPane: null })
+  expect(tv.c.read(splitView)).toEqual({ paneIds: [0], focusedPaneId: 0, heldPaneId: null, stills: [] })
 
   split.add(tv.sources.news.channel)
   await plays('sport', 'news')
@@ -79,7 +79,7 @@ test('two channels play, the newer one with the sound, and the one that is left 
 test('with one connection the pane in focus has it, and never are two open', async () => {
   await open(1)
   await plays('sport')
-  expect(tv.c.read(splitView).heldPane?.id).toBe(0)
+  expect(tv.c.read(splitView).heldPaneId).toBe(0)
   split.focus(0)
   await plays('news')
   // A channel counts from when it is chosen.
@@ -91,7 +91,7 @@ test('with one connection the pane in focus has it, and never are two open', asy
   expect([split.session.state.channel?.name, tv.mostOpen]).toEqual(['sport', 1])
   split.close(0)
   await plays('sport')
-  expect(tv.c.read(splitView).heldPane).toBe(null)
+  expect(tv.c.read(splitView).heldPaneId).toBe(null)
 })
 
 test('streams that end each other stop that after the second time', async () => {
@@ -105,9 +105,9 @@ test('streams that end each other stop that after the second time', async () => 
   end(news!)
   await expect.poll(() => news!.opened.length, { timeout: 5000 }).toBe(2)
   news!.start()
-  expect(tv.c.read(splitView).heldPane).toBe(null)
+  expect(tv.c.read(splitView).heldPaneId).toBe(null)
   end(sport!)
-  await expect.poll(() => tv.c.read(splitView).heldPane?.id).toBe(0)
+  await expect.poll(() => tv.c.read(splitView).heldPaneId).toBe(0)
   await plays('sport')
 })
 

@@ -45,7 +45,7 @@ export async function openPaneOptions(
   c: Container,
   navigator: Navigator,
   split: SplitView,
-  page: { openChannels(): void; addChannel(): void; cycleAspect(): void },
+  page: { isLive: boolean; openChannels(): void; addChannel(): void; cycleAspect(): void },
 ) {
   const { session } = split
   const paneId = c.read(focusedPaneId)
@@ -53,16 +53,15 @@ export async function openPaneOptions(
   const { state } = player
   const { channels } = c.read(appDatabase)
   const { source } = session.state
-  const isLive = source === null || source.kind === 'live'
   // Its mark may have changed since.
-  const channel = isLive && session.state.channel ? await channels.findById(session.state.channel.id) : null
+  const channel = session.state.channel ? await channels.findById(session.state.channel.id) : null
   const error = 'error' in state && state.phase !== 'retrying' ? state.error : null
   const offered: Record<Choice, boolean> = {
     tryAgain: error !== null,
     singleStream: split.isOn && error?.kind === 'concurrentLimit',
-    changeChannel: isLive,
+    changeChannel: page.isLive,
     swap: split.isOn,
-    record: channel !== null,
+    record: page.isLive && channel !== null,
     favorite: channel?.isFavorite === false,
     unfavorite: channel?.isFavorite === true,
     audio: true,
@@ -71,7 +70,7 @@ export async function openPaneOptions(
     sleep: true,
     stats: true,
     fullScreen: split.isOn,
-    addChannel: isLive && !split.isOn && !c.read(isCasting),
+    addChannel: page.isLive && !split.isOn && !c.read(isCasting),
     closePane: split.isOn,
   }
   const choices = Object.keys(icons).filter((one): one is Choice => offered[one as Choice])

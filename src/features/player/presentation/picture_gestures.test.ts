@@ -32,6 +32,7 @@ function picture({ isLive = true, layout = 'phone', dir = 'ltr' }: Partial<Pictu
     wakeControls() {},
     toggleControls: note('controls'),
     openChannels: note('channels'),
+    openOptions: note('options'),
     refuseSeek: note('no'),
     cycleAspect: note('aspect'),
     zap: (step) => void did.push(`zap ${step}`),
@@ -112,6 +113,15 @@ test('one tap shows the controls, two jump by 10 s in a film, to the side that w
   film.tap(middle)
   vi.advanceTimersByTime(1000)
   expect(film.did).toEqual(['by 10', 'by -10', 'controls'])
+})
+
+test('a finger that rests opens the options, and does nothing more; one that moves doesn’t', () => {
+  const { did, drag, touch } = picture({})
+  touch('onPointerDown', middle)
+  vi.advanceTimersByTime(500)
+  touch('onPointerUp', middle)
+  drag(middle, [150, 52])
+  expect(did).toEqual(['options', 'zap 1'])
 })
 
 test('two fingers change the format; the next single one doesn’t', () => {

@@ -139,6 +139,32 @@ test('Left leads to the other channels and on to the categories; a pick plays, a
   await page.locator('[aria-pressed=true]').filter({ hasText: 'Sport' }).waitFor()
 })
 
+test('a second channel plays beside the first; arrows move the sound, and Back leaves one, as it plays', async () => {
+  const page = await program.open('/player/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const { requests } = provider
+  requests.length = 0
+  await page.keyboard.press('ContextMenu')
+  await page.getByRole('button', { name: 'Add channel' }).click()
+  await focus(page, 'News 1 HD')
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
+  const focused = (name: RegExp) => page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
+  await focused(/^2 of 2: .*News 15, selected$/)
+  const heard = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('video')].map((video) => video.currentTime > 0.5 && !video.paused && video.volume),
+    )
+  await expect.poll(heard).toEqual([0, 1])
+  await page.keyboard.press('ArrowLeft')
+  await focused(/^1 of 2: .*News 1, selected$/)
+  expect(await heard()).toEqual([1, 0])
+  await page.keyboard.press('Escape')
+  await expect.poll(heard).toEqual([1])
+  expect([pathOf(page), requests.length]).toEqual(['/player/1/15', 1])
+  await leavePlayer(page)
+  await expect.poll(() => provider.openStreams).toBe(0)
+})
+
 test('in a film: on with Right, another sound that the next film has too, another format, and the statistics', async () => {
   const page = await program.open('/player/vod/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)

@@ -151,7 +151,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         }
       : null,
     openOptions() {
-      const actions = { openChannels, addChannel, cycleAspect }
+      const actions = { isLive: page.isLive, openChannels, addChannel, cycleAspect }
       openPaneOptions(c, navigator, split, actions).catch(reportError)
     },
     openChannels,

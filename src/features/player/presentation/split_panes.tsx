@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { isTvLayout } from '../../../core/device/layout.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { counted } from '../../../core/translations/counted.ts'
@@ -53,7 +54,7 @@ export function SplitPanes(panes: Panes) {
 
 function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
   const text = texts(useLanguage())
-  const { paneIds, focusedPaneId, heldPane } = useWatch(splitView)
+  const { paneIds, focusedPaneId, heldPaneId, stills } = useWatch(splitView)
   const session = split.sessionOf(id)
   const { channel, source } = useSyncExternalStore(session.listen, () => session.state)
   const player = useWatch(paneController(id))
@@ -62,7 +63,8 @@ function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
   const name = (channel && normalisedTitle(channel).title) || text.thisPane
   const isFocused = focusedPaneId === id
   const place = paneIds.indexOf(id)
-  const isHeld = heldPane?.id === id
+  const isHeld = heldPaneId === id
+  const still = stills[id]
 
   const node = nodes[id]!
   const ref = useFocusRef<HTMLDivElement>(node)
@@ -102,8 +104,9 @@ function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
         {...fingers}
       >
         <PlayerPicture player={player} />
-        {isHeld && <HeldPicture still={heldPane.still} />}
+        {still && still.channelId === channel?.id && <Still picture={still.picture} isDark={isHeld} />}
       </div>
+      {isHeld && <HeldNotice />}
       {!isHeld && <StatusNotice paneId={id} />}
       {!isHeld && status && (
         <div className={styles.message} role="status">
@@ -135,24 +138,27 @@ function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
   )
 }
 
-/** The last picture of a channel that waits for the provider, and why it does. */
-function HeldPicture({ still }: { still: ImageBitmap | null }) {
+/** The last picture, until there is another. */
+function Still({ picture, isDark }: { picture: ImageBitmap; isDark: boolean }) {
+  const draw = (canvas: HTMLCanvasElement | null) => {
+    if (!canvas) return
+    Object.assign(canvas, { width: picture.width, height: picture.height })
+    canvas.getContext('2d')!.drawImage(picture, 0, 0)
+  }
+  return <canvas ref={draw} className={styles.still} data-dark={isDark || undefined} />
+}
+
+/** Why a channel waits for the provider. */
+function HeldNotice() {
   const text = texts(useLanguage())
   const { limit, recordings } = useWatch(providerRoom)
-  const draw = (canvas: HTMLCanvasElement | null) => {
-    if (!canvas || !still) return
-    Object.assign(canvas, { width: still.width, height: still.height })
-    canvas.getContext('2d')!.drawImage(still, 0, 0)
-  }
+  const isTouch = !useLayout(isTvLayout)
   return (
-    <div className={styles.held}>
-      {still && <canvas ref={draw} className={styles.still} />}
-      <div className={styles.message}>
-        <Icon name="link" size={28} />
-        <strong>{text.limitReached}</strong>
-        <span>{recordings > 0 ? text.recording : text.allowed(limit ?? 1)}</span>
-        <span>{text.watchHere}</span>
-      </div>
+    <div className={styles.message}>
+      <Icon name="link" size={28} />
+      <strong>{text.limitReached}</strong>
+      <span>{recordings > 0 ? text.recording : text.allowed(limit ?? 1)}</span>
+      {isTouch && <span>{text.watchHere}</span>}
     </div>
   )
 }
