@@ -265,7 +265,11 @@ export class RowPool<T> {
     const { element, content } = slot
     if (!element) return
     element.style.visibility = content ? '' : 'hidden'
-    if (!content) return
+    if (!content) {
+      // Left where it was, it would let a finger scroll past the end of a list that has become shorter.
+      element.style.transform = ''
+      return
+    }
     const { padding, rowHeight, rows, parent } = this.#config!
     element.style.transform = `translateY(${padding + content.index * rowHeight}px)`
     element.ariaPosInSet = String(content.index + 1)

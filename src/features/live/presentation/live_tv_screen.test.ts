@@ -116,6 +116,9 @@ test('on a phone: a category by thumb, and a turned phone keeps the row at the t
     hasTouch: true,
     isMobile: true,
   })
+  const list = page.getByRole('list')
+  await list.getByText('HD').first().waitFor()
+  await list.evaluate((element) => (element.scrollTop = element.scrollHeight))
   await page.getByRole('button', { name: 'Filter by category' }).tap()
   await page.getByRole('button', { name: 'Kids', exact: true }).tap()
   const firstInView = () =>
@@ -129,8 +132,10 @@ test('on a phone: a category by thumb, and a turned phone keeps the row at the t
     })
   // The sheet is gone by then.
   await expect.poll(() => page.getByRole('list').count()).toBe(1)
-  const list = page.getByRole('list')
   await list.getByText('Kids 4 HD').waitFor()
+  // The short list ends with its last row, however far down the long one was.
+  await list.evaluate((element) => (element.scrollTop = element.scrollHeight))
+  await expect.poll(firstInView).toContain('Kids')
   await list.evaluate((element) => (element.scrollTop = 8 + 76 * 20))
   await expect.poll(firstInView).toContain('Kids 284')
   await page.setViewportSize({ width: 800, height: 400 })
