@@ -10,6 +10,8 @@ export interface TilePlace {
 export interface AcrossSizes {
   /** The place at which the rows begin. When it moves, what is in view stays where it is. */
   readonly origin?: number
+  /** How long a unit of the rows is, such as a minute. When it changes, as on a turned phone, places change with it. */
+  readonly unitWidth?: number
   /** What may be brought into view, and where it begins; without it, all. A finger may get further. */
   readonly range?: TilePlace
   /** How much of the list's width a column covers that stays at its start. */
@@ -32,7 +34,10 @@ export class RowsAcross {
 
   /** Before the frame in which the rows change. */
   configure(viewport: HTMLElement, sizes: AcrossSizes) {
-    const { origin = 0, range } = sizes
+    const { origin = 0, range, unitWidth = 1 } = sizes
+    const growth = unitWidth / (this.#sizes.unitWidth ?? unitWidth)
+    this.cursor *= growth
+    this.#scrolled *= growth
     const isNew = this.#viewport !== viewport
     const hasMoved = origin !== (this.#sizes.origin ?? 0)
     this.#sizes = sizes

@@ -44,6 +44,7 @@ export function GuideGrid({
     const isAtEnd = end >= scale.bounds.end
     return {
       origin: scale.origin,
+      unitWidth: metrics.pixelsPerMinute,
       columnWidth: metrics.columnWidth,
       range: { start: scale.placeOf(start), end: scale.placeOf(end) + (isAtEnd ? scale.endWidth : 0) },
     }

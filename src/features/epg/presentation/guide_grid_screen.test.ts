@@ -90,4 +90,10 @@ test('by touch in Arabic: time runs from right to left, and the guide goes on un
   const next = last.replace(/\d+$/, (number) => String(Number(number) + 2)).replace(/^\S+/, '')
   await page.locator(`[data-air][aria-label$="${next}"]`).waitFor()
   expect((await places()).get(last)).toBeCloseTo(place - 500, 0)
+
+  // A minute is twice as wide on a turned phone, and what was in view stays there.
+  await page.setViewportSize({ width: 844, height: 390 })
+  await page.locator('[data-arrangement=low]').waitFor()
+  await expect.poll(async () => (await places()).get(last)).toBeGreaterThan(0)
+  expect((await places()).get(last)).toBeLessThan(844)
 })
