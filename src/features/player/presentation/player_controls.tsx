@@ -99,7 +99,7 @@ export function PlayerBottomBar({
   return (
     <footer className={styles.bottom}>
       {/* Where the top bar has another. */}
-      {traits?.subtitle && (
+      {traits?.subtitle && traits.subtitle !== traits.title && (
         <h2 className={styles.large} dir="auto">
           {traits.title}
         </h2>

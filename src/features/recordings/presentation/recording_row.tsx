@@ -37,7 +37,7 @@ export function RecordingRow({
   const c = useContainer()
   const navigator = useNavigator()
   const language = useLanguage()
-  const { id, status, channelNameAtRecordTime, fileSizeBytes } = recording
+  const { id, status, programTitleAtRecordTime, channelNameAtRecordTime, fileSizeBytes } = recording
   const title = recordingTitle(recording, isMasked, language)
   const openActions = () => {
     openRecordingActions(c, navigator, recording, { title, isMasked }).catch(reportError)
@@ -58,7 +58,8 @@ export function RecordingRow({
             {title}
           </b>
           <span className={styles.state}>
-            {!isMasked && (
+            {/* Else it is the title. */}
+            {programTitleAtRecordTime !== null && !isMasked && (
               <>
                 <bdi>{channelNameAtRecordTime}</bdi> ·{' '}
               </>
