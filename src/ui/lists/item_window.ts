@@ -150,6 +150,7 @@ export class ItemWindow {
     // A hidden page has no measures.
     if (this.#scroller!.offsetHeight === 0) return
     const anchor = this.#anchor()
+    const start = this.#start
     let isArranged = true
     for (const { target, borderBoxSize } of entries) {
       const at = this.#elements.indexOf(target as HTMLElement)
@@ -161,13 +162,13 @@ export class ItemWindow {
       if (Math.abs(this.#places[index + 1]! - this.#places[index]! - this.#config!.gap - size) > 0.1) isArranged = false
     }
     if (entries.some(({ target }) => !this.#elements.includes(target as HTMLElement))) this.#measure()
-    if (!isArranged) this.#arrange(anchor)
+    if (!isArranged || this.#start !== start) this.#arrange(anchor)
     this.#update()
   }
 
-  /** What the user looks at stays where it is, whatever changes before it. */
+  /** What the user looks at stays where it is, whatever changes before it. At the top, that pushes it on. */
   #anchor(): Anchor | null {
-    if (!this.#config || this.#scrolled <= 0) return null
+    if (!this.#config) return null
     const [first, last] = this.#inView()
     const focused = this.#focused()
     const index = focused >= first && focused <= last ? focused : this.#scrolled > this.#start ? first : -1
@@ -180,7 +181,10 @@ export class ItemWindow {
     this.#places = [0, ...itemKeys.map((key) => (end += (this.#sizes.get(key) ?? this.#usualSize) + gap))]
     this.#space()
     const index = anchor ? itemKeys.indexOf(anchor.key) : -1
-    if (index >= 0) this.#scrollTo(this.#scrolled + this.#places[index]! - anchor!.place)
+    if (index < 0) return
+    if (this.#scrolled > 0) this.#scrollTo(this.#scrolled + this.#places[index]! - anchor!.place)
+    // As far as the focus stays in view.
+    else this.#rest(index)
   }
 
   #space() {

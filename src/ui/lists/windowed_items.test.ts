@@ -35,6 +35,20 @@ for (const { dir, ahead } of [
   })
 }
 
+test('the focus stays in view when something comes in above it, even where nothing was scrolled', async () => {
+  const page = await gallery.open('rails', { calm: '' })
+  const focused = page.locator('[data-focused]')
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Play')
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Film 1')
+  const end = async () => (await focused.boundingBox())!.y + (await focused.boundingBox())!.height
+  expect(await end()).toBeLessThan(1080)
+  await page.getByRole('button', { name: 'Play' }).evaluate((above) => (above.style.marginBottom = '700px'))
+  // Far enough up for its heading, and not at the end of the page by chance.
+  await expect.poll(end).toBeLessThan(1080)
+  expect((await focused.boundingBox())!.y).toBeGreaterThan(300)
+})
+
 test('keys that come faster than frames leave the focus where they lead', async () => {
   const page = await gallery.open('rails', { calm: '' })
   await expect.poll(() => page.locator('[data-focused]').getAttribute('aria-label')).toBe('Play')
