@@ -33,7 +33,6 @@ import frameCorners from '@phosphor-icons/core/assets/bold/frame-corners-bold.sv
 import gauge from '@phosphor-icons/core/assets/bold/gauge-bold.svg?raw'
 import gearSix from '@phosphor-icons/core/assets/bold/gear-six-bold.svg?raw'
 import headset from '@phosphor-icons/core/assets/bold/headset-bold.svg?raw'
-import heart from '@phosphor-icons/core/assets/bold/heart-bold.svg?raw'
 import house from '@phosphor-icons/core/assets/bold/house-bold.svg?raw'
 import info from '@phosphor-icons/core/assets/bold/info-bold.svg?raw'
 import link from '@phosphor-icons/core/assets/bold/link-bold.svg?raw'
@@ -59,6 +58,7 @@ import skipForward from '@phosphor-icons/core/assets/bold/skip-forward-bold.svg?
 import speakerHigh from '@phosphor-icons/core/assets/bold/speaker-high-bold.svg?raw'
 import speakerSlash from '@phosphor-icons/core/assets/bold/speaker-slash-bold.svg?raw'
 import squareSplitHorizontal from '@phosphor-icons/core/assets/bold/square-split-horizontal-bold.svg?raw'
+import star from '@phosphor-icons/core/assets/bold/star-bold.svg?raw'
 import swap from '@phosphor-icons/core/assets/bold/swap-bold.svg?raw'
 import subtitles from '@phosphor-icons/core/assets/bold/subtitles-bold.svg?raw'
 import sun from '@phosphor-icons/core/assets/bold/sun-bold.svg?raw'
@@ -74,10 +74,10 @@ import clockCounterClockwiseDuotone from '@phosphor-icons/core/assets/duotone/cl
 import compassDuotone from '@phosphor-icons/core/assets/duotone/compass-duotone.svg?raw'
 import eyeSlashDuotone from '@phosphor-icons/core/assets/duotone/eye-slash-duotone.svg?raw'
 import filmSlateDuotone from '@phosphor-icons/core/assets/duotone/film-slate-duotone.svg?raw'
-import heartDuotone from '@phosphor-icons/core/assets/duotone/heart-duotone.svg?raw'
 import magnifyingGlassDuotone from '@phosphor-icons/core/assets/duotone/magnifying-glass-duotone.svg?raw'
 import queueDuotone from '@phosphor-icons/core/assets/duotone/queue-duotone.svg?raw'
 import recordDuotone from '@phosphor-icons/core/assets/duotone/record-duotone.svg?raw'
+import starDuotone from '@phosphor-icons/core/assets/duotone/star-duotone.svg?raw'
 import televisionSimpleDuotone from '@phosphor-icons/core/assets/duotone/television-simple-duotone.svg?raw'
 import warningDuotone from '@phosphor-icons/core/assets/duotone/warning-duotone.svg?raw'
 import wifiSlashDuotone from '@phosphor-icons/core/assets/duotone/wifi-slash-duotone.svg?raw'
@@ -85,7 +85,6 @@ import cardsThreeFill from '@phosphor-icons/core/assets/fill/cards-three-fill.sv
 import checkCircleFill from '@phosphor-icons/core/assets/fill/check-circle-fill.svg?raw'
 import clockCountdownFill from '@phosphor-icons/core/assets/fill/clock-countdown-fill.svg?raw'
 import filmSlateFill from '@phosphor-icons/core/assets/fill/film-slate-fill.svg?raw'
-import heartFill from '@phosphor-icons/core/assets/fill/heart-fill.svg?raw'
 import houseFill from '@phosphor-icons/core/assets/fill/house-fill.svg?raw'
 import pauseFill from '@phosphor-icons/core/assets/fill/pause-fill.svg?raw'
 import playFill from '@phosphor-icons/core/assets/fill/play-fill.svg?raw'
@@ -122,8 +121,8 @@ export const glyphs = {
   moreFilled: squaresFourFill,
   channels: listBullets,
   search: magnifyingGlass,
-  favorites: heart,
-  favoritesFilled: heartFill,
+  favorites: star,
+  favoritesFilled: starFill,
   settings: gearSix,
   guide: calendarDots,
   recordings: record,
@@ -211,7 +210,7 @@ export const glyphs = {
   noChannels: televisionSimpleDuotone,
   noMovies: filmSlateDuotone,
   noSeries: cardsThreeDuotone,
-  noFavorites: heartDuotone,
+  noFavorites: starDuotone,
   noRecents: clockCounterClockwiseDuotone,
   noRecordings: recordDuotone,
   noPlaylists: queueDuotone,

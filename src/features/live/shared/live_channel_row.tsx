@@ -79,7 +79,7 @@ export function LiveChannelRow({
           <div className={styles.second}>{about}</div>
         )}
       </div>
-      {channel.isFavorite && <Icon name="rating" size={20} className={styles.mark} />}
+      {channel.isFavorite && <Icon name="favoritesFilled" size={20} className={styles.mark} />}
       {trailing}
     </div>
   )
