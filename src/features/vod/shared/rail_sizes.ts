@@ -40,7 +40,7 @@ export function useTileWidth(widthOn: (screen: LayoutScreen, lowRoom: number) =>
 }
 
 const captionHeight = 40
-const headingHeight = 90
+const headingHeight = 102
 /** For each pixel of a poster's width: it grows under the focus. */
 const heightWithFocus = 1.6
 /** The categories' chips, the rail's heading, and some space. */
