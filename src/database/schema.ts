@@ -167,7 +167,6 @@ export const epgSources = table('epg_sources', {
   createdAt: dateTime,
 })
 export type EpgSourceRow = RowOf<typeof epgSources>
-export type NewEpgSource = NewRow<typeof epgSources>
 
 export const movies = table('movies', {
   id,

@@ -225,5 +225,3 @@ function parseCommand(body: string): Command | undefined {
     return undefined
   }
 }
-
-/** Key and certificate in one text. */

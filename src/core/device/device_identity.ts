@@ -1,9 +1,6 @@
 import { AppLogger, logDebug } from '../log/logger.ts'
 import { sha256Hex } from '../text/sha256.ts'
 
-/** How the device introduces itself to the web portal. */
-export const platformKind = (isTelevision: boolean) => (isTelevision ? 'android_tv' : 'android_phone')
-
 /**
  * The device's id for the web portal, in the form of a network address. It stays as it was stored; a new one comes from
  * the machine's own id, or else from chance.

@@ -16,9 +16,6 @@ export const parentalPinSetting = setting<string, string | null>(
   { ifDamaged: '' },
 )
 export const hardwareDecodeSetting = flagSetting('player_hw_decode_v1', true)
-export const phoneLandscapeLockSetting = flagSetting('display.phoneLandscapeLock', true)
-export const autoStartOnBootSetting = flagSetting('startup.autoStartOnBoot', false)
-export const autoStartOnWakeSetting = flagSetting('startup.autoStartOnWake', false)
 export const onboardingCompletedSetting = flagSetting('onboarding_completed_v1', false)
 export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1', false)
 export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)

@@ -33,12 +33,8 @@ test.each([
   ['a number with grouping', [en.movieCountFormatted(1234), en.movieCountFormatted(1)], ['1,234 movies', '1 movie']],
   [
     'two counts in one text',
-    [en.playlistRefreshSummary(0, 3), en.playlistImportSummary(1, 2, 850), fr.playlistImportSummary(1, 2, 850)],
-    [
-      'No new channels · 3 categories added',
-      'Imported 1 channel in 2 categories (850ms).',
-      'Importation terminée : 1 chaîne dans 2 catégories (850 ms).',
-    ],
+    [en.playlistImportSummary(1, 2, 850), fr.playlistImportSummary(1, 2, 850)],
+    ['Imported 1 channel in 2 categories (850ms).', 'Importation terminée : 1 chaîne dans 2 catégories (850 ms).'],
   ],
   [
     'one of each after a refresh',

@@ -1,8 +1,6 @@
 import { counted } from './counted.ts'
 import { defineTexts, formatCount, inEveryLanguage, type Language } from './languages.ts'
 
-export type AppLocalizations = ReturnType<typeof localizations>
-
 /** The texts that several features share. A feature keeps its own beside its code, in a `defineTexts` like this one. */
 export const localizations = defineTexts({
   // Ages
@@ -90,18 +88,6 @@ export const localizations = defineTexts({
     es: { one: '1 canal', other: '{n} canales' },
     ar: { one: 'قناة واحدة', two: 'قناتان', few: '{n} قنوات', other: '{n} قناة' },
   }),
-  catchupDays: counted({
-    en: { one: '1 day of catch-up', other: '{n} days of catch-up' },
-    fr: { zero: 'aucun jour de replay', one: '1 jour de replay', other: '{n} jours de replay' },
-    es: { one: '1 día en diferido', other: '{n} días en diferido' },
-    ar: {
-      one: 'يوم واحد من إعادة المشاهدة',
-      two: 'يومان من إعادة المشاهدة',
-      few: '{n} أيام من إعادة المشاهدة',
-      many: '{n} يوماً من إعادة المشاهدة',
-      other: '{n} يوم من إعادة المشاهدة',
-    },
-  }),
   providerStreamLimit: counted({
     en: {
       one: 'Your provider allows 1 stream at once.\nTap to watch it here.',
@@ -123,12 +109,6 @@ export const localizations = defineTexts({
   }),
 
   // Recordings
-  recordingNotMadeTitle: {
-    en: "A recording wasn't made",
-    fr: 'Un enregistrement n’a pas été effectué',
-    es: 'No se grabó una programación',
-    ar: 'لم يتم تسجيل أحد البرامج',
-  },
   savedRecordingsCount: counted({
     en: { zero: 'No recordings saved', one: '1 saved', other: '{n} saved' },
     fr: { zero: 'Aucun enregistrement conservé', one: '1 conservé', other: '{n} conservés' },
@@ -161,10 +141,6 @@ export const localizations = defineTexts({
   }),
 
   // Playlists, imports and the provider account
-  playlistRefreshSummary: inEveryLanguage(
-    (language) => (channels: number, categories: number) =>
-      `${newChannels[language](channels)} · ${addedCategories[language](categories)}`,
-  ),
   playlistRefreshed: {
     en: (channels: number, categories: number) =>
       `Refreshed: ${importedChannels.en(channels)}, ${importedCategories.en(categories)}`,
@@ -367,32 +343,6 @@ const hiddenWithCategory = counted({
   fr: { zero: 'aucune chaîne', one: '1 chaîne', other: '{n} chaînes' },
   es: { one: '1 canal', other: '{n} canales' },
   ar: { zero: 'لا توجد قنوات', one: 'قناة واحدة', two: 'قناتان', few: '{n} قنوات', other: '{n} قناة' },
-})
-
-const newChannels = counted({
-  en: { zero: 'No new channels', one: '1 new channel', other: '{n} new channels' },
-  fr: { zero: 'Aucune nouvelle chaîne', one: '1 nouvelle chaîne', other: '{n} nouvelles chaînes' },
-  es: { zero: 'Sin canales nuevos', one: '1 canal nuevo', other: '{n} canales nuevos' },
-  ar: {
-    zero: 'لا توجد قنوات جديدة',
-    one: 'قناة جديدة واحدة',
-    two: 'قناتان جديدتان',
-    few: '{n} قنوات جديدة',
-    other: '{n} قناة جديدة',
-  },
-})
-
-const addedCategories = counted({
-  en: { zero: '0 categories added', one: '1 category added', other: '{n} categories added' },
-  fr: { zero: '0 catégorie ajoutée', one: '1 catégorie ajoutée', other: '{n} catégories ajoutées' },
-  es: { zero: '0 categorías añadidas', one: '1 categoría añadida', other: '{n} categorías añadidas' },
-  ar: {
-    zero: 'لم تُضف تصنيفات',
-    one: 'أُضيف تصنيف واحد',
-    two: 'أُضيف تصنيفان',
-    few: 'أُضيفت {n} تصنيفات',
-    other: 'أُضيف {n} تصنيفًا',
-  },
 })
 
 const importedChannels = counted({
