@@ -24,6 +24,8 @@ export interface SampleReceiver {
   readonly loads: { media: LoadedMedia; currentTime: number; customData?: object }[]
   /** "IDLE" without a stream. */
   readonly state: 'IDLE' | 'PLAYING' | 'PAUSED'
+  /** To everyone who is connected, whatever it may be. */
+  say(message: object): void
   /** Somebody takes its own remote control and ends it. */
   stop(): void
   /** As when its plug is pulled. */
@@ -127,6 +129,9 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   return Object.assign(receiver, {
     port,
     loads,
+    say(message: object) {
+      tell([...clients], 'receiver-0', 'receiver', message)
+    },
     stop() {
       end()
       isLaunched = false

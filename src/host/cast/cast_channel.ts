@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { connect, type TLSSocket } from 'node:tls'
 import { setTimeout as wait } from 'node:timers/promises'
+import { AppLogger } from '../../core/log/logger.ts'
 
 /** JSON as receivers speak it: always with a type. */
 export interface CastMessage {
@@ -106,7 +107,12 @@ export class CastChannel {
       if (this.#received.length < 4 + length) return
       const message = readFrame(this.#received.subarray(4, 4 + length))
       this.#received = this.#received.subarray(4 + length)
-      if (message) this.#handle(message)
+      try {
+        if (message) this.#handle(message)
+      } catch (error) {
+        // Anybody in the network can call himself a receiver: nothing that he says may end the host.
+        AppLogger.warn(`cast: a message was not understood: ${String(error)}`)
+      }
     }
   }
 

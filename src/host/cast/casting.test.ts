@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
 import { startReceiver, type SampleReceiver } from '../../../tools/receiver/receiver.ts'
 import { configureLogger } from '../../core/log/logger.ts'
@@ -32,13 +32,17 @@ afterEach(async () => {
   vi.unstubAllEnvs()
 })
 
-async function connect() {
+async function find({ port }: SampleReceiver): Promise<CastDevice> {
   const ending = new AbortController()
   let devices: CastDevice[] = []
   const search = casting.search((found) => (devices = found), ending.signal)
-  const device = await vi.waitUntil(() => devices.find(({ id }) => id === String(receiver.port)))
+  const device = await vi.waitUntil(() => devices.find(({ id }) => id === String(port)))
   ending.abort()
   await search
+  return device
+}
+async function connect() {
+  const device = await find(receiver)
   expect(device).toMatchObject({ name: 'Living room', model: 'Sample receiver' })
   expect(await casting.connect(device.id)).toBe(true)
 }
@@ -113,6 +117,23 @@ test('a recording that needs the connection ends the session', async () => {
   await connections.use(media().address, {}, ending.signal, { recording }).open(async () => {})
   await vi.waitUntil(() => session === null && provider.openStreams === 0)
   ending.abort()
+})
+
+test('of two receivers chosen one right after the other, the second one plays', async () => {
+  const other = await startReceiver({ name: 'Bedroom' })
+  onTestFinished(() => other.close())
+  const devices = [await find(receiver), await find(other)]
+  expect(await Promise.all(devices.map(({ id }) => casting.connect(id)))).toEqual([false, true])
+  expect(await casting.load(media())).toBe(true)
+  expect([receiver.loads.length, other.loads.length]).toEqual([0, 1])
+  await casting.endSession()
+})
+
+test('nonsense from a receiver harms nothing', async () => {
+  await connect()
+  receiver.say({ type: 'RECEIVER_STATUS', status: { applications: 7 } })
+  expect(await casting.load(media())).toBe(true)
+  await vi.waitUntil(() => session?.media?.state === 'playing')
 })
 
 test('what goes wrong leaves no session behind', async () => {

@@ -35,6 +35,7 @@ export class Casting implements CastingService {
   readonly #connections: ProviderConnections
   readonly #found = new Map<string, FoundReceiver>()
   readonly #watchers = new Set<(session: CastSession | null) => void>()
+  readonly #connects = new NewestRun()
   #session: OpenSession | null = null
 
   constructor(connections: ProviderConnections) {
@@ -66,26 +67,35 @@ export class Casting implements CastingService {
   }
 
   async connect(deviceId: string): Promise<boolean> {
+    const isNewest = this.#connects.start()
     await this.endSession()
     const receiver = this.#found.get(deviceId)
     if (!receiver) return false
     const { id, name, model } = receiver
     let channel: CastChannel | null = null
+    let opened: OpenSession
     try {
-      channel = await CastChannel.open(receiver, (topic, message) => this.#hear(topic, message))
+      channel = await CastChannel.open(receiver, (topic, message) => {
+        if (this.#session?.channel === channel) this.#hear(this.#session!, topic, message)
+      })
       const answer = await channel.ask('receiver', receiverId, { type: 'LAUNCH', appId: defaultReceiver })
       const player = playerIn(answer)
       if (!player) throw new Error(`the receiver answered ${answer.type}`)
       channel.greet(player.transportId)
       const session = { ...player, device: { id, name, model }, channel, media: null, mediaSessionId: null }
-      this.#session = { ...session, heardAt: 0, stream: new AbortController(), loads: new NewestRun() }
+      opened = { ...session, heardAt: 0, stream: new AbortController(), loads: new NewestRun() }
     } catch (error) {
       channel?.close()
       AppLogger.warn(`cast: connect threw: ${String(error)}`)
       return false
     }
+    // The user has chosen another one meanwhile.
+    if (!isNewest()) {
+      await this.#end(opened)
+      return false
+    }
     AppLogger.info(`cast: connect to "${name}" → session started`)
-    const opened = this.#session
+    this.#session = opened
     channel.closed.then(() => this.#ended(opened)).catch(() => {}) // never fails
     this.#tell()
     return true
@@ -130,8 +140,10 @@ export class Casting implements CastingService {
   }
 
   async endSession() {
-    const session = this.#session
-    if (!session) return
+    if (this.#session) await this.#end(this.#session)
+  }
+
+  async #end(session: OpenSession) {
     const { channel, sessionId } = session
     await channel.ask('receiver', receiverId, { type: 'STOP', sessionId }).catch((error: unknown) => {
       AppLogger.warn(`cast: endSession failed: ${String(error)}`)
@@ -147,9 +159,7 @@ export class Casting implements CastingService {
     channel!.send('media', transportId!, { type, mediaSessionId, requestId: 0 })
   }
 
-  #hear(topic: CastTopic, message: CastMessage) {
-    const session = this.#session
-    if (!session) return
+  #hear(session: OpenSession, topic: CastTopic, message: CastMessage) {
     if (topic === 'receiver' && message.type === 'RECEIVER_STATUS') {
       // Somebody ended it there, or plays something else.
       if (playerIn(message)?.sessionId !== session.sessionId) session.channel.close()
