@@ -29,7 +29,7 @@ export interface PlaylistOutboxEntry {
 
 export interface OutboxRun {
   readonly entries: readonly PlaylistOutboxEntry[]
-  /** After that time a deletion that is still held back is due. */
+  /** After that time there is more to send, such as a deletion that is still held back. */
   readonly nextMs: number | null
   /** Why the rest wasn't sent. */
   readonly failure?: unknown
@@ -61,7 +61,11 @@ export class PlaylistOutbox {
       if (waitMs > 0) waits.push(waitMs)
       // Without the user's word nothing new goes there.
       else if (row.deletedAt || row.remoteId !== null || playlistsOnWebToldSetting.readFrom(this.#runtime.settings)) {
-        if (entries.length === mostSent) break
+        if (entries.length === mostSent) {
+          // The rest follows soon, unless the portal takes nothing now.
+          if (entries.some(({ outcome }) => outcome !== 'retryLater')) waits.push(0)
+          break
+        }
         let outcome: PlaylistPushOutcome = 'retryLater'
         let failure: unknown
         try {

@@ -113,6 +113,14 @@ test('what changes on the device reaches the portal, and no log line holds a log
   expect(lines.filter((line) => line.includes(key) || line.includes('password='))).toEqual([])
 })
 
+test('more playlists than are sent at a time all reach the portal', async () => {
+  const all = Array.from({ length: 12 }, (_, i) => `TV ${i}`)
+  for (const name of all) await addLocal({ name })
+  await sync.queueLocalPlaylistsForWeb()
+  await vi.waitUntil(() => listed().length === all.length, { timeout: 10_000 })
+  expect(listed().toSorted()).toEqual(all.toSorted())
+})
+
 test('a change that waits outlives a deletion that is undone', async () => {
   const { id } = await addShared()
   portal.faults.add('unavailable')
