@@ -138,15 +138,18 @@ test('on an account for one connection, a recording ends the picture, which says
 test('on an account for one connection, a recording begins when the one before it ends', async () => {
   provider.faults.set('lateEnd')
   const { database } = runtime
-  const first = await addRecording(database, 'demo/1.ts', { seconds: 4, playlist: { accountMaxConnections: 1 } })
+  const first = await addRecording(database, 'demo/1.ts', { seconds: 6, playlist: { accountMaxConnections: 1 } })
   const { playlistId } = (await database.recordings.findById(first))!
-  const second = await addRecording(database, 'demo/3.ts', { seconds: 9, playlistId })
+  const second = await addRecording(database, 'demo/3.ts', { seconds: 11, playlistId })
   const ended = Promise.all([engine.capture(first), engine.capture(second)])
   await expect.poll(() => provider.openStreams).toBe(1)
   // Of another playlist, which doesn't tell how many connections there are.
-  const tooMany = await addRecording(database, 'demo/5.ts', { seconds: 9 })
-  await engine.capture(tooMany)
-  expect(await outcomeOf(tooMany)).toBe('failed failure_capacity_exceeded')
+  for (const status of [403, 458]) {
+    provider.faults.set('lateEnd', { status })
+    const tooMany = await addRecording(database, 'demo/5.ts', { seconds: 9 })
+    await engine.capture(tooMany)
+    expect(await outcomeOf(tooMany)).toBe('failed failure_capacity_exceeded')
+  }
   await ended
   for (const id of [first, second]) expect(await outcomeOf(id)).toBe('completed null, can be played, whole')
   const [before] = requestsFor('demo/1.ts')

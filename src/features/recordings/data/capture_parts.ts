@@ -32,10 +32,9 @@ export async function openPart({ http, signal }: Capture, url: string): Promise<
   const { status, statusText, body } = answer
   if (status === 200 || status === 206) return answer
   await body.cancel()
-  if (status === 401 || status === 403) {
-    // Other recordings of ours show that the login is right.
-    throw new CaptureFailure(statusText === 'concurrent' ? 'failure_capacity_exceeded' : `HTTP ${status}`)
-  }
+  // The host has waited for a connection, and says so whatever the provider's status is.
+  if (statusText === 'concurrent') throw new CaptureFailure('failure_capacity_exceeded')
+  if (status === 401 || status === 403) throw new CaptureFailure(`HTTP ${status}`)
   throw new Error(`HTTP ${status}`)
 }
 
