@@ -403,5 +403,10 @@ test('a recording changes its status once, whoever comes later', () => {
   expect(dao.markFailed(finished, 'failure_unexpected', now)).toBe(false)
   expect(dao.findById(finished)).toMatchObject({ status: 'completed', errorMessage: 'partial_gap' })
   expect(dao.deleteFinished(finished)).toBe(true)
-  expect([...dao.nextFileDeletions()]).toMatchObject([{ relativePath: 'recordings/2.ts' }])
+  dao.enqueueFileDeletion('recordings/3.ts')
+  const waiting = () => [...dao.nextFileDeletions()].map(({ relativePath }) => relativePath)
+  expect(waiting()).toEqual(['recordings/2.ts', 'recordings/3.ts'])
+  // One that can't be deleted doesn't hold up the others.
+  dao.bumpFileDeletionAttempt(1, now)
+  expect(waiting()).toEqual(['recordings/3.ts', 'recordings/2.ts'])
 })

@@ -141,8 +141,12 @@ export class RecordingDao {
     insertRow(this.#db, recordingFileDeletions, { relativePath }, 'INSERT OR IGNORE')
   }
 
+  /** Those that failed before come last: they mustn't keep the others from their turn. */
   nextFileDeletions(): Rows<RecordingFileDeletionRow> {
-    return this.#db.select(recordingFileDeletions.columns, 'FROM recording_file_deletions ORDER BY id LIMIT 50')
+    return this.#db.select(
+      recordingFileDeletions.columns,
+      'FROM recording_file_deletions ORDER BY attempt_count, id LIMIT 50',
+    )
   }
 
   deleteFileDeletion(id: number) {
