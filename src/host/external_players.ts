@@ -35,7 +35,7 @@ export class ExternalPlayers implements ExternalPlayersService {
       wait(startMs, null),
     ])
     if (!error) return 'started'
-    AppLogger.warn(`external player ${player} did not launch: ${error.message.replaceAll(address!, '…')}`)
+    AppLogger.warn(`external player ${player} did not launch: ${error.message}`)
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'notInstalled' : 'failed'
   }
 

@@ -1,9 +1,10 @@
-import { readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, realpath, rm } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { sendableError } from '../core/errors/error_data.ts'
 import { AppLogger } from '../core/log/logger.ts'
 import { localIsoTime } from '../core/text/clock.ts'
 import type { FilesService } from '../platform/contracts.ts'
+import { replaceFile } from './replace_file.ts'
 
 export class PathOutsideProgram extends Error {
   static {
@@ -35,14 +36,7 @@ export class ProgramFiles implements FilesService {
     const folder = join(this.#folder, 'documents')
     const [second] = localIsoTime(new Date()).split('.')
     const name = `${bundleName}${second!.replaceAll(':', '-')}.json`
-    const unfinished = join(folder, `${name}.new`)
-    try {
-      await writeFile(unfinished, text, { flush: true })
-      await rename(unfinished, join(folder, name))
-    } catch (error) {
-      await rm(unfinished, { force: true })
-      throw error
-    }
+    await replaceFile(join(folder, name), text)
     await removeOlderBundles(folder, name)
     return join(folder, name)
   }

@@ -3,7 +3,7 @@ import { AppLogger } from '../core/log/logger.ts'
 import { untilAborted } from '../core/state/until_aborted.ts'
 import { callAt } from '../core/wall_clock.ts'
 import type { RecordingAlarm, RecordingAlarmsService } from '../platform/contracts.ts'
-import { replaceFile } from './preferences.ts'
+import { replaceFile } from './replace_file.ts'
 
 interface Kept {
   /** By recording, in milliseconds since 1970. */

@@ -60,7 +60,7 @@ export class MediaServer implements MediaService {
   }
 
   relay(address: string, headers: Headers, ready: (address: string) => void, signal: AbortSignal) {
-    return this.#relay('id', address, headers, ready, signal)
+    return this.#relay(address, headers, ready, signal)
   }
 
   relayToRecorder(
@@ -70,21 +70,20 @@ export class MediaServer implements MediaService {
     ready: (address: string) => void,
     signal: AbortSignal,
   ) {
-    return this.#relay('secret', address, headers, ready, signal, { maxConnections })
+    return this.#relay(address, headers, ready, signal, { maxConnections })
   }
 
   async #relay(
-    name: 'id' | 'secret',
     address: string,
     headers: Headers,
     ready: (address: string) => void,
     signal: AbortSignal,
     recording?: RecordingPriority,
   ) {
-    const names = { id: randomUUID(), secret: randomUUID() }
-    const { id, secret } = names
+    const [id, secret] = [randomUUID(), randomUUID()]
     const { client } = this.#services.connections.use(address, headers, signal, { recording })
-    const relay = new StreamRelay(client, address, `http://127.0.0.1:${this.#ownPort}/${names[name]}/`)
+    // Recorders have no cookie.
+    const relay = new StreamRelay(client, address, `http://127.0.0.1:${this.#ownPort}/${recording ? secret : id}/`)
     const source: MediaSource = { secret, answer: (request, response) => relay.answer(request, response) }
     this.add(id, source)
     ready(relay.address)

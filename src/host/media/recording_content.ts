@@ -28,7 +28,6 @@ export class RecordingContent implements MediaContent {
     this.#context = context
     this.#path = path
     this.#timeline = timeline
-    context.signal.addEventListener('abort', () => this.#reading.abort(), { once: true })
   }
 
   /** None when the file is no transport stream whose length can be told. */
@@ -76,7 +75,7 @@ export class RecordingContent implements MediaContent {
     this.#reading.abort()
     this.#reading = new AbortController()
     const { byte, seconds } = this.#timeline.placeBefore(atSeconds - leadSeconds)
-    const { signal } = this.#reading
+    const signal = AbortSignal.any([this.#context.signal, this.#reading.signal])
     const live = new LiveContent(
       { ...this.#context, signal, tell: (event) => this.#tell(event) },
       createReadStream(this.#path, { start: byte, signal }),
