@@ -192,6 +192,8 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   const hindered = new RecordingControl({ ...runtime, database: broken as unknown as WorkerDatabase }, files)
   expect(await hindered.halt(toCome, true)).toBe('pending')
   expect(await outcomeOf(toCome)).toBe('pending null')
+  // The disk is full: all the more must recordings be deleted.
+  Object.assign(platform.recordingAlarms, { set: () => Promise.reject(new DiskFull()) })
   await control.start()
   expect(await outcomeOf(toCome)).toBe('cancelled null')
 })

@@ -57,7 +57,7 @@ export class RecordingControl {
     if (!('recording' in answer)) return answer
     try {
       // The alarms follow all changes of the rows; the user has to hear whether this one did.
-      await this.#follow(await database.recordings.listActive())
+      await this.#keepAlarms(await database.recordings.listActive())
       return answer
     } catch (error) {
       AppLogger.warn(`no alarm could be set for recording ${answer.recording.id}`, error)
@@ -100,6 +100,14 @@ export class RecordingControl {
 
   /** Alarms for what is active, and an end for what nobody records any more. */
   async #follow(rows: readonly RecordingRow[]) {
+    // On a full disk they can't be kept, and recordings have to be deleted all the more.
+    logFailure(this.#keepAlarms(rows))
+    for (const { id, status } of rows) {
+      if (status === 'running') await this.#engine.settle(id)
+    }
+  }
+
+  async #keepAlarms(rows: readonly RecordingRow[]) {
     const { database, platform } = this.#runtime
     const alarms = rows.map((row) => ({ recordingId: row.id, at: wakeAtOf(row) }))
     const text = JSON.stringify(alarms)
@@ -107,9 +115,8 @@ export class RecordingControl {
       await platform.recordingAlarms.set(alarms)
       this.#alarms = text
     }
-    for (const { id, status, alarmSyncPending } of rows) {
-      if (status === 'running') await this.#engine.settle(id)
-      else if (alarmSyncPending) await database.recordings.clearAlarmSyncPending(id)
+    for (const { id, alarmSyncPending } of rows) {
+      if (alarmSyncPending) await database.recordings.clearAlarmSyncPending(id)
     }
   }
 
@@ -127,7 +134,7 @@ export class RecordingControl {
       await database.recordings.setCancelRequested(id, new Date())
       await database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
     }
-    if (ids.length > 0) await platform.recordingAlarms.forgetHalts(ids)
+    if (ids.length > 0) logFailure(platform.recordingAlarms.forgetHalts(ids))
   }
 
   async #create(request: RecordingRequest): Promise<RecordingAnswer> {

@@ -33,8 +33,12 @@ export async function startRecordNow(
 }
 
 /** Has a later programme recorded, whether the window is open then or not. */
-export const scheduleProgramme = (c: Container, navigator: Navigator, channel: RecordedChannel, programme: Programme) =>
-  record(c, navigator, 'scheduleProgramme', channel, programme)
+export const scheduleProgramme = (
+  c: Container,
+  navigator: Navigator,
+  channel: RecordedChannel,
+  programme: NonNullable<Programme>,
+) => record(c, navigator, 'scheduleProgramme', channel, programme)
 
 function isStreaming(c: Container, playlistId: number): boolean {
   const { source } = c.read(paneController(0))
