@@ -106,7 +106,7 @@ export class PlaylistDao {
   }
 
   /** Undoes `softDelete`; false when there is nothing left to restore. What the portal had to be told before it still has. */
-  restore(id: number): boolean {
+  restoreDeleted(id: number): boolean {
     const { changes } = this.#db.run(
       `UPDATE playlists SET deleted_at = NULL, pending_op = nullif(pending_op, 'delete')
        WHERE id = ? AND deleted_at IS NOT NULL AND purge_started_at IS NULL`,

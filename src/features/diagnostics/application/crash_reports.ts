@@ -40,7 +40,7 @@ export function reportCrash(c: Container, error: unknown, mechanism: CrashMechan
 }
 
 /** True when a test report has arrived. */
-export async function testCrashReports(c: Container): Promise<boolean> {
+export async function sendTestCrashReport(c: Container): Promise<boolean> {
   try {
     return await sendReport(c, new CrashReportSelfTest(), 'selfTest', 'error')
   } catch (error) {

@@ -87,7 +87,7 @@ export class PlaylistRepository {
 
   /** False when there is nothing left to restore. */
   async restorePlaylist(id: number): Promise<boolean> {
-    const isBack = await this.#runtime.database.transaction((db) => db.playlists.restore(id))
+    const isBack = await this.#runtime.database.transaction((db) => db.playlists.restoreDeleted(id))
     this.#portal.changed()
     return isBack
   }

@@ -143,7 +143,7 @@ export class PlaylistOutbox {
     } catch (error) {
       if (isRefusal(error, 'playlist_locked')) {
         await this.#runtime.database.transaction((db) => {
-          const back = db.playlists.restore(sent.id)
+          const back = db.playlists.restoreDeleted(sent.id)
           const link = { remoteId, remoteSource: sent.remoteSource ?? 'portal' }
           if (back) db.playlists.updatePlaylist(sent.id, { ...link, remoteLocked: true, pendingOp: null })
         })

@@ -39,7 +39,7 @@ export function applyServerPlaylists(db: DatabaseTransaction, entries: readonly 
 function applyEntry(db: DatabaseTransaction, entry: RemoteEntry): WantedRefresh | null {
   const row = db.playlists.findByRemoteId(entry.remoteId) ?? adoptByReference(db, entry)
   if (row?.deletedAt && row.pendingOp) return null
-  const isThere = row && (row.deletedAt === null || db.playlists.restore(row.id))
+  const isThere = row && (row.deletedAt === null || db.playlists.restoreDeleted(row.id))
   const id = isThere ? row.id : insertPlaylist(db, entry)
   db.playlists.updatePlaylist(id, {
     remoteId: entry.remoteId,

@@ -1,7 +1,7 @@
 import type { Recording } from '../../../database/records.ts'
 import { wakeAtOf } from './recording.ts'
 
-export interface RecordingWindow {
+export interface PendingWindow {
   /** The connection is needed from here on. */
   wakeAt: Date
   startAt: Date
@@ -17,7 +17,7 @@ export interface Handover {
 }
 
 export interface ConnectionPlan {
-  window: RecordingWindow
+  window: PendingWindow
   handovers: readonly Handover[]
   /** The recordings with which the account would have too many connections. */
   conflicts: readonly Recording[]
@@ -27,7 +27,7 @@ export interface ConnectionPlan {
  * How a new recording finds room among those of its account. Programmes are recorded past their end: where that leaves too
  * few connections for what follows, the one hands over to the next.
  */
-export function planConnections(wanted: RecordingWindow, active: readonly Recording[], limit: number): ConnectionPlan {
+export function planConnections(wanted: PendingWindow, active: readonly Recording[], limit: number): ConnectionPlan {
   const window = { ...wanted }
   const handovers = new Map<Recording, Handover>()
   const others = active.map((recording) => ({
@@ -65,7 +65,7 @@ export function planConnections(wanted: RecordingWindow, active: readonly Record
 
 /** Who has a connection at a moment when there is none left for the new recording. One that ends then has none. */
 function crowding<Use extends { from: Date; until: Date }>(
-  { wakeAt, endAt }: RecordingWindow,
+  { wakeAt, endAt }: PendingWindow,
   others: readonly Use[],
   limit: number,
 ): Use[] {

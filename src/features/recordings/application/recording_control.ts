@@ -5,7 +5,7 @@ import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
 import { createRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
 import { wakeAtOf } from './recording.ts'
-import { deleteQueuedFiles, queueOrphans } from './recording_deletions.ts'
+import { drainRecordingFileDeletions, queueOrphans } from './recording_deletions.ts'
 
 /**
  * `repairedPhantom`: nobody was recording it any more. `pending`: it can't be done now, and is done as soon as it can.
@@ -38,7 +38,7 @@ export class RecordingControl {
       (error) => AppLogger.warn('the alarms of recordings no longer follow their changes', error),
     )
     logFailure(platform.recordingAlarms.listen((id) => logFailure(this.#wake(id)), forEver))
-    logFailure(queueOrphans(database, this.#files).then(() => deleteQueuedFiles(database, this.#files)))
+    logFailure(queueOrphans(database, this.#files).then(() => drainRecordingFileDeletions(database, this.#files)))
   }
 
   /** Adds a recording of what is on, and begins it, unless something stands against it. */
@@ -90,7 +90,7 @@ export class RecordingControl {
       if (!row) return true
       if (row.status === 'pending' || row.status === 'running') await this.halt(id, row.status === 'pending')
       const isDeleted = await database.recordings.deleteFinished(id)
-      await deleteQueuedFiles(database, this.#files)
+      await drainRecordingFileDeletions(database, this.#files)
       return isDeleted
     } catch (error) {
       AppLogger.warn(`recording ${id} could not be deleted`, error)

@@ -6,7 +6,10 @@ import { isRecordingPath, type RecordingFiles } from '../data/recording_files.ts
  * Deletes the files of deleted recordings. They wait in the database, so that a crash between the two leaves no file behind
  * that nobody knows.
  */
-export async function deleteQueuedFiles({ recordings }: Pick<WorkerDatabase, 'recordings'>, files: RecordingFiles) {
+export async function drainRecordingFileDeletions(
+  { recordings }: Pick<WorkerDatabase, 'recordings'>,
+  files: RecordingFiles,
+) {
   for (const { id, relativePath } of await recordings.nextFileDeletions()) {
     try {
       if (!isRecordingPath(relativePath)) AppLogger.warn(`a file that is no recording is left alone: ${relativePath}`)

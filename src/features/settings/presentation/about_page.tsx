@@ -17,7 +17,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import {
   crashReportingActive,
   stopCrashReporting,
-  testCrashReports,
+  sendTestCrashReport,
 } from '../../diagnostics/application/crash_reports.ts'
 import { PortalAccessRow } from './portal_access_row.tsx'
 import { ActionRow } from './diagnostics/action_row.tsx'
@@ -75,7 +75,7 @@ export function AboutPage() {
             subtitle={text.testHint}
             help={text.testHelp}
             action={{ icon: 'forward', label: text.send, busyLabel: text.loading }}
-            run={async () => void showAppSnackBar(c, (await testCrashReports(c)) ? text.sent : text.notSent)}
+            run={async () => void showAppSnackBar(c, (await sendTestCrashReport(c)) ? text.sent : text.notSent)}
           />
         ),
         'about.onboarding': (
