@@ -62,6 +62,8 @@ test('two channels play, the newer one with the sound, and the one that is left 
   expect([heard(), news!.isLowest, sport!.isLowest]).toEqual([[0, 1], true, true])
   split.focus(0)
   expect(heard()).toEqual([1, 0])
+  await tv.settings.set('player.splitViewQuality', 'auto')
+  expect([news!.isLowest, sport!.isLowest]).toEqual([false, false])
 
   split.close(0)
   await expect.poll(() => news!.isDisposed).toBe(true)

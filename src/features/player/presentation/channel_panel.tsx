@@ -40,19 +40,20 @@ const focusZone = (zoneId: string) => void focusRegistry.focusZone(zoneId).catch
 
 /** Another channel without leaving the picture; a step further the categories, which the list follows. */
 export function ChannelPanel({
-  title,
+  isSecond = false,
   playingId,
   onPick,
   onClose,
 }: {
-  /** What the channel is for, where that isn't plain. */
-  title?: string
+  /** The channel is to play beside the one that plays. */
+  isSecond?: boolean
   playingId: number | null
   onPick: (channel: ListedChannel) => void
   onClose: () => void
 }) {
   const c = useContainer()
   const { isCurrent } = usePage()
+  const language = useLanguage()
   const hasHeader = !useLayout(isTvLayout)
   const stepBack = () => {
     if (focusRegistry.lookup(railZone)?.regionNode.hasFocus) focusZone(listZone)
@@ -94,7 +95,7 @@ export function ChannelPanel({
               <Categories />
             </div>
             <div className={styles.list}>
-              {title && <h2 className={styles.title}>{title}</h2>}
+              {isSecond && <h2 className={styles.title}>{texts(language).second}</h2>}
               {hasHeader && <CategoriesHeader />}
               <div className={styles.channels}>
                 <Channels playingId={playingId} onPick={pick} />
@@ -247,6 +248,12 @@ function Note({ node, children }: { node: FocusNode; children: string }) {
 }
 
 const texts = defineTexts({
+  second: {
+    en: 'Pick a second channel',
+    fr: 'Choisis une seconde chaîne',
+    es: 'Elige un segundo canal',
+    ar: 'اختر قناة ثانية',
+  },
   categories: { en: 'Categories', fr: 'Catégories', es: 'Categorías', ar: 'الفئات' },
   showCategories: {
     en: (name: string) => `Show categories, showing ${name}`,

@@ -166,6 +166,10 @@ export function useFingers(target: FingerTarget) {
   useLayoutEffect(() => {
     latest.current = target
   })
-  const [fingers] = useState(() => new Fingers(() => latest.current))
-  return fingers.handlers
+  const [handlers] = useState(() => ({
+    ...new Fingers(() => latest.current).handlers,
+    // The browser has a menu of its own for a finger that rests.
+    onContextMenu: (event: { preventDefault(): void }) => event.preventDefault(),
+  }))
+  return handlers
 }

@@ -1,11 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { defineTexts } from '../../../core/translations/languages.ts'
 import { classNames } from '../../../ui/controls/class_names.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { keyHandler } from '../../../ui/focus/keys.ts'
-import { KeyRegion, playEdgeBump } from '../../../ui/focus/react.tsx'
+import { KeyRegion } from '../../../ui/focus/react.tsx'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
@@ -103,11 +102,14 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const controls = useControlsVisibility({ isHeld: !isCurrent || isResting, hasKeys: isCurrent && !showsChannels })
   const isCovered = isElsewhere || status !== null
   const showsControls = controls.isShown && !isCovered && !isUpright && !isSplit
-  const openChannels = (wanted: 'instead' | 'beside' = 'instead') => {
+  const showsButtons = isSplit ? controls.isShown : showsControls
+  const findChannel = (place: 'instead' | 'beside') => () => {
     browseCategoryOf(c, split.session.state.channel)
     controls.hide()
-    setWanted(wanted)
+    setWanted(place)
   }
+  const openChannels = findChannel('instead')
+  const addChannel = findChannel('beside')
 
   function goBack() {
     if (navigator.canPop) navigator.pop()
@@ -132,28 +134,22 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   }, [picture, isCovered, showsChannels])
   useEffect(() => {
     // Buttons that nobody sees have no focus.
-    if (showsControls || isCovered || isUpright || showsChannels) return
+    if (showsButtons || isCovered || isUpright || showsChannels) return
     if (!nextNode.parent?.hasFocus) picture.requestFocus()
-  }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
+  }, [picture, nextNode, showsButtons, isCovered, isUpright, showsChannels])
 
-  const addChannel = () => openChannels('beside')
+  const openOptions = () => {
+    const actions = { isLive: kind === 'live', openChannels, addChannel, cycleAspect }
+    openPaneOptions(c, navigator, split, actions).catch(reportError)
+  }
   const page: PlayerKeyTarget = {
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
     seek: playing.source && sourceTraits(playing.source).showsTimeline ? seek : null,
     isLive: kind === 'live',
-    movePane: isSplit
-      ? (direction) => {
-          if (movePane(c, split, direction)) return
-          if (direction === 'below') page.openOptions()
-          else playEdgeBump(picture.element, direction)
-        }
-      : null,
-    openOptions() {
-      const actions = { isLive: page.isLive, openChannels, addChannel, cycleAspect }
-      openPaneOptions(c, navigator, split, actions).catch(reportError)
-    },
+    movePane: isSplit ? (direction) => movePane(c, split, direction, { picture, openOptions }) : null,
+    openOptions,
     openChannels,
     refuseSeek: () => refuseSeek(c, picture.element!),
     zap(step) {
@@ -165,14 +161,14 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
       if (number.isTyping) number.commit()
       else if (!isSplit) playNode.requestFocus()
       else if (trouble) session.retry().catch(reportError)
-      else page.openOptions()
+      else openOptions()
     },
     leave,
   }
   const touched = {
     ...page,
     c,
-    toggleControls: (isSplit ? controls.isShown : showsControls) ? controls.hide : controls.wake,
+    toggleControls: showsButtons ? controls.hide : controls.wake,
     wakeControls: controls.wake,
     cycleAspect,
   }
@@ -215,7 +211,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         <div className={styles.stage}>
           <DarkPalette>
             {isSplit ? (
-              <SplitPanes split={split} nodes={pictures} page={touched} showsButtons={controls.isShown} />
+              <SplitPanes split={split} nodes={pictures} page={touched} showsButtons={showsButtons} />
             ) : (
               <>
                 <TouchPicture node={picture} page={touched} />
@@ -246,7 +242,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         )}
         {showsChannels && (
           <ChannelPanel
-            title={wanted === 'beside' ? texts(language).second : undefined}
+            isSecond={wanted === 'beside'}
             playingId={playing.channel?.id ?? null}
             onPick={(channel) => (wanted === 'beside' ? split.add(channel) : session.switchTo(channel))}
             onClose={() => setWanted(null)}
@@ -256,12 +252,3 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     </KeyRegion>
   )
 }
-
-const texts = defineTexts({
-  second: {
-    en: 'Pick a second channel',
-    fr: 'Choisis une seconde chaîne',
-    es: 'Elige un segundo canal',
-    ar: 'اختر قناة ثانية',
-  },
-})

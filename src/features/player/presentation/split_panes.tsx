@@ -12,7 +12,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { paneController, paneState } from '../application/players.ts'
-import { providerRoom, splitView, type SplitView } from '../application/split_view.ts'
+import { runningRecordings, splitView, streamLimit, type SplitView } from '../application/split_view.ts'
 import { PlayerPicture } from '../shared/player_picture.tsx'
 import { useFingers } from './fingers.ts'
 import { Darkness, OutputLevelCard } from './output_levels.tsx'
@@ -151,13 +151,14 @@ function Still({ picture, isDark }: { picture: ImageBitmap; isDark: boolean }) {
 /** Why a channel waits for the provider. */
 function HeldNotice() {
   const text = texts(useLanguage())
-  const { limit, recordings } = useWatch(providerRoom)
+  const limit = useWatch(streamLimit)
+  const isRecording = useWatch(runningRecordings, (count) => count > 0)
   const isTouch = !useLayout(isTvLayout)
   return (
     <div className={styles.message}>
       <Icon name="link" size={28} />
       <strong>{text.limitReached}</strong>
-      <span>{recordings > 0 ? text.recording : text.allowed(limit ?? 1)}</span>
+      <span>{isRecording ? text.recording : text.allowed(limit ?? 1)}</span>
       {isTouch && <span>{text.watchHere}</span>}
     </div>
   )
