@@ -1,9 +1,26 @@
 import { userMessageForError } from '../../core/errors/user_messages.ts'
 import type { Container } from '../../core/state/container.ts'
 import { messageContext } from '../message_context.ts'
-import { showAppSnackBar } from './snack_bar.tsx'
+import { showAppSnackBar, type SnackBarOptions } from './snack_bar.tsx'
 
 /** What the user wanted could not be done or kept. */
 export function tellFailure(c: Container, error: unknown) {
   showAppSnackBar(c, userMessageForError(error, c.read(messageContext)))
+}
+
+/** Says that it was copied, or why not: a browser refuses a page that isn't in front. Answers whether it was. */
+export async function tellCopied(
+  c: Container,
+  copying: Promise<void>,
+  notice: string,
+  options?: SnackBarOptions,
+): Promise<boolean> {
+  try {
+    await copying
+  } catch (error) {
+    tellFailure(c, error)
+    return false
+  }
+  showAppSnackBar(c, notice, options)
+  return true
 }

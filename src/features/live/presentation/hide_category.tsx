@@ -19,7 +19,7 @@ import styles from './hide_category.module.css'
  */
 export function toggleCategoryHidden(c: Container, navigator: Navigator, category: Category) {
   if (category.isHidden) return showCategories(c, [category])
-  confirmAndHideCategory(c, navigator, category).catch(reportError)
+  confirmAndHideCategory(c, navigator, category).catch((error: unknown) => tellFailure(c, error))
 }
 
 export function showCategories(c: Container, categories: readonly Category[]) {

@@ -84,6 +84,14 @@ test('a hidden category gives way to its neighbour, and the last one to all chan
   const page = await program.open('/live')
   await focus(page, 'All channels')
   await press(page, 'ArrowDown')
+  connection.exec(`CREATE TRIGGER refuse BEFORE UPDATE OF is_hidden ON categories
+    BEGIN SELECT RAISE(ABORT, 'worn out'); END`)
+  await focus(page, 'Kids')
+  await press(page, 'ContextMenu')
+  await focus(page, 'Cancel')
+  await press(page, 'ArrowRight', 'Enter')
+  await page.getByText('Storage error.').waitFor()
+  connection.exec('DROP TRIGGER refuse')
   for (const { name, channels, next } of [
     { name: 'Kids', channels: 143, next: 'Travel' },
     { name: 'Travel', channels: 143, next: 'All channels' },

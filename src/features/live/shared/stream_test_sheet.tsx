@@ -12,10 +12,9 @@ import type { KeyPress } from '../../../ui/focus/keys.ts'
 import { useFocusNode, useFocusRef } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { tellFailure } from '../../../ui/popups/failure_notice.ts'
+import { tellCopied, tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useClosePopup } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
-import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import type { MediaProbeReport, StreamProbeResult, StreamProbes } from '../../player/application/stream_probe.ts'
 import { buildStreamTestReport, httpErrorText, playbackSummary } from '../../player/application/stream_test_report.ts'
 import styles from './stream_test_sheet.module.css'
@@ -41,10 +40,6 @@ export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; cha
   }, [c, close, playlist, channel])
   useEffect(run, [run])
   const report = result && buildStreamTestReport(result.report, result.guideEntryCount, language)
-  const copy = async () => {
-    await navigator.clipboard.writeText(report!)
-    showAppSnackBar(c, text.copied)
-  }
   return (
     <SheetFrame
       title={text.title}
@@ -59,7 +54,7 @@ export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; cha
                 label={text.copy}
                 tone="clear"
                 onSelect={() => {
-                  copy().catch((error: unknown) => tellFailure(c, error))
+                  tellCopied(c, navigator.clipboard.writeText(report!), text.copied).catch(reportError)
                 }}
               />
             )}

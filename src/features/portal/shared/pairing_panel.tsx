@@ -15,6 +15,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { messageContext } from '../../../ui/message_context.ts'
+import { tellCopied } from '../../../ui/popups/failure_notice.ts'
 import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
@@ -117,9 +118,7 @@ function CopyRow({
   const c = useContainer()
   const [isCopied, confirm] = useConfirmation()
   const copyValue = async () => {
-    await copy(value)
-    confirm()
-    showAppSnackBar(c, copied, { durationMs: 2000 })
+    if (await tellCopied(c, copy(value), copied, { durationMs: 2000 })) confirm()
   }
   return (
     <FocusSurfaceButton

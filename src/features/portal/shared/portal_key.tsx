@@ -6,6 +6,7 @@ import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { ConfirmDialog } from '../../../ui/popups/confirm_dialog.tsx'
 import { DialogButton, DialogContent } from '../../../ui/popups/dialog_content.tsx'
+import { tellCopied } from '../../../ui/popups/failure_notice.ts'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { tellSettingNotSaved } from '../../../ui/popups/setting_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
@@ -15,10 +16,9 @@ import { PortalKeyNotStored } from '../data/portal_errors.ts'
 /** Offers to copy the key or to have it changed, and does it. */
 export async function openPortalKeyActions(c: Container, navigator: Navigator, key: string) {
   const action = await showAppDialog<'copy' | 'change'>(navigator, () => <PortalKeyDialog portalKey={key} />)
-  if (action === 'change') return changePortalKey(c, navigator)
-  if (action !== 'copy') return
-  await copySensitiveText(key)
-  showAppSnackBar(c, texts(c.read(appLanguage)).copied, { durationMs: 2000 })
+  if (action === 'change') await changePortalKey(c, navigator)
+  if (action === 'copy')
+    await tellCopied(c, copySensitiveText(key), texts(c.read(appLanguage)).copied, { durationMs: 2000 })
 }
 
 function PortalKeyDialog({ portalKey }: { portalKey: string }) {

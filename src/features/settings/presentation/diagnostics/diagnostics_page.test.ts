@@ -96,6 +96,12 @@ test('arrows go through a long text and on to the errors, which are cleared afte
   }
   expect(stops.filter((stop) => stop === 'Last guide update').length).toBeGreaterThan(1)
   expect(new Set(stops).size).toBe(6)
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () =>
+      Promise.reject(new DOMException('Write permission denied.', 'NotAllowedError'))
+  })
+  await page.keyboard.press('Enter')
+  await page.getByText('Write permission denied.').waitFor()
   await page.keyboard.press('ArrowDown')
   await focus(page, 'News 0')
   await page.keyboard.press('ArrowUp')

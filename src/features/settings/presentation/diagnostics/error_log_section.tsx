@@ -13,9 +13,9 @@ import { Icon } from '../../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
 import { useNavigator } from '../../../../ui/navigation/page.ts'
 import { ConfirmDialog } from '../../../../ui/popups/confirm_dialog.tsx'
+import { tellCopied, tellFailure } from '../../../../ui/popups/failure_notice.ts'
 import { showAppDialog } from '../../../../ui/popups/popups.tsx'
 import { saveSettingWithNotice } from '../../../../ui/popups/setting_notice.ts'
-import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { explainedRow, railZone, sectionZone, SettingsHeading } from '../settings_rows.tsx'
 import styles from './diagnostics.module.css'
 import { entryKeys, entryText, errorSentence, shortTime } from './error_entries.ts'
@@ -50,9 +50,8 @@ function LogActions({ entries }: { entries: readonly ErrorLogEntry[] }) {
   const text = texts(language)
   const [isCopied, confirm] = useConfirmation()
   const copyAll = async () => {
-    await window.navigator.clipboard.writeText(entries.map(entryText).join('\n\n'))
-    confirm()
-    showAppSnackBar(c, text.copiedAll(entries.length))
+    const copying = window.navigator.clipboard.writeText(entries.map(entryText).join('\n\n'))
+    if (await tellCopied(c, copying, text.copiedAll(entries.length))) confirm()
   }
   const clear = async () => {
     const isSure = await showAppDialog<boolean>(navigator, () => (
@@ -126,7 +125,7 @@ function Entries({ entries }: { entries: readonly ErrorLogEntry[] }) {
               </span>
             }
             onSelect={() => {
-              window.navigator.clipboard.writeText(entryText(entry)).catch(reportError)
+              navigator.clipboard.writeText(entryText(entry)).catch((error: unknown) => tellFailure(c, error))
             }}
           />
         ))
