@@ -47,6 +47,11 @@ export function moveLiftedTo(c: Container, wanted: number): boolean {
   return true
 }
 
+export function moveLiftedBy(c: Container, step: number): boolean {
+  const { lift } = c.read(editMode)
+  return lift !== null && moveLiftedTo(c, lift.index + step)
+}
+
 export const putLiftedBack = (c: Container) => changeEditMode(c, { lift: null })
 
 /** The lifted channel stays where it is now. If that can't be kept, it goes back, and a notice says so. */

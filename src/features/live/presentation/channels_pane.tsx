@@ -34,9 +34,9 @@ import { openChannelOptions } from '../shared/channel_options.tsx'
 import { categoryKey } from '../shared/category_key.ts'
 import styles from './channels_pane.module.css'
 import { EditedChannelRow } from './edited_channel_row.tsx'
-import { editStripZone } from './edit_strip.tsx'
+import { editStripZone, markedBarZone } from './leave_editing.ts'
 import { focusChannelFromNumber } from './live_focus.ts'
-import { markedBarHeight, markedBarZone } from './marked_bar.tsx'
+import { markedBarHeight } from './marked_bar.tsx'
 import { PanelZone } from '../shared/panel_zone.tsx'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import { ChannelsEmptyState } from './status_panels.tsx'
@@ -63,11 +63,10 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
   }
   const row = useRowContext(density, category === null, number)
   const drawRow = useCallback(
-    (channel: ListedChannel, index: number, node: FocusNode) =>
+    (channel: ListedChannel, _: number, node: FocusNode) =>
       isEdited ? (
         <EditedChannelRow
           channel={channel}
-          index={index}
           node={node}
           density={density}
           category={row.names?.get(channel.categoryId ?? 0)}
@@ -175,7 +174,6 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
   const previewsByTap = useLayout((screen) => isTvLayout(screen) || isNarrowPortrait(screen))
   const lastWatchedId = useWatch(lastWatchedChannelId, lastOf)
   const categories = useWatch(visibleLiveCategories, latestOf)
-  const edit = useCallback(() => startEditing(c), [c])
   return useMemo(
     () => ({
       density,
@@ -183,10 +181,11 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
       lastWatchedId,
       labelOf,
       onSelect: (channel) => (number.isTyping ? number.commit() : chooseChannel(c, navigator, channel)),
-      onLongPress: (channel) => void openChannelOptions(c, navigator, channel, { edit }).catch(reportError),
+      onLongPress: (channel) =>
+        void openChannelOptions(c, navigator, channel, { edit: () => startEditing(c) }).catch(reportError),
       onTap: (channel) => (previewsByTap ? chooseChannel : openChannelPlayer)(c, navigator, channel),
     }),
-    [c, navigator, density, showsCategory, categories, lastWatchedId, labelOf, number, previewsByTap, edit],
+    [c, navigator, density, showsCategory, categories, lastWatchedId, labelOf, number, previewsByTap],
   )
 }
 

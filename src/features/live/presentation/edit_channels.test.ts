@@ -75,8 +75,12 @@ test('by remote: a row is lifted and moved, put back or kept; marked rows are hi
   await press(page, 'Enter')
   await expect.poll(hiddenIds).toEqual([])
 
+  await focus(page, 'Kids 4')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Sort channels')
   await press(page, 'Escape')
   await page.getByText('Editing').waitFor({ state: 'detached' })
+  await focus(page, 'Kids 4')
   expect(page.url()).toContain('/live')
 })
 

@@ -5,7 +5,6 @@ import { localizations } from '../../../core/translations/app_localizations.ts'
 import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
-import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
@@ -16,12 +15,10 @@ import { expiryStripZone } from '../../home/shared/playlist_expiry_strip.tsx'
 import { effectivePlaylistId, playlistList } from '../../playlists/application/playlist_state.ts'
 import { resetCustomization } from '../../playlists/shared/reset_customization.ts'
 import { channelSortMode, hiddenLiveCategories } from '../application/channel_lists.ts'
-import { finishEditing } from '../application/channel_moves.ts'
 import { changeEditMode, showsHiddenCategories } from '../application/edit_mode.ts'
 import { chooseChannelOrder, orderTexts } from './channel_order.ts'
 import styles from './edit_strip.module.css'
-
-export const editStripZone = 'liveTv.edit'
+import { editStripZone, leaveEditing } from './leave_editing.ts'
 
 interface Tool {
   key: string
@@ -49,11 +46,6 @@ export function EditStrip() {
     const playlist = valueOr(c.read(playlistList), []).find(({ id }) => id === playlistId)
     if (playlist) resetCustomization({ c, navigator }, playlist).catch(reportError)
   }
-  const finish = () => {
-    // The strip goes, and would take the focus with it.
-    focusRegistry.focusZone('liveTv.channels').catch(reportError)
-    finishEditing(c)
-  }
   const tools: Tool[] = [
     {
       key: 'sort',
@@ -72,7 +64,8 @@ export function EditStrip() {
     },
   ]
   // An upright phone has it in its toolbar.
-  if (!isUpright) tools.push({ key: 'done', label: text.doneEditing, text: text.done, isMain: true, run: finish })
+  if (!isUpright)
+    tools.push({ key: 'done', label: text.doneEditing, text: text.done, isMain: true, run: () => leaveEditing(c) })
   return (
     <div className={styles.strip} data-upright={isUpright || undefined}>
       <p className={styles.hint}>{isTelevision ? text.remoteHint : text.touchHint}</p>

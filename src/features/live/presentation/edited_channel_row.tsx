@@ -9,7 +9,7 @@ import type { KeyPress } from '../../../ui/focus/keys.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { canMoveChannels, keepLifted, liftChannel, moveLiftedTo } from '../application/channel_moves.ts'
+import { canMoveChannels, keepLifted, liftChannel, moveLiftedBy } from '../application/channel_moves.ts'
 import { editMode, toggleMark } from '../application/edit_mode.ts'
 import { LiveChannelRow, type ChannelRowDensity } from '../shared/live_channel_row.tsx'
 import { chooseChannelOrder } from './channel_order.ts'
@@ -19,14 +19,12 @@ import { useLiftedDrag } from './lifted_drag.ts'
 /** A row while the channels are edited: it is marked, or lifted and moved. */
 export function EditedChannelRow({
   channel,
-  index,
   node,
   density,
   category,
   rowHeight,
 }: {
   channel: ListedChannel
-  index: number
   node: FocusNode
   density: ChannelRowDensity
   category?: string | undefined
@@ -38,7 +36,7 @@ export function EditedChannelRow({
   const { id, isHidden } = channel
   const isMarked = useWatch(editMode, ({ marked }) => marked.has(id))
   const isLifted = useWatch(editMode, ({ lift }) => lift?.channelId === id && !lift.isKept)
-  const drag = useLiftedDrag({ node, index, rowHeight, isLifted })
+  const drag = useLiftedDrag(node, rowHeight, isLifted)
   const select = () => {
     if (drag.hasJustEnded()) return
     if (isLifted) keepLifted(c).catch(reportError)
@@ -48,8 +46,7 @@ export function EditedChannelRow({
   }
   const move = ({ key, phase }: KeyPress) => {
     if (!isLifted || !['up', 'down', 'left', 'right'].includes(key)) return false
-    const step = key === 'up' ? -1 : key === 'down' ? 1 : 0
-    if (phase !== 'up' && step !== 0) moveLiftedTo(c, index + step)
+    if (phase !== 'up' && (key === 'up' || key === 'down')) moveLiftedBy(c, key === 'up' ? -1 : 1)
     return true
   }
   const press = usePress({

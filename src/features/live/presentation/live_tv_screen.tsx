@@ -10,11 +10,12 @@ import { useBackHandler, usePage } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { PlaylistExpiryStrip } from '../../home/shared/playlist_expiry_strip.tsx'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
-import { finishEditing, putLiftedBack } from '../application/channel_moves.ts'
+import { putLiftedBack } from '../application/channel_moves.ts'
 import { editMode, isEditing } from '../application/edit_mode.ts'
 import { CategoriesColumn } from './categories_column.tsx'
 import { ChannelsPane } from './channels_pane.tsx'
 import { EditStrip } from './edit_strip.tsx'
+import { leaveEditing } from './leave_editing.ts'
 import styles from './live_tv_screen.module.css'
 import { visitLiveTv } from './live_tv_visit.ts'
 import { MarkedBar } from './marked_bar.tsx'
@@ -31,7 +32,7 @@ export function LiveTvScreen() {
   useBackHandler(() => {
     const { isOn, lift } = c.read(editMode)
     if (lift) putLiftedBack(c)
-    else if (isOn) finishEditing(c)
+    else if (isOn) leaveEditing(c)
     return isOn
   })
   return (

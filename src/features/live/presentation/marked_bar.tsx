@@ -14,9 +14,9 @@ import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { categoryChannels, visibleLiveChannels } from '../application/channel_lists.ts'
 import { changeEditMode, editMode } from '../application/edit_mode.ts'
 import { hideChannels } from '../shared/hide_channels.ts'
+import { markedBarZone } from './leave_editing.ts'
 import styles from './marked_bar.module.css'
 
-export const markedBarZone = 'liveTv.marked'
 /** Lists leave it free below their last row. */
 export const markedBarHeight = 72
 

@@ -1,0 +1,13 @@
+import type { Container } from '../../../core/state/container.ts'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { finishEditing } from '../application/channel_moves.ts'
+
+export const editStripZone = 'liveTv.edit'
+export const markedBarZone = 'liveTv.marked'
+
+/** For the user's own way out. What goes then would take the focus with it. */
+export function leaveEditing(c: Container) {
+  const isInTools = [editStripZone, markedBarZone].some((zone) => focusRegistry.lookup(zone)?.regionNode.hasFocus)
+  if (isInTools) focusRegistry.focusZone('liveTv.channels').catch(reportError)
+  finishEditing(c)
+}
