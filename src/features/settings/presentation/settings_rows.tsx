@@ -11,7 +11,7 @@ import type { FocusNeighbours } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { useNavigator } from '../../../ui/navigation/page.ts'
+import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
 import { OptionList, showOptionPicker, type PickerOption } from '../../../ui/popups/option_picker.tsx'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import styles from './settings_rows.module.css'
@@ -157,6 +157,11 @@ export function SettingsPickerRow<Value>({
   const { key, zoneId } = use(RowContext)
   const isBeside = use(PaneContext) !== null && choosesBeside
   const isExplained = useWatch(explainedRow, (one) => one === key)
+  useBackHandler(() => {
+    if (!isBeside || !isExplained || !focusRegistry.lookup(choicesZone)?.regionNode.hasFocus) return false
+    focusRegistry.focusZone(zoneId).catch(reportError)
+    return true
+  })
   const { label } = options.find((option) => option.value === value) ?? options[0]!
   const choose = (option?: PickerOption<Value>) => {
     if (option && option.value !== value) onChoose(option.value).catch(reportError)

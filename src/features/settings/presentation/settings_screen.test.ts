@@ -52,6 +52,10 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   await focus(page, 'Appearance')
   await press(page, 'ArrowRight')
   await focus(page, 'Theme')
+  await press(page, 'Enter')
+  await focus(page, 'Apple Dark')
+  await press(page, 'Escape')
+  await focus(page, 'Theme')
   await press(page, 'Enter', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
   await expect.poll(() => root(page).getAttribute('data-theme')).toBe('light')
 
