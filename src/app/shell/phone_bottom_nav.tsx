@@ -166,5 +166,4 @@ const texts = defineTexts({
   live: { en: 'Live', fr: 'Direct', es: 'En vivo', ar: 'مباشر' },
   movies: { en: 'Movies', fr: 'Films', es: 'Cine', ar: 'أفلام' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'مسلسلات' },
-  more: { en: 'More', fr: 'Plus', es: 'Más', ar: 'المزيد' },
 })

@@ -58,7 +58,6 @@ function PhoneMoreSheet() {
 }
 
 const texts = defineTexts({
-  more: { en: 'More', fr: 'Plus', es: 'Más', ar: 'المزيد' },
   guide: { en: 'GUIDE', fr: 'GUIDE', es: 'GUÍA', ar: 'الدليل' },
   favorites: { en: 'FAVORITES', fr: 'FAVORIS', es: 'FAVORITOS', ar: 'المفضّلة' },
   catchup: { en: 'CATCHUP', fr: 'REPLAY', es: 'DIFERIDO', ar: 'مؤجل' },

@@ -1,4 +1,5 @@
 import type { DayPeriodLabels } from '../text/clock.ts'
+import { buttonTexts } from './button_texts.ts'
 
 /** In the order in which they are offered; the first one serves wherever none fits. */
 export const supportedLanguages = ['en', 'ar', 'es', 'fr'] as const
@@ -6,10 +7,11 @@ export type Language = (typeof supportedLanguages)[number]
 
 /**
  * The texts of a feature, each with its languages side by side, so that none is forgotten: a missing one is a type
- * error. A text with values is a function; its parameters are typed once, in the first language.
+ * error. A text with values is a function; its parameters are typed once, in the first language. `buttonTexts` are always
+ * among them.
  *
  *     const texts = defineTexts({
- *       save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
+ *       saved: { en: 'Saved', fr: 'Enregistré', es: 'Guardado', ar: 'تم الحفظ' },
  *       savedAs: { en: (name: string) => `Saved as ${name}`, fr: (name) => `Enregistré sous ${name}`, … },
  *       savedFiles: counted({ … }),
  *     })
@@ -17,10 +19,11 @@ export type Language = (typeof supportedLanguages)[number]
  */
 export function defineTexts<Texts extends object>(texts: {
   [Key in keyof Texts]: Record<Language, Texts[Key]>
-}): (language: Language) => Texts {
-  const built: Partial<Record<Language, Texts>> = {}
-  return (language) => (built[language] ??= textsIn(language, texts))
+}): (language: Language) => WithButtonTexts<Texts> {
+  const built: Partial<Record<Language, WithButtonTexts<Texts>>> = {}
+  return (language) => (built[language] ??= textsIn(language, { ...buttonTexts, ...texts }) as WithButtonTexts<Texts>)
 }
+type WithButtonTexts<Texts> = Texts & Omit<Record<keyof typeof buttonTexts, string>, keyof Texts>
 
 /** For a text that differs between the languages only by what it is built from. */
 export function inEveryLanguage<Text>(build: (language: Language) => Text): Record<Language, Text> {
@@ -79,7 +82,7 @@ const dayPeriods: Record<Language, DayPeriodLabels> = {
   ar: ['ص', 'م'],
 }
 
-function textsIn<Texts>(language: Language, texts: { [Key in keyof Texts]: Record<Language, Texts[Key]> }): Texts {
-  const entries = Object.entries<Record<Language, unknown>>(texts)
-  return Object.fromEntries(entries.map(([key, text]) => [key, text[language]])) as Texts
+function textsIn(language: Language, texts: object): object {
+  const entries = Object.entries(texts) as [string, Record<Language, unknown>][]
+  return Object.fromEntries(entries.map(([key, text]) => [key, text[language]]))
 }

@@ -1,7 +1,6 @@
 import { userMessageForError } from '../../core/errors/user_messages.ts'
 import type { Container } from '../../core/state/container.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
-import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { messageContext } from '../message_context.ts'
@@ -37,7 +36,6 @@ export function FailedPanel({
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   wentWrong: {
     en: 'Something went wrong',
     fr: 'Un problème est survenu',

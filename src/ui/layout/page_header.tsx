@@ -9,9 +9,7 @@ import { useLanguage } from '../language.ts'
 import { useLayout } from '../theme/screen.ts'
 import styles from './page_header.module.css'
 
-const texts = defineTexts({
-  back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
-})
+const texts = defineTexts({})
 
 export function PageHeader({
   title,

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { useLanguage } from '../language.ts'
 import { DialogButton, DialogContent } from './dialog_content.tsx'
@@ -35,4 +34,4 @@ export function ConfirmDialog({
   )
 }
 
-const texts = defineTexts(buttonTexts)
+const texts = defineTexts({})

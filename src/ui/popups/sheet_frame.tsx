@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { classNames } from '../controls/class_names.ts'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
@@ -102,6 +101,4 @@ export const aboveButtons = (saveNode: FocusNode) => ({
   bottomInset: saveNode.element!.closest('footer')!.offsetHeight,
 })
 
-const texts = defineTexts({
-  ...buttonTexts,
-})
+const texts = defineTexts({})

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import { upToFieldKeys, verticalChainKeys } from '../fields/field_keys.ts'
 import { LabeledTextField } from '../fields/labeled_text_field.tsx'
@@ -59,4 +58,4 @@ export function SingleFieldDialog({
   )
 }
 
-const texts = defineTexts(buttonTexts)
+const texts = defineTexts({})

@@ -202,7 +202,6 @@ const texts = defineTexts({
     es: 'No se pudo cargar la guía. Tus canales siguen funcionando.',
     ar: 'تعذّر تحميل الدليل. قنواتك لا تزال تعمل.',
   },
-  tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   allFiltered: {
     en: 'No channel in this playlist has EPG in the visible window. Toggle the filter off to see them all.',
     fr: "Aucune chaîne de cette playlist n'a de guide sur la plage affichée. Désactive le filtre pour toutes les voir.",

@@ -180,7 +180,6 @@ const texts = defineTexts({
   cast: { en: 'Cast', fr: 'Distribution', es: 'Reparto', ar: 'البطولة' },
   remind: { en: 'Set reminder', fr: 'Créer un rappel', es: 'Crear un recordatorio', ar: 'ضبط تذكير' },
   schedule: { en: 'Schedule', fr: 'Programmer', es: 'Programar', ar: 'جدولة' },
-  record: { en: 'Record', fr: 'Enregistrer', es: 'Grabar', ar: 'تسجيل' },
   watch: { en: 'Watch', fr: 'Regarder', es: 'Ver', ar: 'مشاهدة' },
   catchUp: { en: 'Catch up', fr: 'Replay', es: 'Diferido', ar: 'إعادة المشاهدة' },
   tooOld: {

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { upToFieldKeys, verticalChainKeys } from '../../../ui/fields/field_keys.ts'
 import { LabeledTextField } from '../../../ui/fields/labeled_text_field.tsx'
@@ -65,7 +64,6 @@ export function AddEpgSourceDialog() {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   title: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },
   name: {
     en: 'Display name (optional)',

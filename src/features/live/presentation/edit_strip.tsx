@@ -2,7 +2,6 @@ import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
@@ -100,7 +99,6 @@ export function EditStrip() {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   touchHint: {
     en: 'Editing — tap to lift, then drag to move',
     fr: 'Modification — appuie pour soulever, puis fais glisser pour déplacer',
@@ -119,7 +117,6 @@ const texts = defineTexts({
     es: 'Restablecer la personalización de canales',
     ar: 'إعادة ضبط تخصيص القنوات',
   },
-  reset: { en: 'Reset', fr: 'Réinitialiser', es: 'Restablecer', ar: 'إعادة الضبط' },
   doneEditing: {
     en: 'Done editing',
     fr: 'Terminer la modification',

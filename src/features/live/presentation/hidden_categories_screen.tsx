@@ -111,7 +111,6 @@ const texts = defineTexts({
     ar: (count) => `${count} مخفية`,
   },
   showAll: { en: 'Show all', fr: 'Tout afficher', es: 'Mostrar todo', ar: 'إظهار الكل' },
-  show: { en: 'Show', fr: 'Afficher', es: 'Mostrar', ar: 'إظهار' },
   showCategory: {
     en: (name: string) => `Show ${name}`,
     fr: (name) => `Afficher ${name}`,

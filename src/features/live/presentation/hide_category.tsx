@@ -1,7 +1,6 @@
 import { playConfirmHaptic } from '../../../core/device/haptics.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Category } from '../../../database/records.ts'
 import { appDatabase } from '../../../platform/services.ts'
@@ -55,7 +54,6 @@ function HideCategorySheet({ name, count }: { name: string; count: number }) {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   hide: { en: 'Hide', fr: 'Masquer', es: 'Ocultar', ar: 'إخفاء' },
   hidden: {
     en: (name: string) => `Hidden "${name}"`,

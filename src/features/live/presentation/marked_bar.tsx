@@ -2,7 +2,6 @@ import { valueOr } from '../../../core/state/async.ts'
 import { playConfirmHaptic } from '../../../core/device/haptics.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
@@ -83,7 +82,5 @@ export function MarkedBar() {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   selectAll: { en: 'Select all', fr: 'Tout sélectionner', es: 'Seleccionar todo', ar: 'تحديد الكل' },
-  show: { en: 'Show', fr: 'Afficher', es: 'Mostrar', ar: 'إظهار' },
 })

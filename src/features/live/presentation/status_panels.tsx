@@ -60,7 +60,6 @@ const texts = defineTexts({
     es: 'Actualiza para traer lo último de tu proveedor o revisa las credenciales de la playlist en Ajustes.',
     ar: 'حدّث لجلب أحدث البيانات من مزوّدك، أو تحقّق من بيانات اعتماد قائمة التشغيل في الإعدادات.',
   },
-  refreshNow: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'تحديث الآن' },
   refreshFailed: {
     en: 'Refresh failed.',
     fr: "Échec de l'actualisation.",

@@ -90,7 +90,6 @@ function CategoryPicker() {
 
 const texts = defineTexts({
   edit: { en: 'Edit', fr: 'Modifier', es: 'Editar', ar: 'تحرير' },
-  done: { en: 'Done', fr: 'Terminé', es: 'Hecho', ar: 'تم' },
   editChannels: { en: 'Edit channels', fr: 'Modifier les chaînes', es: 'Editar canales', ar: 'تعديل القنوات' },
   doneEditing: {
     en: 'Done editing',

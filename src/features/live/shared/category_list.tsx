@@ -106,7 +106,6 @@ function CategoryRow({
 export const categoryTexts = defineTexts({
   categories: { en: 'CATEGORIES', fr: 'CATÉGORIES', es: 'CATEGORÍAS', ar: 'الفئات' },
   allChannels: { en: 'All channels', fr: 'Toutes les chaînes', es: 'Todos los canales', ar: 'كل القنوات' },
-  show: { en: 'Show', fr: 'Afficher', es: 'Mostrar', ar: 'إظهار' },
   none: {
     en: 'No categories yet',
     fr: "Aucune catégorie pour l'instant",

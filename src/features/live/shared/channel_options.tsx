@@ -127,12 +127,10 @@ function Menu({ channel, canEdit }: { channel: ListedChannel; canEdit: boolean }
 }
 
 const texts = defineTexts({
-  play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
   favorite: { en: 'Favorite', fr: 'Ajouter aux favoris', es: 'Añadir a favoritos', ar: 'إضافة إلى المفضلة' },
   unfavorite: { en: 'Unfavorite', fr: 'Retirer des favoris', es: 'Quitar de favoritos', ar: 'إزالة من المفضلة' },
   hide: { en: 'Hide channel', fr: 'Masquer la chaîne', es: 'Ocultar canal', ar: 'إخفاء القناة' },
   unhide: { en: 'Unhide channel', fr: 'Afficher la chaîne', es: 'Mostrar canal', ar: 'إظهار القناة' },
-  rename: { en: 'Rename', fr: 'Renommer', es: 'Cambiar nombre', ar: 'إعادة تسمية' },
   customNumber: {
     en: 'Set custom number',
     fr: 'Définir un numéro personnalisé',
@@ -153,7 +151,6 @@ const texts = defineTexts({
     es: 'Reproducir en un reproductor externo',
     ar: 'التشغيل في مشغّل خارجي',
   },
-  record: { en: 'Record', fr: 'Enregistrer', es: 'Grabar', ar: 'تسجيل' },
   numberUsedBy: {
     en: (number: number, name: string) => `Number ${number} is already used by ${name}`,
     fr: (number, name) => `Le numéro ${number} est déjà utilisé par ${name}`,

@@ -1,6 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { playRefusalHaptic } from '../../../core/device/haptics.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { keyHandler, type KeyRow } from '../../../ui/focus/keys.ts'
@@ -109,7 +108,6 @@ function statusText({ isChecking, isWrong, lockedForMs }: PinEntryState, text: P
 }
 
 const texts = defineTexts({
-  cancel: buttonTexts.cancel,
   erase: {
     en: 'Delete last digit',
     fr: 'Supprimer le dernier chiffre',

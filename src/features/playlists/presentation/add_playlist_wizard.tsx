@@ -5,7 +5,6 @@ import { playConfirmHaptic } from '../../../core/device/haptics.ts'
 import { isNarrowLandscape, isNarrowLayout, isTvLayout, type LayoutScreen } from '../../../core/device/layout.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
@@ -201,7 +200,6 @@ function FormHeader({ kind }: { kind: OnboardingSourceKind }) {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   addPlaylist: {
     en: 'Add playlist',
     fr: 'Ajouter une playlist',

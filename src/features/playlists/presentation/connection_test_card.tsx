@@ -1,7 +1,6 @@
 import { isNarrowPortrait } from '../../../core/device/layout.ts'
 import type { Async } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
@@ -90,7 +89,6 @@ function formatAccountDate(date: Date): string {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   ready: {
     en: 'Auto-verify ready',
     fr: 'Vérification auto prête',

@@ -3,7 +3,6 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
@@ -206,7 +205,6 @@ function ImportPage({
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   importing: {
     en: 'Importing playlist…',
     fr: 'Importation de la playlist…',

@@ -6,7 +6,6 @@ import { portalHost } from '../../../core/network/portal_address.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { MenuDivider, MenuRow } from '../../../ui/controls/menu_row.tsx'
@@ -45,7 +44,7 @@ interface PlaylistAction {
 }
 
 const actions: readonly PlaylistAction[] = [
-  { key: 'sheet_refresh', icon: 'refresh', label: 'refresh', run: refreshPlaylistNow },
+  { key: 'sheet_refresh', icon: 'refresh', label: 'refreshNow', run: refreshPlaylistNow },
   {
     key: 'sheet_refresh_epg',
     icon: 'guide',
@@ -203,9 +202,7 @@ async function undoPlaylistDelete(c: Container, { id, name }: Playlist) {
 }
 
 const labels = defineTexts({
-  refresh: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'التحديث الآن' },
   refreshGuide: { en: 'Refresh EPG', fr: "Actualiser l'EPG", es: 'Actualizar EPG', ar: 'تحديث EPG' },
-  rename: buttonTexts.rename,
   editConnection: {
     en: 'Edit connection',
     fr: 'Modifier la connexion',
@@ -226,7 +223,6 @@ const labels = defineTexts({
     es: 'Restablecer la personalización de los canales',
     ar: 'إعادة ضبط تخصيص القنوات',
   },
-  delete: buttonTexts.delete,
 })
 
 const texts = defineTexts({
@@ -249,7 +245,6 @@ const texts = defineTexts({
     es: (name) => `«${name}» eliminada`,
     ar: (name) => `تم حذف “${name}”`,
   },
-  ...buttonTexts,
   deleteFailed: {
     en: 'Delete failed: ',
     fr: 'Échec de la suppression : ',

@@ -3,7 +3,6 @@ import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { portalHost } from '../../../core/network/portal_address.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { upToFieldKeys, verticalChainKeys } from '../../../ui/fields/field_keys.ts'
@@ -85,7 +84,6 @@ export function RenamePlaylistDialog({ name, remoteSource }: Playlist) {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   deleteTitle: {
     en: 'Delete playlist?',
     fr: 'Supprimer la playlist ?',
@@ -139,5 +137,4 @@ const texts = defineTexts({
     es: 'Cambiar nombre de la lista',
     ar: 'إعادة تسمية قائمة التشغيل',
   },
-  reset: { en: 'Reset', fr: 'Réinitialiser', es: 'Restablecer', ar: 'إعادة الضبط' },
 })

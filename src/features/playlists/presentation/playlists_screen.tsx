@@ -6,7 +6,6 @@ import { portalApiAddress } from '../../../core/network/portal_address.ts'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
@@ -191,7 +190,6 @@ function useFocusInSight(rowCount: number) {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   title: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
   yourPlaylists: { en: 'Your playlists', fr: 'Tes playlists', es: 'Tus listas', ar: 'قوائم تشغيلك' },
   neverRefreshed: {

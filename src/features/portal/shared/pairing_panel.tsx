@@ -6,7 +6,6 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { portalWebAddress } from '../../../core/network/portal_address.ts'
 import { portalKeySetting } from '../../../core/settings/app_settings.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { platform } from '../../../platform/services.ts'
 import { useConfirmation } from '../../../ui/controls/confirmation.ts'
@@ -152,7 +151,6 @@ function OpenOnWebButton({ link }: { link: string }) {
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   pair: {
     en: 'Pair this device',
     fr: 'Associer cet appareil',

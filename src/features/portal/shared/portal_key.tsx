@@ -57,7 +57,6 @@ async function changePortalKey(c: Container, navigator: Navigator) {
 
 const texts = defineTexts({
   access: { en: 'Portal access', fr: 'Accès au portail', es: 'Acceso al portal', ar: 'الوصول إلى البوابة' },
-  copy: { en: 'Copy', fr: 'Copier', es: 'Copiar', ar: 'نسخ' },
   copied: {
     en: 'Portal key copied to clipboard',
     fr: 'Clé du portail copiée dans le presse-papiers',
@@ -71,7 +70,6 @@ const texts = defineTexts({
     es: 'Se cerrará la sesión de quien haya entrado al portal con la clave actual. Verás la nueva clave aquí.',
     ar: 'سيُسجَّل خروج كل من دخل إلى البوابة بالمفتاح الحالي. سترى المفتاح الجديد هنا.',
   },
-  continue: { en: 'Continue', fr: 'Continuer', es: 'Continuar', ar: 'متابعة' },
   changed: { en: 'New key ready', fr: 'Nouvelle clé prête', es: 'Nueva clave lista', ar: 'المفتاح الجديد جاهز' },
   notChanged: {
     en: "Couldn't change the key. Check your connection and try again.",

@@ -146,7 +146,6 @@ function Scopes({
 
 const texts = defineTexts({
   title: { en: 'Search', fr: 'Recherche', es: 'Búsqueda', ar: 'بحث' },
-  back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
   clear: { en: 'Clear', fr: 'Effacer', es: 'Borrar', ar: 'مسح' },
   hint: {
     en: 'Search channels and movies',

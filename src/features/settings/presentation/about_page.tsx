@@ -95,7 +95,6 @@ export function AboutPage() {
 }
 
 const texts = defineTexts({
-  loading: { en: 'Loading…', fr: 'Chargement…', es: 'Cargando…', ar: 'جارٍ التحميل…' },
   unknown: { en: 'Unknown', fr: 'Inconnue', es: 'Desconocida', ar: 'غير معروف' },
   version: { en: 'App version', fr: "Version de l'app", es: 'Versión de la app', ar: 'إصدار التطبيق' },
   versionAndBuild: {
@@ -179,5 +178,4 @@ const texts = defineTexts({
     es: 'Tus listas y ajustes se quedan como están: solo volverás a ver las pantallas de bienvenida.',
     ar: 'تبقى قوائم تشغيلك وإعداداتك كما هي، وستمرّ فقط بشاشات الترحيب من جديد.',
   },
-  continue: { en: 'Continue', fr: 'Continuer', es: 'Continuar', ar: 'متابعة' },
 })

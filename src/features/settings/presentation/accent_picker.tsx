@@ -113,7 +113,6 @@ const texts = defineTexts({
     es: (name) => `Acento ${name}`,
     ar: (name) => `لون ${name}`,
   },
-  play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
   ratings: {
     en: [
       (ratio: string) => `${ratio}:1 against the app background · `,

@@ -207,7 +207,6 @@ const texts = defineTexts({
     es: 'Cuántos canales de esta lista cubre de verdad la guía. Una cifra baja suele indicar que la guía del proveedor es de otra selección de canales.',
     ar: 'عدد قنوات هذه القائمة التي يغطيها الدليل فعلًا. الرقم المنخفض يعني غالبًا أن دليل المزود يخص مجموعة قنوات أخرى.',
   },
-  refreshNow: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'التحديث الآن' },
   refreshing: {
     en: 'Refreshing EPG…',
     fr: 'Actualisation du guide…',

@@ -3,7 +3,6 @@ import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
 import { latestOf } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
@@ -116,7 +115,6 @@ function chooseDefaultPlaylist(c: Container, playlists: readonly Playlist[], id:
 }
 
 const texts = defineTexts({
-  retry: buttonTexts.retry,
   m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
   neverRefreshed: { en: 'never refreshed', fr: 'jamais actualisée', es: 'nunca actualizada', ar: 'لم تُحدَّث قط' },
   refreshed: { en: 'refreshed ', fr: 'actualisée ', es: 'actualizada ', ar: 'حُدِّثت ' },
@@ -181,7 +179,6 @@ const texts = defineTexts({
     es: 'No se ha podido comprobar',
     ar: 'تعذّر التحقق',
   },
-  loading: { en: 'Loading…', fr: 'Chargement…', es: 'Cargando…', ar: 'جارٍ التحميل…' },
   default: {
     en: 'Default playlist',
     fr: 'Playlist par défaut',

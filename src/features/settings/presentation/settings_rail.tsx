@@ -89,4 +89,4 @@ export function RailItem({
   )
 }
 
-const texts = defineTexts({ back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' } })
+const texts = defineTexts({})

@@ -31,7 +31,6 @@ const common = {
     ar: 'لا يوجد شيء هنا بعد.',
   },
   refresh: { en: 'Refresh', fr: 'Actualiser', es: 'Actualizar', ar: 'تحديث' },
-  tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   offline: {
     en: 'Offline — showing cached data',
     fr: 'Hors ligne — affichage des données en cache',

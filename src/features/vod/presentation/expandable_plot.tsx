@@ -54,6 +54,5 @@ export function ExpandablePlot({
 const moreKeys = ['more']
 
 const texts = defineTexts({
-  more: { en: 'More', fr: 'Plus', es: 'Más', ar: 'المزيد' },
   less: { en: 'Less', fr: 'Moins', es: 'Menos', ar: 'أقل' },
 })

@@ -101,5 +101,4 @@ const texts = defineTexts({
     es: 'Todavía no hay episodios.',
     ar: 'لا توجد حلقات بعد.',
   },
-  tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
 })

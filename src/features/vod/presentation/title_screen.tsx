@@ -78,7 +78,6 @@ function Enrichment(title: Parameters<typeof titleEnrichment>[0]) {
 }
 
 const common = {
-  back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
   notFoundHint: {
     en: 'It may have been removed from your provider.',
     fr: 'Il a peut-être été retiré par ton fournisseur.',

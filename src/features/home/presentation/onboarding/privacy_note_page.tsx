@@ -70,5 +70,4 @@ const texts = defineTexts({
     es: 'Nada de seguimiento, análisis ni publicidad. Los informes de fallos anónimos nos ayudan a corregir errores; puedes desactivarlos en Ajustes → Acerca de.',
     ar: 'بدون تتبّع، بدون تحليلات، بدون إعلانات. تقارير الأعطال مجهولة الهوية تساعدنا في إصلاح الأخطاء — ويمكنك إيقافها من الإعدادات ← حول.',
   },
-  continue: { en: 'Continue', fr: 'Continuer', es: 'Continuar', ar: 'متابعة' },
 })

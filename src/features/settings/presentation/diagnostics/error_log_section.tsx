@@ -1,7 +1,6 @@
 import { errorLog, type ErrorLogEntry } from '../../../../core/errors/error_log.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
 import { localizations } from '../../../../core/translations/app_localizations.ts'
-import { buttonTexts } from '../../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../../core/translations/languages.ts'
 import { useConfirmation } from '../../../../ui/controls/confirmation.ts'
 import { FocusSurfaceButton } from '../../../../ui/controls/focus_surface_button.tsx'
@@ -135,7 +134,6 @@ function Entries({ entries }: { entries: readonly ErrorLogEntry[] }) {
 }
 
 const texts = defineTexts({
-  copied: buttonTexts.copied,
   title: {
     en: 'Recent playback errors',
     fr: 'Erreurs de lecture récentes',

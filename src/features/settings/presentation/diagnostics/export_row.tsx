@@ -1,7 +1,6 @@
 import { userMessageForError } from '../../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../../core/log/logger.ts'
 import { useContainer } from '../../../../core/state/react.tsx'
-import { buttonTexts } from '../../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../../core/translations/languages.ts'
 import { useConfirmation } from '../../../../ui/controls/confirmation.ts'
 import { useLanguage } from '../../../../ui/language.ts'
@@ -42,7 +41,6 @@ export function ExportRow() {
 }
 
 const texts = defineTexts({
-  copied: buttonTexts.copied,
   title: {
     en: 'Export diagnostic bundle',
     fr: 'Exporter le rapport de diagnostic',
