@@ -7,13 +7,14 @@ import { mediaFailure } from './stream_failure.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** A provider that allows one connection for each login, and notices late that it has ended. */
+/** A provider that allows some connections for each login, and notices late that one has ended. */
 class SlowProvider {
+  allowed = 1
   lateMs = 0
   refusal = { status: 403, text: '' }
   refusesAll = false
   requests = 0
-  readonly #countedUntil = new Map<string, number>()
+  readonly #counted: { login: string; until: number }[] = []
   readonly connections = new ProviderConnections((request) => this.#answer(request), {
     resolveStreamHost: async (address) => ({ address, headers: {} }),
   })
@@ -33,11 +34,13 @@ class SlowProvider {
     const login = url.split('/')[4]!
     await wait(20)
     if (signal!.aborted) throw new HttpFailure('cancelled', 'cancelled')
-    if (this.refusesAll || Date.now() < (this.#countedUntil.get(login) ?? 0)) {
+    const counted = this.#counted.filter((one) => one.login === login && Date.now() < one.until)
+    if (this.refusesAll || counted.length >= this.allowed) {
       return { status: this.refusal.status, headers: {}, url, body: new Response(this.refusal.text || ' ').body! }
     }
-    this.#countedUntil.set(login, Infinity)
-    signal!.addEventListener('abort', () => this.#countedUntil.set(login, Date.now() + this.lateMs))
+    const connection = { login, until: Infinity }
+    this.#counted.push(connection)
+    signal!.addEventListener('abort', () => (connection.until = Date.now() + this.lateMs))
     return { status: 200, headers: {}, url, body: new Response(Buffer.alloc(1000)).body! }
   }
 }
@@ -128,3 +131,17 @@ for (const maxConnections of [1, null]) {
     expect(await again.outcome).toBe(200)
   })
 }
+
+test('of two pictures a recording ends one, though the provider is late to notice', async () => {
+  const provider = Object.assign(new SlowProvider(), { allowed: 2, lateMs: 1500 })
+  const displaced: number[] = []
+  for (const number of [1, 2]) {
+    provider.open(channel(number), { displaced: () => displaced.push(number) })
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  const recording = provider.open(channel(3), { recording: { maxConnections: 2 } })
+  const outcomes: unknown[] = []
+  recording.outcome.then((outcome) => outcomes.push(outcome)).catch(() => {}) // never fails
+  await vi.waitUntil(() => outcomes.length > 0, { timeout: 10_000 })
+  expect([outcomes, displaced.length]).toEqual([[200], 1])
+})

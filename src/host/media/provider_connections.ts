@@ -147,7 +147,8 @@ async function openPatiently<T>(account: Account, stream: Stream, signal: AbortS
     } catch (error) {
       if (!(error instanceof StreamRefused)) throw error
       if (stream.state === 'asked') stream.state = 'closed'
-      if (isRecording && isAboutLogin(error)) makeRoom(account)
+      // One that has just ended may be all that it takes.
+      if (isRecording && isAboutLogin(error) && performance.now() - account.leftAt > noticedMs) makeRoom(account)
       const playsAnother = others().length > 0
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(error, account, stream, playsAnother)) {
