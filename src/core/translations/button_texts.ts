@@ -1,7 +1,13 @@
-/** What buttons say everywhere: `defineTexts` puts them among each feature's own texts, which come before these. */
+/**
+ * What buttons and menus say in several places, and the headings of what they open. `defineTexts` puts them among each
+ * feature's own texts, which come before these.
+ */
 export const buttonTexts = {
+  addEpgSource: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },
+  addPlaylist: { en: 'Add playlist', fr: 'Ajouter une playlist', es: 'Añadir lista', ar: 'إضافة قائمة تشغيل' },
   back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
   cancel: { en: 'Cancel', fr: 'Annuler', es: 'Cancelar', ar: 'إلغاء' },
+  channels: { en: 'Channels', fr: 'Chaînes', es: 'Canales', ar: 'القنوات' },
   close: { en: 'Close', fr: 'Fermer', es: 'Cerrar', ar: 'إغلاق' },
   continue: { en: 'Continue', fr: 'Continuer', es: 'Continuar', ar: 'متابعة' },
   /** In the button's place for a moment, or in a notice. */
@@ -9,17 +15,52 @@ export const buttonTexts = {
   copy: { en: 'Copy', fr: 'Copier', es: 'Copiar', ar: 'نسخ' },
   delete: { en: 'Delete', fr: 'Supprimer', es: 'Eliminar', ar: 'حذف' },
   done: { en: 'Done', fr: 'Terminé', es: 'Listo', ar: 'تم' },
+  doneEditing: { en: 'Done editing', fr: 'Terminer la modification', es: 'Terminar de editar', ar: 'إنهاء التعديل' },
+  editChannels: { en: 'Edit channels', fr: 'Modifier les chaînes', es: 'Editar canales', ar: 'تعديل القنوات' },
+  editConnection: { en: 'Edit connection', fr: 'Modifier la connexion', es: 'Editar conexión', ar: 'تعديل الاتصال' },
+  epgSources: { en: 'EPG sources', fr: 'Sources EPG', es: 'Fuentes EPG', ar: 'مصادر EPG' },
+  hiddenCategories: {
+    en: 'Hidden categories',
+    fr: 'Catégories masquées',
+    es: 'Categorías ocultas',
+    ar: 'الفئات المخفية',
+  },
   /** While there is nothing to show or to press yet. */
   loading: { en: 'Loading…', fr: 'Chargement…', es: 'Cargando…', ar: 'جارٍ التحميل…' },
+  managePlaylists: {
+    en: 'Manage playlists',
+    fr: 'Gérer les playlists',
+    es: 'Gestionar listas',
+    ar: 'إدارة قوائم التشغيل',
+  },
   more: { en: 'More', fr: 'Plus', es: 'Más', ar: 'المزيد' },
+  movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
+  off: { en: 'Off', fr: 'Désactivé', es: 'Desactivado', ar: 'معطّل' },
+  on: { en: 'On', fr: 'Activé', es: 'Activado', ar: 'مفعّل' },
   play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
+  portalAccess: { en: 'Portal access', fr: 'Accès au portail', es: 'Acceso al portal', ar: 'الوصول إلى البوابة' },
+  recentlyWatched: { en: 'Recently watched', fr: 'Vus récemment', es: 'Vistos recientemente', ar: 'شوهدت مؤخرًا' },
   record: { en: 'Record', fr: 'Enregistrer', es: 'Grabar', ar: 'تسجيل' },
   refreshNow: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'التحديث الآن' },
   rename: { en: 'Rename', fr: 'Renommer', es: 'Cambiar nombre', ar: 'إعادة التسمية' },
   reset: { en: 'Reset', fr: 'Réinitialiser', es: 'Restablecer', ar: 'إعادة الضبط' },
+  resetCustomization: {
+    en: 'Reset channel customization',
+    fr: 'Réinitialiser la personnalisation des chaînes',
+    es: 'Restablecer la personalización de canales',
+    ar: 'إعادة ضبط تخصيص القنوات',
+  },
   retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
+  series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
   show: { en: 'Show', fr: 'Afficher', es: 'Mostrar', ar: 'إظهار' },
+  showAllChannels: {
+    en: 'Show all channels',
+    fr: 'Afficher toutes les chaînes',
+    es: 'Mostrar todos los canales',
+    ar: 'عرض كل القنوات',
+  },
+  testStream: { en: 'Test stream', fr: 'Tester le flux', es: 'Probar flujo', ar: 'اختبار البث' },
   tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   undo: { en: 'Undo', fr: 'Annuler', es: 'Deshacer', ar: 'تراجع' },
 }

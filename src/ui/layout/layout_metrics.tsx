@@ -86,11 +86,6 @@ export function tvOverscanInset(screen: LayoutScreen): number {
   return isTvLayout(screen) ? (0.025 * screen.height) / televisionCanvasScale(screen) : 0
 }
 
-/** The same at the sides. */
-export function tvOverscanSideInset(screen: LayoutScreen): number {
-  return isTvLayout(screen) ? (0.025 * screen.width) / televisionCanvasScale(screen) : 0
-}
-
 /** Free at both sides of rows and grids that run over the whole page. */
 export const contentSidePadding = (screen: LayoutScreen) => (isTvLayout(screen) ? 48 : 16)
 

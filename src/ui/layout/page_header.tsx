@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { isTvLayout } from '../../core/device/layout.ts'
-import { defineTexts } from '../../core/translations/languages.ts'
+import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { useFocusNode } from '../focus/react.tsx'
@@ -8,8 +8,6 @@ import { Icon } from '../icons/icon.tsx'
 import { useLanguage } from '../language.ts'
 import { useLayout } from '../theme/screen.ts'
 import styles from './page_header.module.css'
-
-const texts = defineTexts({})
 
 export function PageHeader({
   title,
@@ -30,7 +28,7 @@ export function PageHeader({
   node.isWayOut = true
   return (
     <header className={styles.header}>
-      <FocusSurfaceButton node={node} label={texts(useLanguage()).back} onSelect={onBack} className={styles.back}>
+      <FocusSurfaceButton node={node} label={buttonTexts.back[useLanguage()]} onSelect={onBack} className={styles.back}>
         <Icon name="back" size={television ? 26 : 20} mirrored />
       </FocusSurfaceButton>
       <div className={styles.texts}>

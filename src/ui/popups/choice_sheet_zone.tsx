@@ -2,8 +2,6 @@ import type { ReactNode } from 'react'
 import type { FocusNeighbours, FocusZone } from '../focus/focus_zone.ts'
 import { FocusZoneRegion } from '../focus/react.tsx'
 
-export const choiceKey = (index: number) => `choice.${index}`
-
 /** The choices of a sheet. The focus begins at the present one, or at the first. */
 export function ChoiceSheetZone({
   zoneId = 'sheet.choices',

@@ -1,5 +1,5 @@
+import { buttonTexts } from '../../core/translations/button_texts.ts'
 import type { ReactNode } from 'react'
-import { defineTexts } from '../../core/translations/languages.ts'
 import { useLanguage } from '../language.ts'
 import { DialogButton, DialogContent } from './dialog_content.tsx'
 import { useClosePopup } from './popups.tsx'
@@ -18,7 +18,7 @@ export function ConfirmDialog({
   isDestructive?: boolean
 }) {
   const close = useClosePopup<boolean>()
-  const { cancel } = texts(useLanguage())
+  const cancel = buttonTexts.cancel[useLanguage()]
   return (
     <DialogContent
       title={title}
@@ -33,5 +33,3 @@ export function ConfirmDialog({
     </DialogContent>
   )
 }
-
-const texts = defineTexts({})

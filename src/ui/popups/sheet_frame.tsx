@@ -1,5 +1,5 @@
+import { buttonTexts } from '../../core/translations/button_texts.ts'
 import type { ReactNode } from 'react'
-import { defineTexts } from '../../core/translations/languages.ts'
 import { classNames } from '../controls/class_names.ts'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../controls/marks.tsx'
@@ -28,7 +28,7 @@ export function SheetFrame({
   children: ReactNode
 }) {
   const close = useClosePopup()
-  const text = texts(useLanguage())
+  const language = useLanguage()
   return (
     <div className={styles.sheet}>
       <div className={styles.scroller}>
@@ -41,7 +41,12 @@ export function SheetFrame({
               </div>
             )}
           </div>
-          <FocusSurfaceButton label={text.close} tone="clear" className={styles.close} onSelect={() => close()}>
+          <FocusSurfaceButton
+            label={buttonTexts.close[language]}
+            tone="clear"
+            className={styles.close}
+            onSelect={() => close()}
+          >
             <Icon name="close" size={20} />
           </FocusSurfaceButton>
         </header>
@@ -70,11 +75,16 @@ export function SheetSaveBar({
   onKey: KeyHandler
 }) {
   const close = useClosePopup()
-  const text = texts(useLanguage())
-  const label = saveLabel ?? text.save
+  const language = useLanguage()
+  const label = saveLabel ?? buttonTexts.save[language]
   return (
     <KeyRegion onKey={onKey}>
-      <FocusSurfaceButton label={text.cancel} tone="clear" disabled={isSaving} onSelect={() => close()} />
+      <FocusSurfaceButton
+        label={buttonTexts.cancel[language]}
+        tone="clear"
+        disabled={isSaving}
+        onSelect={() => close()}
+      />
       <FocusSurfaceButton
         node={saveNode}
         label={label}
@@ -100,5 +110,3 @@ export function SheetSaveBar({
 export const aboveButtons = (saveNode: FocusNode) => ({
   bottomInset: saveNode.element!.closest('footer')!.offsetHeight,
 })
-
-const texts = defineTexts({})

@@ -1,5 +1,5 @@
+import { buttonTexts } from '../../core/translations/button_texts.ts'
 import { useState } from 'react'
-import { defineTexts } from '../../core/translations/languages.ts'
 import { upToFieldKeys, verticalChainKeys } from '../fields/field_keys.ts'
 import { LabeledTextField } from '../fields/labeled_text_field.tsx'
 import { FocusNode } from '../focus/focus_tree.ts'
@@ -27,7 +27,7 @@ export function SingleFieldDialog({
   hint?: string
   onSave: (text: string) => void
 }) {
-  const buttons = texts(useLanguage())
+  const language = useLanguage()
   const [text, setText] = useState(initial)
   const [field] = useState(() => new FocusNode(`${name}_field`))
   const [saveButton] = useState(() => new FocusNode(`${name}_save`))
@@ -37,8 +37,13 @@ export function SingleFieldDialog({
       title={title}
       actions={
         <KeyRegion onKey={upToFieldKeys(field)}>
-          <DialogButton label={buttons.cancel} onSelect={() => close()} />
-          <DialogButton label={buttons.save} node={saveButton} isMain onSelect={() => onSave(text.trim())} />
+          <DialogButton label={buttonTexts.cancel[language]} onSelect={() => close()} />
+          <DialogButton
+            label={buttonTexts.save[language]}
+            node={saveButton}
+            isMain
+            onSelect={() => onSave(text.trim())}
+          />
         </KeyRegion>
       }
     >
@@ -57,5 +62,3 @@ export function SingleFieldDialog({
     </DialogContent>
   )
 }
-
-const texts = defineTexts({})

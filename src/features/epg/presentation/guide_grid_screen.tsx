@@ -120,7 +120,7 @@ function GuideBody({
         above={above}
         icon="noGuide"
         message={text.allFiltered}
-        label={text.showAll}
+        label={text.showAllChannels}
         onSelect={() => c.set(epgOnlyFilterState, false)}
       />
     ) : (
@@ -208,12 +208,6 @@ const texts = defineTexts({
     es: 'Ningún canal de esta lista tiene guía en el intervalo mostrado. Desactiva el filtro para verlos todos.',
     ar: 'لا توجد قناة في قائمة التشغيل هذه لديها دليل في المدى المعروض. أوقف الفلتر لعرضها كلها.',
   },
-  showAll: {
-    en: 'Show all channels',
-    fr: 'Afficher toutes les chaînes',
-    es: 'Mostrar todos los canales',
-    ar: 'عرض كل القنوات',
-  },
   noChannelList: {
     en: 'Couldn’t load your channels.',
     fr: 'Impossible de charger vos chaînes.',
@@ -225,11 +219,5 @@ const texts = defineTexts({
     fr: "Aucune chaîne dans cette playlist pour l'instant.",
     es: 'Todavía no hay canales en esta lista.',
     ar: 'لا توجد قنوات في قائمة التشغيل هذه بعد.',
-  },
-  managePlaylists: {
-    en: 'Manage playlists',
-    fr: 'Gérer les playlists',
-    es: 'Gestionar listas',
-    ar: 'إدارة قوائم التشغيل',
   },
 })

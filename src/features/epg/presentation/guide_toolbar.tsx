@@ -93,7 +93,7 @@ export function GuideToolbar({
             </FocusSurfaceButton>
             <FocusSurfaceButton
               node={zone.nodeFor('epgOnly')}
-              label={isFiltered ? text.showAll : text.showOnly}
+              label={isFiltered ? text.showAllChannels : text.showOnly}
               radius="var(--pill-radius)"
               className={styles.filter}
               selected={isFiltered}
@@ -135,12 +135,6 @@ const texts = defineTexts({
     fr: "N'afficher que les chaînes avec guide",
     es: 'Mostrar solo los canales con guía',
     ar: 'عرض القنوات ذات الدليل فقط',
-  },
-  showAll: {
-    en: 'Show all channels',
-    fr: 'Afficher toutes les chaînes',
-    es: 'Mostrar todos los canales',
-    ar: 'عرض كل القنوات',
   },
   close: { en: 'Close guide', fr: 'Fermer le guide', es: 'Cerrar la guía', ar: 'إغلاق الدليل' },
 })

@@ -1,4 +1,4 @@
-import { defineTexts } from '../../../core/translations/languages.ts'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { useClockTime } from '../../../ui/clock_time.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { formatDate } from '../application/guide_day_label.ts'
@@ -11,7 +11,6 @@ const halfHourMs = 30 * 60_000
 /** Each half hour, and where a day begins its date. */
 export function TimeAxis({ scale }: { scale: GuideScale }) {
   const language = useLanguage()
-  const text = texts(language)
   const clockTime = useClockTime()
   const { drawn, metrics, origin } = scale
   const isLow = metrics.arrangement === 'low'
@@ -20,7 +19,7 @@ export function TimeAxis({ scale }: { scale: GuideScale }) {
     ticks.push(time)
   return (
     <div className={styles.axis}>
-      <div className={styles.corner}>{text.channels}</div>
+      <div className={styles.corner}>{buttonTexts.channels[language]}</div>
       {ticks.map((time) => {
         const isMidnight = time.getHours() === 0 && time.getMinutes() === 0
         return (
@@ -48,7 +47,3 @@ export function TimeAxis({ scale }: { scale: GuideScale }) {
     </div>
   )
 }
-
-const texts = defineTexts({
-  channels: { en: 'Channels', fr: 'Chaînes', es: 'Canales', ar: 'القنوات' },
-})

@@ -29,7 +29,7 @@ export function AddEpgSourceDialog() {
   const save = () => close({ displayName: name.trim() || null, url: url.trim() })
   return (
     <DialogContent
-      title={text.title}
+      title={text.addEpgSource}
       actions={
         <KeyRegion onKey={upToFieldKeys(nodes.url)}>
           <DialogButton label={text.cancel} onSelect={() => close()} />
@@ -64,7 +64,6 @@ export function AddEpgSourceDialog() {
 }
 
 const texts = defineTexts({
-  title: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },
   name: {
     en: 'Display name (optional)',
     fr: "Nom d'affichage (facultatif)",

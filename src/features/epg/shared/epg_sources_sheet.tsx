@@ -63,7 +63,7 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
   }
   return (
     <SheetFrame
-      title={text.title}
+      title={text.epgSources}
       subtitle={playlist.name}
       footer={
         <FocusZoneRegion
@@ -76,7 +76,7 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
           {(zone) => (
             <FocusSurfaceButton
               node={zone.nodeFor('add')}
-              label={text.add}
+              label={text.addEpgSource}
               icon="add"
               tone="accent"
               radius="var(--pill-radius)"
@@ -265,8 +265,6 @@ function middleOf(element: Element): number {
 }
 
 const texts = defineTexts({
-  title: { en: 'EPG sources', fr: 'Sources EPG', es: 'Fuentes EPG', ar: 'مصادر EPG' },
-  add: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },
   noSources: {
     en: 'No EPG sources yet',
     fr: 'Aucune source EPG pour le moment',

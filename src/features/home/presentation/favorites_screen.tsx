@@ -194,9 +194,6 @@ const drawSeries = (title: ListedTitle, node: FocusNode) => <TitleTile section="
 
 const texts = defineTexts({
   title: { en: 'Favorites', fr: 'Favoris', es: 'Favoritos', ar: 'المفضلة' },
-  channels: { en: 'Channels', fr: 'Chaînes', es: 'Canales', ar: 'القنوات' },
-  movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
-  series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
   empty: {
     en: 'No favorites yet',
     fr: 'Pas encore de favoris',

@@ -17,7 +17,7 @@ export function CatchupScreen() {
   const language = useLanguage()
   const text = texts(language)
   const daysText = (days: number) => (days > 0 ? text.days(days) : text.available)
-  const recents = { label: text.recents, autofocus: true, onSelect: () => navigator.open('/recents') }
+  const recents = { label: text.recentlyWatched, autofocus: true, onSelect: () => navigator.open('/recents') }
   return (
     <OwnListPage
       section="catchup"
@@ -42,7 +42,6 @@ const archiveDays = ({ tvArchiveDuration }: ListedChannel) => Math.trunc(tvArchi
 
 const texts = defineTexts({
   title: { en: 'Catch-up', fr: 'Replay', es: 'Diferido', ar: 'المشاهدة المؤجلة' },
-  recents: { en: 'Recently watched', fr: 'Vus récemment', es: 'Vistos recientemente', ar: 'شوهدت مؤخرًا' },
   days: counted({
     en: { one: '1 day of catch-up', other: '{n} days of catch-up' },
     fr: { zero: '0 jour de replay', one: '1 jour de replay', other: '{n} jours de replay' },

@@ -53,7 +53,7 @@ export function EditStrip() {
       text: orderTexts(language)[`${order}Short`],
       run: () => void chooseChannelOrder(c, navigator).catch(reportError),
     },
-    { key: 'reset', icon: 'reset', label: text.resetLabel, text: text.reset, run: reset },
+    { key: 'reset', icon: 'reset', label: text.resetCustomization, text: text.reset, run: reset },
     {
       key: 'show-hidden',
       icon: showsHidden ? 'show' : 'hide',
@@ -110,17 +110,5 @@ const texts = defineTexts({
     fr: "Modification — OK soulève une ligne, puis ↑↓ la déplace. Le bouton Menu ouvre plus d'options.",
     es: 'Edición: OK levanta una fila y ↑↓ la mueve. El botón Menú abre más opciones.',
     ar: 'وضع التحرير — زر OK يرفع الصف، و↑↓ يحرّكه. زر القائمة يفتح خيارات إضافية.',
-  },
-  resetLabel: {
-    en: 'Reset channel customization',
-    fr: 'Réinitialiser la personnalisation des chaînes',
-    es: 'Restablecer la personalización de canales',
-    ar: 'إعادة ضبط تخصيص القنوات',
-  },
-  doneEditing: {
-    en: 'Done editing',
-    fr: 'Terminer la modification',
-    es: 'Terminar de editar',
-    ar: 'إنهاء التعديل',
   },
 })

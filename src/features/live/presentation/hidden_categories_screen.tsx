@@ -31,7 +31,7 @@ export function HiddenCategoriesScreen() {
   return (
     <SecondaryPageFrame
       section="settings"
-      title={text.title}
+      title={text.hiddenCategories}
       overline={categories.length > 0 ? text.count(categories.length) : undefined}
       trailing={
         categories.length > 0 &&
@@ -98,12 +98,6 @@ function Row({
 }
 
 const texts = defineTexts({
-  title: {
-    en: 'Hidden categories',
-    fr: 'Catégories masquées',
-    es: 'Categorías ocultas',
-    ar: 'الفئات المخفية',
-  },
   count: {
     en: (count: number) => `${count} hidden`,
     fr: (count) => `${count} masquée(s)`,

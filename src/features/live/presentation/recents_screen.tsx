@@ -20,7 +20,7 @@ export function RecentsScreen() {
   return (
     <OwnListPage
       section="recents"
-      title={text.title}
+      title={text.recentlyWatched}
       summary={({ length }) =>
         localizations(language).playlistChannelCount(length, formatCompactCount(language, length))
       }
@@ -35,7 +35,6 @@ export function RecentsScreen() {
 }
 
 const texts = defineTexts({
-  title: { en: 'Recently watched', fr: 'Vus récemment', es: 'Vistos recientemente', ar: 'شوهدت مؤخرًا' },
   browse: { en: 'Browse channels', fr: 'Parcourir les chaînes', es: 'Explorar canales', ar: 'تصفّح القنوات' },
   empty: { en: 'Nothing here yet', fr: 'Rien ici pour le moment', es: 'Aún no hay nada aquí', ar: 'لا شيء هنا بعد' },
   emptyHint: {

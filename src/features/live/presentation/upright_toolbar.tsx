@@ -90,13 +90,6 @@ function CategoryPicker() {
 
 const texts = defineTexts({
   edit: { en: 'Edit', fr: 'Modifier', es: 'Editar', ar: 'تحرير' },
-  editChannels: { en: 'Edit channels', fr: 'Modifier les chaînes', es: 'Editar canales', ar: 'تعديل القنوات' },
-  doneEditing: {
-    en: 'Done editing',
-    fr: 'Terminer la modification',
-    es: 'Terminar de editar',
-    ar: 'إنهاء التعديل',
-  },
   filter: {
     en: 'Filter by category',
     fr: 'Filtrer par catégorie',

@@ -117,9 +117,9 @@ function Menu({ channel, canEdit }: { channel: ListedChannel; canEdit: boolean }
       <MenuRow icon="edit" label={text.rename} onSelect={() => close('rename')} />
       <MenuRow icon="live" label={text.customNumber} onSelect={() => close('number')} />
       <MenuDivider />
-      {canEdit && <MenuRow icon="drag" label={text.edit} onSelect={() => close('edit')} />}
+      {canEdit && <MenuRow icon="drag" label={text.editChannels} onSelect={() => close('edit')} />}
       <MenuRow icon="headers" label={text.headers} onSelect={() => close('headers')} />
-      <MenuRow icon="diagnose" label={text.test} onSelect={() => close('test')} />
+      <MenuRow icon="diagnose" label={text.testStream} onSelect={() => close('test')} />
       <MenuRow icon="otherPlayer" label={text.external} onSelect={() => close('external')} />
       <MenuRow icon="recordings" label={text.record} onSelect={() => close('record')} />
     </GlassSheet>
@@ -137,14 +137,12 @@ const texts = defineTexts({
     es: 'Asignar un número personalizado',
     ar: 'تعيين رقم مخصّص',
   },
-  edit: { en: 'Edit channels', fr: 'Modifier les chaînes', es: 'Editar canales', ar: 'تعديل القنوات' },
   headers: {
     en: 'Edit channel headers',
     fr: 'Modifier les en-têtes de la chaîne',
     es: 'Editar los encabezados del canal',
     ar: 'تعديل ترويسات القناة',
   },
-  test: { en: 'Test stream', fr: 'Tester le flux', es: 'Probar flujo', ar: 'اختبار البث' },
   external: {
     en: 'Play in external player',
     fr: 'Lire dans un lecteur externe',

@@ -41,7 +41,7 @@ export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; cha
   const report = result && buildStreamTestReport(result.report, result.guideEntryCount, language)
   return (
     <SheetFrame
-      title={text.title}
+      title={text.testStream}
       subtitle={normalisedTitle(channel).title}
       footer={
         <>
@@ -129,7 +129,6 @@ const scrollerOf = (element: Element): Element | null =>
     : element.parentElement && scrollerOf(element.parentElement)
 
 const texts = defineTexts({
-  title: { en: 'Test stream', fr: 'Tester le flux', es: 'Probar flujo', ar: 'اختبار البث' },
   runAgain: { en: 'Re-run', fr: 'Relancer', es: 'Volver a probar', ar: 'إعادة التشغيل' },
   copied: {
     en: 'Copied diagnostic to clipboard.',

@@ -200,12 +200,6 @@ function FormHeader({ kind }: { kind: OnboardingSourceKind }) {
 }
 
 const texts = defineTexts({
-  addPlaylist: {
-    en: 'Add playlist',
-    fr: 'Ajouter une playlist',
-    es: 'Añadir lista',
-    ar: 'إضافة قائمة تشغيل',
-  },
   chooseSource: {
     en: 'Choose where your channels come from',
     fr: "Choisis d'où viennent tes chaînes",

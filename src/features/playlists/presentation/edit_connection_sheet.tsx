@@ -72,7 +72,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
   }
   return (
     <SheetFrame
-      title={text.title}
+      title={text.editConnection}
       subtitle={playlist.name}
       headerScrolls
       footer={
@@ -126,7 +126,6 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
 }
 
 const texts = defineTexts({
-  title: { en: 'Edit connection', fr: 'Modifier la connexion', es: 'Editar conexión', ar: 'تعديل الاتصال' },
   explanation: {
     en: 'Update your provider login. Your channels, favorites, and any edits you made are kept.',
     fr: 'Mets à jour tes identifiants. Tes chaînes, tes favoris et tes modifications sont conservés.',

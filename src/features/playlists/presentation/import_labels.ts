@@ -61,10 +61,7 @@ export function overallFraction(progress: ImportProgress): number {
   return parts.reduce((sum, part) => sum + part) / parts.length
 }
 
-const phaseTitles = defineTexts<Record<ImportPhase, string>>({
-  channels: { en: 'Channels', fr: 'Chaînes', es: 'Canales', ar: 'القنوات' },
-  movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
-  series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
+const phaseTitles = defineTexts({
   epg: { en: 'EPG', fr: 'EPG', es: 'EPG', ar: 'EPG' },
 })
 

@@ -203,25 +203,12 @@ async function undoPlaylistDelete(c: Container, { id, name }: Playlist) {
 
 const labels = defineTexts({
   refreshGuide: { en: 'Refresh EPG', fr: "Actualiser l'EPG", es: 'Actualizar EPG', ar: 'تحديث EPG' },
-  editConnection: {
-    en: 'Edit connection',
-    fr: 'Modifier la connexion',
-    es: 'Editar conexión',
-    ar: 'تعديل الاتصال',
-  },
   editHeaders: { en: 'Edit headers', fr: 'Modifier les en-têtes', es: 'Editar cabeceras', ar: 'تعديل الترويسات' },
-  epgSources: { en: 'EPG sources', fr: 'Sources EPG', es: 'Fuentes EPG', ar: 'مصادر EPG' },
   saveToPortal: {
     en: 'Save to {host}',
     fr: 'Enregistrer sur {host}',
     es: 'Guardar en {host}',
     ar: 'حفظ على \u2066{host}\u2069',
-  },
-  resetCustomization: {
-    en: 'Reset channel customization',
-    fr: 'Réinitialiser la personnalisation des chaînes',
-    es: 'Restablecer la personalización de los canales',
-    ar: 'إعادة ضبط تخصيص القنوات',
   },
 })
 

@@ -15,6 +15,7 @@ import {
   playlistProgrammeCount,
 } from '../application/playlist_counts.ts'
 import { accountDaysLeft, providerAccountState, type ProviderAccountState } from '../application/provider_account.ts'
+import { refreshedText } from '../shared/refreshed_text.ts'
 import styles from './playlist_status_lines.module.css'
 
 /** How many channels there are, and how old the list is. */
@@ -26,8 +27,7 @@ export function PlaylistChannelsLine({ playlist: { id, lastRefreshedAt } }: { pl
     count.status === 'data'
       ? localizations(language).playlistChannelCount(count.value, formatCount(language, count.value))
       : (count.status === 'loading' ? '… ' : '— ') + text.channels
-  const age = lastRefreshedAt ? text.refreshed + relativeAgoText(lastRefreshedAt, language) : text.neverRefreshed
-  return <div className={styles.channels}>{`${channels}  ·  ${age}`}</div>
+  return <div className={styles.channels}>{`${channels}  ·  ${refreshedText(lastRefreshedAt, language)}`}</div>
 }
 
 /** How much of a guide there is, how old it is, and how many channels it covers. */
@@ -111,13 +111,6 @@ const accountIcons: Record<Exclude<ProviderAccountState, 'unknown'>, IconName> =
 
 const texts = defineTexts({
   channels: { en: 'channels', fr: 'chaînes', es: 'canales', ar: 'قنوات' },
-  neverRefreshed: {
-    en: 'never refreshed',
-    fr: 'jamais actualisé',
-    es: 'nunca actualizado',
-    ar: 'لم يتم التحديث بعد',
-  },
-  refreshed: { en: 'refreshed ', fr: 'actualisé ', es: 'actualizado ', ar: 'تم التحديث ' },
   refreshingGuide: {
     en: 'Refreshing EPG…',
     fr: 'Actualisation du guide…',

@@ -17,13 +17,13 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import { messageContext } from '../../../ui/message_context.ts'
-import { relativeAgoText } from '../../../ui/relative_ago.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { ManageOnWebButton, PairingPanel } from '../../portal/shared/pairing_panel.tsx'
 import { useRefusalNotices } from '../../portal/shared/refusal_notices.ts'
 import { importPhases, type ImportProgress } from '../application/playlist_import.ts'
 import { importProgressState, playlistImportState } from '../application/playlist_import_state.ts'
 import { playlistList } from '../application/playlist_state.ts'
+import { refreshedText } from '../shared/refreshed_text.ts'
 import { openAddPlaylist } from './add_playlist_wizard.tsx'
 import { showImportDialog } from './import_dialog.tsx'
 import { importPhaseTitle, overallFraction, phaseStatusText } from './import_labels.ts'
@@ -64,10 +64,11 @@ export function PlaylistsScreen() {
 const isWideEnoughForTwo = (screen: LayoutScreen) => screen.width >= 960 && !isPhoneLayout(screen)
 
 function playlistsSubtitle(playlists: readonly Playlist[], language: Language): string {
-  const text = texts(language)
   const newest = Math.max(...playlists.map(({ lastRefreshedAt }) => lastRefreshedAt?.getTime() ?? 0))
-  const freshness = newest === 0 ? text.neverRefreshed : text.refreshed + relativeAgoText(new Date(newest), language)
-  return localizations(language).playlistCountLine(playlists.length, freshness)
+  return localizations(language).playlistCountLine(
+    playlists.length,
+    refreshedText(newest === 0 ? null : new Date(newest), language),
+  )
 }
 
 function PlaylistsListPane() {
@@ -132,7 +133,7 @@ function PlaylistsList({ playlists }: { playlists: readonly Playlist[] }) {
             ))}
             <PressableSurface
               node={zone.nodeFor('add')}
-              label={text.add}
+              label={text.addPlaylist}
               highlight="spotlight"
               radius={16}
               className={styles.add}
@@ -141,7 +142,7 @@ function PlaylistsList({ playlists }: { playlists: readonly Playlist[] }) {
               <span className={styles.plus}>
                 <Icon name="add" size={20} />
               </span>
-              {text.add}
+              {text.addPlaylist}
             </PressableSurface>
           </div>
         )
@@ -192,14 +193,6 @@ function useFocusInSight(rowCount: number) {
 const texts = defineTexts({
   title: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
   yourPlaylists: { en: 'Your playlists', fr: 'Tes playlists', es: 'Tus listas', ar: 'قوائم تشغيلك' },
-  neverRefreshed: {
-    en: 'never refreshed',
-    fr: 'jamais actualisée',
-    es: 'nunca actualizada',
-    ar: 'لم تُحدَّث قط',
-  },
-  refreshed: { en: 'refreshed ', fr: 'actualisée ', es: 'actualizada ', ar: 'حُدِّثت ' },
-  add: { en: 'Add playlist', fr: 'Ajouter une playlist', es: 'Añadir lista', ar: 'إضافة قائمة تشغيل' },
   empty: {
     en: 'No playlists yet',
     fr: 'Aucune playlist pour le moment',

@@ -2,12 +2,10 @@ import { encode } from 'uqr'
 import { copySensitiveText } from '../../../core/device/clipboard.ts'
 import { isNarrowPortrait } from '../../../core/device/layout.ts'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
-import { AppLogger } from '../../../core/log/logger.ts'
 import { portalWebAddress } from '../../../core/network/portal_address.ts'
 import { portalKeySetting } from '../../../core/settings/app_settings.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
-import { platform } from '../../../platform/services.ts'
 import { useConfirmation } from '../../../ui/controls/confirmation.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
@@ -16,8 +14,8 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { messageContext } from '../../../ui/message_context.ts'
 import { tellCopied } from '../../../ui/popups/failure_notice.ts'
 import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
-import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { openInBrowser } from '../../open_in_browser.ts'
 import { deviceIdState, portalLinkUrl } from '../application/portal_link.ts'
 import styles from './pairing_panel.module.css'
 import { UpdateCheckButton } from './update_check.tsx'
@@ -139,15 +137,9 @@ function CopyRow({
 function OpenOnWebButton({ link }: { link: string }) {
   const c = useContainer()
   const text = texts(useLanguage())
-  const open = () => {
-    const { device } = c.read(platform)
-    device.openInBrowser(link).catch((error: unknown) => {
-      // Nothing more of the error: it may hold the link, and that the key.
-      AppLogger.warn(`Opening the portal link failed (${(error as Error).name})`)
-      showAppSnackBar(c, text.noBrowser)
-    })
-  }
-  return <FocusSurfaceButton icon="link" label={text.open} className={styles.open} onSelect={open} />
+  return (
+    <FocusSurfaceButton icon="link" label={text.open} className={styles.open} onSelect={() => openInBrowser(c, link)} />
+  )
 }
 
 const texts = defineTexts({
@@ -185,10 +177,4 @@ const texts = defineTexts({
   },
   key: { en: 'Key', fr: 'Clé', es: 'Clave', ar: 'المفتاح' },
   open: { en: 'Open on the web', fr: 'Ouvrir sur le web', es: 'Abrir en la web', ar: 'الفتح عبر الويب' },
-  noBrowser: {
-    en: "Couldn't open the browser",
-    fr: "Impossible d'ouvrir le navigateur",
-    es: 'No se pudo abrir el navegador',
-    ar: 'تعذّر فتح المتصفح',
-  },
 })

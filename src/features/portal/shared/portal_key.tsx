@@ -26,7 +26,7 @@ function PortalKeyDialog({ portalKey }: { portalKey: string }) {
   const text = texts(useLanguage())
   return (
     <DialogContent
-      title={text.access}
+      title={text.portalAccess}
       actions={
         <>
           <DialogButton label={text.copy} autofocus onSelect={() => close('copy')} />
@@ -56,7 +56,6 @@ async function changePortalKey(c: Container, navigator: Navigator) {
 }
 
 const texts = defineTexts({
-  access: { en: 'Portal access', fr: 'Accès au portail', es: 'Acceso al portal', ar: 'الوصول إلى البوابة' },
   copied: {
     en: 'Portal key copied to clipboard',
     fr: 'Clé du portail copiée dans le presse-papiers',

@@ -114,8 +114,6 @@ const texts = defineTexts({
   } satisfies Record<string, Record<ThemeMode, { label: string; description: string }>>,
   backdrop: { en: 'Ambient backdrop', fr: "Fond d'ambiance", es: 'Fondo ambiental', ar: 'الخلفية المحيطة' },
   auto: { en: 'Auto', fr: 'Auto', es: 'Auto', ar: 'تلقائي' },
-  on: { en: 'On', fr: 'Activé', es: 'Activado', ar: 'مفعّل' },
-  off: { en: 'Off', fr: 'Désactivé', es: 'Desactivado', ar: 'معطّل' },
   detecting: {
     en: 'Detecting device capability…',
     fr: "Détection des capacités de l'appareil…",

@@ -10,10 +10,10 @@ import { TypingDots } from '../../../ui/controls/marks.tsx'
 import { messageContext } from '../../../ui/message_context.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
-import { relativeAgoText } from '../../../ui/relative_ago.ts'
 import { hiddenLiveCategories } from '../../live/application/channel_lists.ts'
 import { selectPlaylist } from '../../playlists/application/playlist_selection.ts'
 import { choosePlaylist, playlistList } from '../../playlists/application/playlist_state.ts'
+import { refreshedText } from '../../playlists/shared/refreshed_text.ts'
 import { sectionZone, SettingRow, SettingsNote, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
 
 export function PlaylistsPage() {
@@ -29,8 +29,7 @@ export function PlaylistsPage() {
   const manage = () => navigator.replace('/playlists')
   const sources = playlists.map((playlist) => {
     const { id, name, kind, lastRefreshedAt } = playlist
-    const age = lastRefreshedAt ? text.refreshed + relativeAgoText(lastRefreshedAt, language) : text.neverRefreshed
-    const state = `${kind === 'xtream' ? 'Xtream Codes' : text.m3uUrl} · ${age}`
+    const state = `${kind === 'xtream' ? 'Xtream Codes' : text.m3uUrl} · ${refreshedText(lastRefreshedAt, language)}`
     const row = (
       <SettingRow
         icon="playlists"
@@ -63,7 +62,7 @@ export function PlaylistsPage() {
             <>
               <SettingRow
                 icon="edit"
-                title={text.manage}
+                title={text.managePlaylists}
                 subtitle={text.manageHint}
                 help={text.manageHelp}
                 onSelect={manage}
@@ -116,8 +115,6 @@ function chooseDefaultPlaylist(c: Container, playlists: readonly Playlist[], id:
 
 const texts = defineTexts({
   m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
-  neverRefreshed: { en: 'never refreshed', fr: 'jamais actualisée', es: 'nunca actualizada', ar: 'لم تُحدَّث قط' },
-  refreshed: { en: 'refreshed ', fr: 'actualisée ', es: 'actualizada ', ar: 'حُدِّثت ' },
   loadFailed: {
     en: 'Could not load playlists: ',
     fr: 'Impossible de charger les playlists : ',
@@ -136,7 +133,6 @@ const texts = defineTexts({
     es: 'Una fuente IPTV. Ábrela para cambiar su dirección, sus datos de acceso o la URL de su guía.',
     ar: 'مصدر IPTV واحد. افتحه لتغيير عنوانه أو بيانات الدخول أو رابط دليله.',
   },
-  manage: { en: 'Manage playlists', fr: 'Gérer les playlists', es: 'Gestionar listas', ar: 'إدارة قوائم التشغيل' },
   manageHint: {
     en: 'Add, rename, refresh, or delete playlists',
     fr: 'Ajouter, renommer, actualiser ou supprimer des playlists',
@@ -154,12 +150,6 @@ const texts = defineTexts({
     fr: 'Les adresses et identifiants des playlists sont gardés sur cet appareil et ne sont pas chiffrés.',
     es: 'Las direcciones y los accesos de las listas se guardan en este dispositivo y no están cifrados.',
     ar: 'تُحفظ عناوين قوائم التشغيل وبيانات دخولها على هذا الجهاز دون تشفير.',
-  },
-  hiddenCategories: {
-    en: 'Hidden categories',
-    fr: 'Catégories masquées',
-    es: 'Categorías ocultas',
-    ar: 'الفئات المخفية',
   },
   hiddenCategoriesHelp: {
     en: 'Categories you have hidden stay out of every list, grid and search.',

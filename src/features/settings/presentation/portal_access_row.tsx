@@ -15,11 +15,11 @@ export function PortalAccessRow({ site }: { site: string }) {
   const text = texts(useLanguage())
   const key = useWatch(portalKeySetting)
   const [isBusy, start] = useTransition()
-  if (key === null) return <SettingRow icon="pin" title={text.access} subtitle={text.noKey} />
+  if (key === null) return <SettingRow icon="pin" title={text.portalAccess} subtitle={text.noKey} />
   return (
     <SettingRow
       icon="pin"
-      title={text.access}
+      title={text.portalAccess}
       subtitle={text.key + key}
       note={text.signIn(`${site.replace(/^https?:\/\//, '')}/portal`)}
       help={text.help}
@@ -33,7 +33,6 @@ export function PortalAccessRow({ site }: { site: string }) {
 }
 
 const texts = defineTexts({
-  access: { en: 'Portal access', fr: 'Accès au portail', es: 'Acceso al portal', ar: 'الوصول إلى البوابة' },
   key: { en: 'Key ', fr: 'Clé ', es: 'Clave ', ar: 'المفتاح ' },
   signIn: {
     en: (address: string) => `Sign in at ${address} with this key and your device ID to manage your playlists.`,

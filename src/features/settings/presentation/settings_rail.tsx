@@ -1,4 +1,4 @@
-import { defineTexts } from '../../../core/translations/languages.ts'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
@@ -71,7 +71,7 @@ export function RailItem({
   selected?: boolean
   onSelect: () => void
 }) {
-  const { back } = texts(useLanguage())
+  const back = buttonTexts.back[useLanguage()]
   return (
     <PressableSurface
       node={node}
@@ -88,5 +88,3 @@ export function RailItem({
     </PressableSurface>
   )
 }
-
-const texts = defineTexts({})

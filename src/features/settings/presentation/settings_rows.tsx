@@ -208,6 +208,4 @@ export const SettingsNote = ({ children }: { children: ReactNode }) => <p classN
 
 const texts = defineTexts({
   current: { en: 'Current', fr: 'Actuel', es: 'Actual', ar: 'الحالي' },
-  on: { en: 'On', fr: 'Activé', es: 'Activado', ar: 'مفعّل' },
-  off: { en: 'Off', fr: 'Désactivé', es: 'Desactivado', ar: 'معطّل' },
 })

@@ -1,18 +1,16 @@
 import { useCallback, useRef } from 'react'
-import { AppLogger } from '../../../core/log/logger.ts'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { formatClockDuration } from '../../../core/text/clock.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedTitle, TitleDetails } from '../../../database/title_dao.ts'
-import { platform } from '../../../platform/services.ts'
 import { useClockTime } from '../../../ui/clock_time.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { moviePlayerLocation } from '../../locations.ts'
+import { openInBrowser } from '../../open_in_browser.ts'
 import { moreLikeThis, moviePosition } from '../application/title_details.ts'
 import { trailerAddress } from '../application/trailer_address.ts'
 import { PosterRail } from '../shared/poster_rail.tsx'
@@ -32,13 +30,6 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
   const alike = valueOr(useWatch(moreLikeThis({ id, playlistId, categoryId }), latestOf), [])
   const play = (fromMs?: number) => () => navigator.open(moviePlayerLocation(playlistId, id, fromMs))
   const trailer = trailerAddress(movie.youtubeTrailer)
-  const openTrailer = (address: string) => () => {
-    const { device } = c.read(platform)
-    device.openInBrowser(address).catch((error: unknown) => {
-      AppLogger.warn('Trailer: the browser did not open', error)
-      showAppSnackBar(c, text.noBrowser)
-    })
-  }
   const endsAt = (minutes: number) =>
     clockTime(new Date(now.getTime() + Math.max(minutes * 60_000 - (position ?? 0), 0)))
   return (
@@ -57,7 +48,14 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
       actions={[
         ...(trailer === null
           ? []
-          : [{ id: 'trailer', icon: 'movies' as const, label: text.trailer, onSelect: openTrailer(trailer) }]),
+          : [
+              {
+                id: 'trailer',
+                icon: 'movies' as const,
+                label: text.trailer,
+                onSelect: () => openInBrowser(c, trailer),
+              },
+            ]),
         ...(position === null
           ? []
           : [{ id: 'startOver', icon: 'reset' as const, label: text.startOver, onSelect: play(0) }]),
@@ -105,12 +103,6 @@ const texts = defineTexts({
     ar: (time) => `استئناف · ${time}`,
   },
   trailer: { en: 'Trailer', fr: 'Bande-annonce', es: 'Tráiler', ar: 'الإعلان' },
-  noBrowser: {
-    en: "Couldn't open the browser",
-    fr: "Impossible d'ouvrir le navigateur",
-    es: 'No se pudo abrir el navegador',
-    ar: 'تعذّر فتح المتصفح',
-  },
   startOver: { en: 'Start over', fr: 'Recommencer', es: 'Empezar de nuevo', ar: 'البدء من جديد' },
   runtime: {
     en: (hours: number, minutes: number) => (hours > 0 ? `${hours}h ${minutes}m` : `${minutes}m`),
