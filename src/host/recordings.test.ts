@@ -144,8 +144,8 @@ test('on an account for one connection, a recording begins when the one before i
   const ended = Promise.all([engine.capture(first), engine.capture(second)])
   await expect.poll(() => provider.openStreams).toBe(1)
   // Of another playlist, which doesn't tell how many connections there are.
-  for (const status of [403, 458]) {
-    provider.faults.set('lateEnd', { status })
+  for (const setting of [{}, { status: 458 }]) {
+    provider.faults.set('lateEnd', setting)
     const tooMany = await addRecording(database, 'demo/5.ts', { seconds: 9 })
     await engine.capture(tooMany)
     expect(await outcomeOf(tooMany)).toBe('failed failure_capacity_exceeded')
