@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { cachedImageAddress } from '../../core/network/images.ts'
 import { CrossFade } from '../backdrop/cross_fade.tsx'
 import styles from './featured_backdrop.module.css'
@@ -29,11 +29,13 @@ export function FeaturedBackdrop<T extends Featured>({
 }) {
   const [shown, setShown] = useState(featured)
   const isVisible = height > 0
+  const layers = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!featured || !isVisible) return
     // What was left again before its art came must not appear late, even when the old title is back.
     let isNewest = true
     precacheBackdrop(featured.backdrop)
+      .then(() => layers.current && endOfFades(layers.current))
       .then(() => {
         if (!isNewest) return
         setShown((old) => (old?.id === featured.id ? old : featured))
@@ -50,7 +52,7 @@ export function FeaturedBackdrop<T extends Featured>({
   const item = featured?.id === shown.id ? featured : shown
   return (
     <div className={styles.box} style={{ blockSize: height }}>
-      <div className={styles.art} aria-hidden>
+      <div ref={layers} className={styles.art} aria-hidden>
         <CrossFade id={item.id} durationMs={320}>
           <div className={styles.drift}>{art(item)}</div>
         </CrossFade>
@@ -61,6 +63,12 @@ export function FeaturedBackdrop<T extends Featured>({
       </div>
     </div>
   )
+}
+
+/** Art that leaves before it has come in would leave the box dark. */
+function endOfFades(layers: HTMLElement) {
+  const fades = layers.getAnimations({ subtree: true }).filter((motion) => motion instanceof CSSTransition)
+  return Promise.allSettled(fades.map(({ finished }) => finished))
 }
 
 /** Ends when the picture is ready to be drawn, or can't be had. */
