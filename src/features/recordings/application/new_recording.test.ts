@@ -67,14 +67,6 @@ test('two quick presses make one recording, which lasts an hour and a half', () 
   expect(rows()).toBe(3)
 })
 
-test('a programme is recorded once, however often it is asked for', () => {
-  const { record, rows } = account({ connections: 3 })
-  record('12:00:00', { programme: film })
-  expect(record('20:00:00', { programme: film })).toMatchObject({ recording: { id: 1 } })
-  record('20:00:00', { programme: film, channelId: 2 })
-  expect(rows()).toBe(2)
-})
-
 test('with one connection, a programme hands over to the next, and a third takes the place of both or of none', () => {
   const { db, record, row, rows } = account()
   record('12:00:00', { programme: news })

@@ -32,7 +32,7 @@ export type RecordingAnswer =
   | { displaces: number[] }
 
 const withoutProgrammeMs = 90 * 60_000
-/** Without a programme, two presses are one recording. */
+/** Two presses are one recording. */
 const doublePressMs = 3000
 
 /** Adds a recording that has room beside the others of its account. Writes nothing when it refuses. */
@@ -52,16 +52,16 @@ export function createRecording(
   if (typeof source === 'string') return { refusal: source }
 
   const active = [...db.recordings.activeForPlaylist(playlist.id)].map(recordingFromRow)
-  const displaced = active.filter(({ id, status }) => status === 'pending' && displacedIds.includes(id))
-  if (displaced.length < displacedIds.length) return { refusal: 'roomChanged' }
   const same = active.find(
     ({ sourceKey, programmeEndAt, createdAt }) =>
       sourceKey === source.sourceKey &&
       programmeEndAt?.getTime() === programme?.stop.getTime() &&
-      (programme !== null || now.getTime() - createdAt.getTime() < doublePressMs),
+      now.getTime() - createdAt.getTime() < doublePressMs,
   )
   if (same) return { recording: same }
 
+  const displaced = active.filter(({ id, status }) => status === 'pending' && displacedIds.includes(id))
+  if (displaced.length < displacedIds.length) return { refusal: 'roomChanged' }
   const others = active.filter((recording) => !displaced.includes(recording))
   const { window, handovers, conflicts } = planConnections(wanted, others, playlist.accountMaxConnections ?? 0)
   if (conflicts.some(({ status }) => status === 'running')) return { refusal: 'noConnection' }
