@@ -32,7 +32,9 @@ serveWorker(async (runtime) => {
   )
   const guides = new EpgRefreshService(runtime, readGuide)
   const refreshes = new PlaylistRefreshes(runtime, guides)
-  await loadEnvironmentFile(runtime.platform.files.readText)
+  await loadEnvironmentFile(runtime.platform.files.readText).catch((error: unknown) =>
+    AppLogger.warn('playlists are not exchanged with a portal: .env could not be read', error),
+  )
   const portal = new PortalSync(runtime, refreshes, portalApiAddress())
   return {
     playlists: new PlaylistRepository(runtime, refreshes, portal),
