@@ -51,7 +51,7 @@ test('by touch: a held row opens its menu, and the finger that lets go chooses n
     const { x, y } = (await page.getByText('Sport 2').boundingBox())!
     const fingers = await page.context().newCDPSession(page)
     await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] })
-    await page.getByRole('dialog').getByText('Play').waitFor()
+    await page.getByRole('dialog').getByText('Play', { exact: true }).waitFor()
     await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
     await page.getByRole('button', { name: 'Favorite' }).tap()
     await page.getByRole('dialog').waitFor({ state: 'detached' })
