@@ -11,28 +11,21 @@ interface CategoriesKey {
   playlistId: number
 }
 
-/** The categories that lists leave out: hidden ones, and adult ones while these are locked. */
-export const lockedCategoryIds = keyed('lockedCategoryIds', (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
-  const pattern = ref.watch(adultCategoryPattern(key.playlistId))
-  const isLockOn = ref.watch(adultLockSetting)
-  const isUnlocked = ref.watch(adultContentUnlocked)
-  return mapData(ref.watch(categoriesByKind(key)), (categories) =>
-    hiddenOrAdultCategoryIds(pattern, categories, isLockOn, isUnlocked),
-  )
-})
-
-/** The adult ones alone, while they are locked: what stays out where hidden categories are shown again. */
-export const lockedAdultCategoryIds = keyed(
-  'lockedAdultCategoryIds',
-  (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
+const whileLocked = (name: string, leftOutIds: typeof adultCategoryIds) =>
+  keyed(name, (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
     const pattern = ref.watch(adultCategoryPattern(key.playlistId))
     const isLockOn = ref.watch(adultLockSetting)
     const isUnlocked = ref.watch(adultContentUnlocked)
     return mapData(ref.watch(categoriesByKind(key)), (categories) =>
-      adultCategoryIds(pattern, categories, isLockOn, isUnlocked),
+      leftOutIds(pattern, categories, isLockOn, isUnlocked),
     )
-  },
-)
+  })
+
+/** The categories that lists leave out: hidden ones, and adult ones while these are locked. */
+export const lockedCategoryIds = whileLocked('lockedCategoryIds', hiddenOrAdultCategoryIds)
+
+/** The adult ones alone, while they are locked: what stays out where hidden categories are shown again. */
+export const lockedAdultCategoryIds = whileLocked('lockedAdultCategoryIds', adultCategoryIds)
 
 /** Where something that is open stands in the catalogue. */
 export interface CataloguePlace extends CategoriesKey {

@@ -1,5 +1,5 @@
 import { fromDatabase } from '../../../platform/services.ts'
-import { data, valueOr, withLast, type Async } from '../../../core/state/async.ts'
+import { data, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Container, type Provider, type Ref } from '../../../core/state/container.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { Category, ChannelSortMode } from '../../../database/records.ts'
@@ -37,18 +37,24 @@ const liveCategories = provider('liveCategories', (ref: Ref<Async<Category[]>>):
   return playlist.value === null ? data([]) : ref.watch(categoriesByKind({ kind: 'live', playlistId: playlist.value }))
 })
 
-/** Those that the user has hidden, and may show again. */
-export const hiddenLiveCategories = provider(
-  'hiddenLiveCategories',
-  (ref: Ref<Async<Category[]>>): Async<Category[]> => {
+const liveCategoriesBut = (name: string, leftOutIds: (playlistId: number) => Provider<Async<ReadonlySet<number>>>) =>
+  provider(name, (ref: Ref<Async<Category[]>>): Async<Category[]> => {
     const categories = ref.watch(liveCategories)
     if (categories.status !== 'data') return withLast(categories, ref.current())
     const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
     if (playlistId === null) return categories
-    const locked = ref.watch(lockedAdultCategoryIds({ kind: 'live', playlistId }))
-    if (locked.status !== 'data') return withLast(locked, ref.current())
-    return data(categories.value.filter(({ id, isHidden }) => isHidden && !locked.value.has(id)))
-  },
+    const leftOut = ref.watch(leftOutIds(playlistId))
+    if (leftOut.status !== 'data') return withLast(leftOut, ref.current())
+    return data(categories.value.filter(({ id }) => !leftOut.value.has(id)))
+  })
+
+const unlockedLiveCategories = liveCategoriesBut('unlockedLiveCategories', (playlistId) =>
+  lockedAdultCategoryIds({ kind: 'live', playlistId }),
+)
+
+/** Those that the user has hidden, and may show again. */
+export const hiddenLiveCategories = provider('hiddenLiveCategories', (ref) =>
+  mapData(ref.watch(unlockedLiveCategories), (categories) => categories.filter(({ isHidden }) => isHidden)),
 )
 
 /** Hidden and locked ones; while the user edits, hidden ones may show again. */
@@ -58,18 +64,7 @@ const leftOutCategoryIds = keyed('leftOutCategoryIds', (ref, playlistId: number)
 })
 
 /** Those that the user may see. */
-export const visibleLiveCategories = provider(
-  'visibleLiveCategories',
-  (ref: Ref<Async<Category[]>>): Async<Category[]> => {
-    const categories = ref.watch(liveCategories)
-    if (categories.status !== 'data') return withLast(categories, ref.current())
-    const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
-    if (playlistId === null) return categories
-    const excluded = ref.watch(leftOutCategoryIds(playlistId))
-    if (excluded.status !== 'data') return withLast(excluded, ref.current())
-    return data(categories.value.filter(({ id }) => !excluded.value.has(id)))
-  },
-)
+export const visibleLiveCategories = liveCategoriesBut('visibleLiveCategories', leftOutCategoryIds)
 
 /**
  * What the user may see: no channel of a hidden or locked category. Lists, zapping, channel numbers and the guide all
