@@ -14,8 +14,6 @@ export function PosterGrid<T>({
   items,
   itemKey,
   children,
-  columns,
-  gap,
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
   items: readonly T[]
@@ -23,31 +21,21 @@ export function PosterGrid<T>({
   itemKey: (item: T) => string
   /** Draws one item, as a rule a `PosterTile` with this node. */
   children: (item: T, node: FocusNode) => ReactNode
-  columns?: number
-  gap?: number
 }) {
-  const usualColumns = useLayout(compactGridColumns)
+  const columns = useLayout(compactGridColumns)
   const television = useLayout(isTvLayout)
   const rows = useRowWindow()
   const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])
-  const inRow = columns ?? usualColumns
   return (
     <FocusZoneRegion
       {...zoneConfig}
       itemKeys={itemKeys}
       axis="vertical"
-      columns={inRow}
-      reveal={(index) => rows.reveal(Math.floor(index / inRow))}
+      columns={columns}
+      reveal={(index) => rows.reveal(Math.floor(index / columns))}
     >
       {(zone) => (
-        <Rows
-          window={rows}
-          zone={zone}
-          items={items}
-          itemKeys={itemKeys}
-          columns={inRow}
-          gap={gap ?? (television ? 32 : 12)}
-        >
+        <Rows window={rows} zone={zone} items={items} itemKeys={itemKeys} columns={columns} gap={television ? 32 : 12}>
           {children}
         </Rows>
       )}

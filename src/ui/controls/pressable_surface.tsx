@@ -16,7 +16,6 @@ import { classNames } from './class_names.ts'
 import styles from './pressable_surface.module.css'
 
 const longPressMs = 500
-const dwellMs = 200
 /** A finger that moves further isn't held: it swipes. */
 const trembleWay = 10
 
@@ -28,8 +27,6 @@ export interface PressableProps {
   onTap?: () => void
   /** Held for half a second, or the menu key. */
   onLongPress?: () => void
-  /** When the focus has rested here for 200 ms. */
-  onFocusDwell?: () => void
   /** From a focus zone; without it the surface has one of its own. */
   node?: FocusNode
   autofocus?: boolean
@@ -61,7 +58,6 @@ export function PressableSurface({
   onSelect,
   onTap,
   onLongPress,
-  onFocusDwell,
   node: given,
   autofocus,
   disabled = false,
@@ -81,7 +77,7 @@ export function PressableSurface({
   useLayoutEffect(() => {
     node.canRequestFocus = !disabled
   }, [node, disabled])
-  const press = usePress({ node, disabled, onSelect, onTap, onLongPress, onFocusDwell })
+  const press = usePress({ node, disabled, onSelect, onTap, onLongPress })
   useAutofocus(node, autofocus)
   return (
     <div
@@ -108,7 +104,7 @@ export function PressableSurface({
   )
 }
 
-type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPress' | 'onFocusDwell'> & {
+type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPress'> & {
   node: FocusNode
   /** Asked before the surface uses a key. */
   onKey?: KeyHandler
@@ -135,7 +131,6 @@ export function usePress(actions: Press) {
     let isDown = false
     let longPressFired = false
     let holding: ReturnType<typeof setTimeout> | undefined
-    let dwelling: ReturnType<typeof setTimeout> | undefined
     const forget = () => {
       clearTimeout(holding)
       isDown = false
@@ -174,15 +169,12 @@ export function usePress(actions: Press) {
       return true
     }
     const stopListening = node.listen((hasFocus) => {
-      clearTimeout(dwelling)
-      if (!hasFocus) return forget()
-      focusHapticTick()
-      if (latest.current.onFocusDwell) dwelling = setTimeout(() => latest.current.onFocusDwell?.(), dwellMs)
+      if (hasFocus) focusHapticTick()
+      else forget()
     })
     const stopHandling = node.handleKeys(onKey)
     return () => {
       forget()
-      clearTimeout(dwelling)
       stopListening()
       stopHandling()
     }

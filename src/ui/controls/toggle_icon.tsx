@@ -7,21 +7,15 @@ import styles from './toggle_icon.module.css'
 /** What a `PressableSurface` shows as a square button: it inverts while the surface has the focus. */
 export function ToggleIcon({
   icon,
-  dimmed = false,
   spinning = false,
 }: {
   icon: IconName
-  /** There is nothing for it to do yet. */
-  dimmed?: boolean
   /** Stops where it is when this ends. */
   spinning?: boolean
 }) {
   const { buttonSize, buttonGlyphSize } = useLayoutMetrics()
   return (
-    <div
-      className={classNames(styles.face, dimmed && styles.dimmed)}
-      style={{ inlineSize: buttonSize, blockSize: buttonSize }}
-    >
+    <div className={styles.face} style={{ inlineSize: buttonSize, blockSize: buttonSize }}>
       <Icon name={icon} size={buttonGlyphSize} className={classNames(styles.icon, spinning && styles.spinning)} />
     </div>
   )

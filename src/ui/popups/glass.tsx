@@ -4,18 +4,14 @@ import styles from './glass.module.css'
 /** The frosted frame of a sheet that floats; what doesn't fit scrolls: open it with `{ background: 'transparent' }`. */
 export function GlassSheet({
   children,
-  margin = 16,
-  padding = 20,
   style,
 }: {
   children: ReactNode
-  margin?: number
-  padding?: number
   /** Its largest size. */
   style?: CSSProperties
 }) {
   return (
-    <div className={styles.sheet} style={{ margin, padding, ...style }}>
+    <div className={styles.sheet} style={style}>
       {children}
     </div>
   )

@@ -11,7 +11,6 @@ import styles from './popups.module.css'
 export interface SheetOptions {
   /** `transparent` for content that brings its own surface. */
   background?: string
-  fullHeight?: boolean
   /** Its height as parts of the screen's; a finger drags it between them, and closes it below the least. */
   height?: { initial: number; min: number; max: number }
 }
@@ -90,13 +89,13 @@ function Popup({
   )
 }
 
-function Sheet({ background, fullHeight = false, height, children }: SheetOptions & { children: ReactNode }) {
+function Sheet({ background, height, children }: SheetOptions & { children: ReactNode }) {
   const close = useClosePopup()
   const isTouch = !useLayout(isTvLayout)
   const isLow = useLayout(isNarrowLandscape)
   const element = useRef<HTMLDivElement>(null)
   const startHeight = useRef(0)
-  const fillsScreen = fullHeight || (height !== undefined && isLow)
+  const fillsScreen = height !== undefined && isLow
   const isResized = height !== undefined && !fillsScreen
 
   const drag = useDrag({
