@@ -128,7 +128,11 @@ test('Left leads to the other channels and on to the categories; a pick plays, a
   // Open as long as somebody holds it.
   const elsewhere = await fetch(`${provider.address}/live/demo/demo/2.ts`)
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Other channels' }).click()
+  await focus(page, 'Retry')
+  // No further than what is seen.
+  for (const key of ['ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowLeft']) await page.keyboard.press(key)
+  await focus(page, 'Other channels')
+  await page.keyboard.press('Enter')
   await focus(page, 'Sport 16 HD')
   await elsewhere.body!.cancel()
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)

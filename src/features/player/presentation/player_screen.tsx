@@ -225,7 +225,8 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
             <SeekPreviewCard seek={seek} />
             {aspectNotice}
             {!isUpright && panel}
-            {!isUpright && (
+            {/* Out of sight, arrows would still lead there. */}
+            {!isUpright && !isCovered && !isSplit && (
               <div className={styles.controls} data-shown={showsControls || undefined} onPointerDown={controls.wake}>
                 <div className={classNames(styles.bar, styles.top)}>{bars.top}</div>
                 <div className={classNames(styles.bar, styles.bottom)}>{bars.bottom}</div>
