@@ -1,7 +1,9 @@
 import { hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
+import { provider } from '../../../core/state/container.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { networkHealth } from '../../../platform/services.ts'
 import { useLanguage } from '../../../ui/language.ts'
+import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
 import { playlistOf, type PlaybackSource } from '../application/playback_source.ts'
 import { paneState } from '../application/players.ts'
 import type { PlayerState } from '../application/player_state.ts'
@@ -17,9 +19,14 @@ export function usePaneStatus(
   const trouble = useWatch(paneState(paneId), withoutPicture)
   const isOffline = useWatch(networkHealth) === 'offline'
   const hardwareDecoding = useWatch(hardwareDecodeSetting)
-  const isManaged = (source && playlistOf(source)?.remoteLocked) ?? false
-  return trouble && statusContent(trouble, { ...at, isOffline, hardwareDecoding, isManaged }, language)
+  const playlist = source && playlistOf(source)
+  const isLimited = trouble?.phase === 'failed' && trouble.error.kind === 'concurrentLimit'
+  const isRecording = useWatch(isLimited && playlist ? isPlaylistRecording(playlist.id) : notRecording)
+  const isManaged = playlist?.remoteLocked ?? false
+  return trouble && statusContent(trouble, { ...at, isOffline, hardwareDecoding, isManaged, isRecording }, language)
 }
+
+const notRecording = provider('notRecording', () => false)
 
 /** Null while there is a picture, however far it is: the page doesn't render anew each second. */
 const withoutPicture = (state: PlayerState) => ('positionMs' in state ? null : state)

@@ -9,6 +9,7 @@ const atChannel: Situation = {
   isOffline: false,
   hardwareDecoding: true,
   isManaged: false,
+  isRecording: false,
 }
 const atFilm: Situation = { ...atChannel, kind: 'movie', backLabel: 'Back to movie' }
 
@@ -74,6 +75,12 @@ test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
     { kind: 'authFailure' },
     { isManaged: true },
     'Provider rejected the request | Credentials may have expired or your account may have been suspended. | - | Contact provider, Retry, Diagnostics',
+  ],
+  [
+    'a recording here has the only connection',
+    { kind: 'concurrentLimit' },
+    { isRecording: true },
+    'Provider limits simultaneous streams | A recording is using the connection. The picture comes back when it ends. | - | Retry, Other channels, Diagnostics',
   ],
   [
     'nobody knows why',

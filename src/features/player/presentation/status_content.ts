@@ -44,6 +44,8 @@ export interface Situation {
   readonly hardwareDecoding: boolean
   /** The playlist's login is kept elsewhere and can't be changed here. */
   readonly isManaged: boolean
+  /** Something of the same account is recorded. */
+  readonly isRecording: boolean
 }
 
 /** What covers the picture in this state; nothing while it plays or soon will. */
@@ -121,7 +123,7 @@ function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer
     case 'concurrentLimit':
       return {
         title: text.limited,
-        message: text.limitedMessage,
+        message: at.isRecording ? text.recordingMessage : text.limitedMessage,
         actions: offer('retry', elsewhere, 'diagnostics'),
       }
     case 'refused':

@@ -145,6 +145,12 @@ export const statusTexts = defineTexts({
     es: 'Cierra otro flujo en otro dispositivo, o contacta con tu proveedor para mejorar tu plan.',
     ar: 'أغلق بثاً آخر على جهاز آخر، أو تواصل مع مزودك للترقية.',
   },
+  recordingMessage: {
+    en: 'A recording is using the connection. The picture comes back when it ends.',
+    fr: 'Un enregistrement utilise la connexion. L’image reviendra quand il sera terminé.',
+    es: 'Una grabación está usando la conexión. La imagen volverá cuando termine.',
+    ar: 'يستخدم تسجيلٌ جارٍ الاتصال. ستعود الصورة عند انتهائه.',
+  },
   refused: {
     en: 'Your provider refused this stream',
     fr: 'Ton fournisseur a refusé ce flux',
