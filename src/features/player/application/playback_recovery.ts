@@ -42,11 +42,6 @@ export class PlaybackRecovery {
     this.#opening = opening
   }
 
-  /** The fast tries have failed; those that go on now are far apart. */
-  get isSlow() {
-    return this.#cascade.isSlow
-  }
-
   /** The user opens a source. */
   renewChances() {
     this.#chances.startOver()

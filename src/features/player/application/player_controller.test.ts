@@ -418,13 +418,21 @@ test('in the background nothing plays; back again it goes on, unless the user ha
   expect(player.state.phase).toBe('paused')
 })
 
-test('a film that was just opening is opened again after the background', async () => {
-  await player.open({ ...tv.sources.film, resumeAtMs: 600_000 })
+test('a film that was just opening, or is to open in the background, waits for the user to come back', async () => {
+  const film = { ...tv.sources.film, resumeAtMs: 600_000 }
+  await player.open(film)
   await player.onAppPaused()
-  expect([player.state.phase, tv.engine.isDisposed]).toEqual(['idle', true])
+  expect([player.isStandingBy, tv.engine.isDisposed]).toEqual([true, true])
   await player.onAppResumed()
   tv.engine.start(3_600_000)
   expect([tv.engines.length, tv.engine.seeks]).toEqual([2, [600_000]])
+
+  await player.onAppPaused()
+  await player.open(film)
+  expect([player.isStandingBy, tv.engine.isDisposed]).toEqual([true, true])
+  await player.onAppResumed()
+  tv.engine.start(3_600_000)
+  expect([tv.engines.length, tv.engine.seeks]).toEqual([3, [600_000]])
 })
 
 test('a stream that is lost in a pause waits for the end of the pause', async () => {

@@ -36,8 +36,10 @@ export class PlayerController extends PicturePlayer {
   readonly #events: PlaybackEvents
   /** The channel came with its engine; nobody has asked for it yet. */
   #isTakenOver = false
-  /** What to do when the user comes back to the program. */
-  #onReturn: (() => Promise<void>) | null = null
+  /** Nobody sees the program. */
+  #isAway = false
+  /** It plays on when the user comes back to the program. */
+  #resumesOnReturn = false
 
   readonly stateChanges: Stream<PlayerState> = this.#now.states
   readonly positionChanges: Stream<number> = this.#now.positions
@@ -71,7 +73,7 @@ export class PlayerController extends PicturePlayer {
     this.#isTakenOver = false
     if (isThere) return
     this.#recovery.renewChances()
-    await this.#open(source, options)
+    await (this.#isAway ? this.#waitForReturn(source, options) : this.#open(source, options))
   }
 
   /** What the user asked for is no longer in the catalogue. */
@@ -228,30 +230,21 @@ export class PlayerController extends PicturePlayer {
 
   /** The program goes out of sight. */
   async onAppPaused() {
-    const { source } = this
+    this.#isAway = true
     const { phase } = this.state
     if (phase === 'playing' || phase === 'stalled') {
       const pausing = this.pause()
-      this.#onReturn = () => this.resume()
+      this.#resumesOnReturn = true
       await pausing
-    } else if (source && (phase === 'opening' || phase === 'retrying')) {
-      const { here } = this.#place
-      const stopping = this.stop()
-      this.#onReturn = () => this.open(source, here)
-      await stopping
-    }
+    } else if (phase === 'opening' || phase === 'retrying') await this.#waitForReturn()
   }
 
   async onAppResumed() {
+    this.#isAway = false
     this.#place.progress.frozen.startOver()
-    if (this.source && this.#recovery.isSlow) {
-      AppLogger.info('app resumed while live playback was down — retrying now')
-      await this.reopen()
-      return
-    }
-    const onReturn = this.#onReturn
-    this.#onReturn = null
-    await onReturn?.()
+    const resumes = this.#resumesOnReturn
+    this.#resumesOnReturn = false
+    if (resumes) await this.resume()
   }
 
   /** Stores how far a film has been watched, now: the program may be about to end. */
@@ -265,12 +258,18 @@ export class PlayerController extends PicturePlayer {
     await stopping
   }
 
+  async #waitForReturn(source = this.source, options?: OpenOptions) {
+    const waiting = this.standBy(source, options)
+    this.#resumesOnReturn = true
+    await waiting
+  }
+
   #start(source: PlaybackSource, options: OpenOptions) {
     const isNewest = this.#now.startRun()
     this.#place.start(source, options)
     this.#recovery.start()
     this.tracks.startOver()
-    this.#onReturn = null
+    this.#resumesOnReturn = false
     this.#now.setSource(source)
     return isNewest
   }
@@ -281,7 +280,7 @@ export class PlayerController extends PicturePlayer {
     this.#now.startRun()
     this.#now.source = null
     this.#isTakenOver = false
-    this.#onReturn = null
+    this.#resumesOnReturn = false
     this.#now.publish({ phase: 'idle' })
   }
 

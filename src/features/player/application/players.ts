@@ -103,4 +103,5 @@ function followSight(
     change.catch(() => {}) // never fails
   }
   onDispose(container.listen(isInSight, follow))
+  if (!container.read(isInSight)) follow()
 }
