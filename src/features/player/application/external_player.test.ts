@@ -37,6 +37,19 @@ test('the preview ends before another program gets the channel, and comes back o
   await expect.poll(async () => (await tv.db.channels.findById(2))!.lastWatchedAt).not.toBe(null)
 })
 
+test('of two channels side by side neither plays on, and what the user has paused stays so', async () => {
+  const [first, second] = [0, 1].map((id) => tv.c.read(paneController(id)))
+  await first!.open(tv.sources.news)
+  tv.engine.start()
+  await first!.pause()
+  await second!.open(tv.sources.sport)
+  tv.engine.start()
+  outcome = 'notInstalled'
+  await launchExternalPlayer(tv.c, 'vlc', tv.sources.sport)
+  expect(launched).toMatchObject([{ isOpenHere: false }])
+  expect([first!.state.phase, second!.state.phase]).toEqual(['paused', 'opening'])
+})
+
 test('a film goes there from its place on; an address that isn’t a stream’s goes nowhere, and the film plays on', async () => {
   outcome = 'started'
   const player = tv.c.read(paneController(0))

@@ -11,8 +11,8 @@ import { channelOf, isSameContent, type PlaybackSource } from './playback_source
 import { channelPreview, paneController } from './players.ts'
 
 /**
- * Starts another program with the source. What plays here ends first, since many accounts have one connection; it goes on
- * when the other program doesn't start, unless the caller then opens something itself.
+ * Starts another program with the source. All that plays here ends first, since many accounts have one connection; it goes
+ * on when the other program doesn't start, unless the caller then opens something itself.
  */
 export async function launchExternalPlayer(
   c: Container,
@@ -20,26 +20,27 @@ export async function launchExternalPlayer(
   source: PlaybackSource,
   { goesOn = true } = {},
 ): Promise<'started' | 'notInstalled' | 'failed'> {
-  const main = c.read(paneController(0))
+  const panes = [0, 1].map((id) => c.read(paneController(id)))
+  const playing = panes.filter(({ source, state }) => source && state.phase !== 'paused')
   const preview = c.read(channelPreview)
-  const isPlaying = main.source !== null && !main.isStandingBy
   const previewed = preview.state.channelId
   let stream: ForeignStream
   try {
-    stream = foreignStream(source, main.source && isSameContent(main.source, source) ? main.positionMs : 0)
+    const pane = panes.find((pane) => pane.source && isSameContent(pane.source, source))
+    stream = foreignStream(source, pane?.positionMs ?? 0)
   } catch (error) {
     if (!(error instanceof CatchupUrlError)) throw error
     AppLogger.warn(`external player: no URL for the active source: ${error.message}`)
     return 'failed'
   }
-  await Promise.all([main.standBy(), preview.stop()])
+  await Promise.all([...panes.map((pane) => pane.standBy()), preview.stop()])
   const outcome = await c.read(platform).externalPlayers.launch(player, stream)
   if (outcome === 'started') {
     const channel = channelOf(source)
     const note = channel && c.read(playlistWork).markChannelWatched(channel.id)
     note?.catch(warn('markChannelWatched after external player failed'))
   } else if (goesOn) {
-    if (isPlaying) await main.resume()
+    await Promise.all(playing.map((pane) => pane.resume()))
     if (previewed !== null) await preview.preview(previewed, c.read(previewMuted))
   }
   return outcome

@@ -155,6 +155,15 @@ test('a channel that has gone to another program isn’t opened here', async () 
   expect([player().state.phase, tv.engines.length]).toEqual(['initial', 0])
 })
 
+test('a channel that went to another program later comes back when it is chosen here', async () => {
+  const session = open({ itemId: 1 })
+  await plays('news.ts')
+  await player().standBy()
+  session.switchTo(tv.sources.news.channel)
+  await expect.poll(() => tv.engines.length).toBe(2)
+  await plays('news.ts')
+})
+
 test('while a receiver plays, channels go there with their headers, and live TV has no preview', async () => {
   tv.c.read(castSession)
   tv.casting.tell({ ...receiver, media: null })

@@ -118,7 +118,9 @@ export class PlayerSession {
   }
 
   switchTo(channel: ListedChannel) {
-    const isThere = channel.id === this.state.channel?.id && 'positionMs' in this.#player.state
+    const { state, isStandingBy } = this.#player
+    // What has gone to another program comes back.
+    const isThere = 'positionMs' in state && (!isStandingBy || this.isHeld) && channel.id === this.state.channel?.id
     this.#publish({ ...this.state, channel, switches: this.state.switches + 1 })
     if (isThere) return
     const { playlistId, id } = channel
