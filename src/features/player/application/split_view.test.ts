@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { untilData } from '../../../core/state/until_data.ts'
+import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
 import { playerRouteArgs } from '../../locations.ts'
 import { playlistList } from '../../playlists/application/playlist_state.ts'
 import { castSession } from './casting.ts'
@@ -127,6 +128,21 @@ test('opened and closed again and again, also before there is a picture, it leav
   stop()
   await expect.poll(() => openEngines().length).toBe(0)
   expect(tv.mostOpen).toBe(1)
+})
+
+test('a second channel that is locked while it plays leaves the first one alone', async () => {
+  await tv.settings.set('parental.lock_enabled_v1', true)
+  tv.c.set(adultContentUnlocked, true)
+  await tv.db.transaction(({ connection }) =>
+    connection.exec(`
+      INSERT INTO categories (id, playlist_id, provider_category_id, name, kind) VALUES (1, 1, '1', 'XXX', 'live');
+      UPDATE channels SET category_id = 1 WHERE name = 'sport'`),
+  )
+  await open(2)
+  await plays('news', 'sport')
+  tv.c.set(adultContentUnlocked, false)
+  await plays('news')
+  expect([split.isOn, openEngines()[0]!.volume]).toEqual([false, 1])
 })
 
 test('casting ends it, and takes the channel that was heard along', async () => {

@@ -108,7 +108,8 @@ export class SplitView {
     const noProgramme = { catchupProgrammeId: null, catchupStart: null, providerChannelId: null }
     const args = { playlistId: channel.playlistId, itemId: channel.id, ...none, ...noProgramme }
     // The address stays the first one's, and so does the way out.
-    const page = { ...this.#page, setLocation() {}, leave() {}, playsElsewhere: async () => false }
+    const goHome = () => this.close(1)
+    const page = { ...this.#page, setLocation() {}, leave() {}, goHome, playsElsewhere: async () => false }
     this.#second = new PlayerSession(this.#c, args, page, channel)
     this.#takesTurns = false
     this.#c.set(splitView, { ...single, paneIds: [0, 1], focusedPaneId: 1 })
