@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
+import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
 import { ChannelPreviewController, type ChannelPreviewState } from './channel_preview.ts'
 import { fixturePlayer } from './fixture_player.ts'
 
@@ -88,6 +89,23 @@ test('once the network is back the failed channel is opened at once', async () =
   tv.engine.fail('Connection timed out')
   tv.network.setHealth('online')
   await untilOpened(2)
+})
+
+test('a channel whose connection a recording has taken comes back as soon as that ends', async () => {
+  vi.useRealTimers()
+  await preview.preview(news, true)
+  const now = new Date()
+  const id = await tv.db.recordings.insertRecording({
+    playlistId: 1,
+    status: 'running',
+    channelNameAtRecordTime: 'Sport',
+    scheduledStartAt: now,
+    scheduledEndAt: now,
+  })
+  await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
+  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  await tv.db.recordings.transitionStatus(id, 'running', 'completed', now)
+  await expect.poll(() => tv.engine.opened.length, { timeout: 3000 }).toBe(2)
 })
 
 test.each<[string, () => void, number]>([

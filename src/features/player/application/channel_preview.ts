@@ -1,10 +1,11 @@
-import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
 import { networkHealth, platform } from '../../../platform/services.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactErrorText } from '../../../core/log/redaction.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
+import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
+import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
 import { Emitter, type Stream } from '../engine/emitter.ts'
 import { engineErrorOf, type EngineError, type PlayerEngine } from '../engine/player_engine.ts'
 import type { EngineSlot } from './engine_slot.ts'
@@ -40,7 +41,7 @@ export class ChannelPreviewController extends PicturePlayer {
   readonly #retries = new PreviewRetries()
   #isHostPraised = false
   #watchdog: ReturnType<typeof setInterval> | undefined
-  #stopLockWatch = () => {}
+  #stopWatch = () => {}
   #isAway = false
 
   constructor(container: Container) {
@@ -50,10 +51,7 @@ export class ChannelPreviewController extends PicturePlayer {
     this.slot.setLowestRendition(true)
     // So that the first picture doesn't wait for it. An opening that needs the engine tells of a failure.
     this.slot.ensure().catch(() => {})
-    container.listen(networkHealth, () => {
-      const isBack = container.read(networkHealth) === 'online'
-      if (isBack && this.#state.status === 'error') this.retry().catch(() => {}) // never fails
-    })
+    container.listen(networkHealth, () => container.read(networkHealth) === 'online' && this.#retryFailed())
   }
 
   get state() {
@@ -166,18 +164,28 @@ export class ChannelPreviewController extends PicturePlayer {
     this.tracks.startOver()
     clearInterval(this.#watchdog)
     this.#watchdog = setInterval(() => this.#watch(), 1000)
-    this.#watchLock(source)
+    this.#watchChannel(source)
   }
 
-  /** A channel that the lists leave out from now on isn't shown either. */
-  #watchLock({ playlist, channel }: LiveChannelSource) {
-    this.#stopLockWatch()
+  #watchChannel({ playlist, channel }: LiveChannelSource) {
+    this.#stopWatch()
     const locked = lockedCategoryIds({ kind: 'live', playlistId: playlist.id })
-    this.#stopLockWatch = this.container.listen(locked, () => {
-      const ids = valueOr(this.container.read(locked), null)
-      const isLocked = channel.categoryId !== null && ids?.has(channel.categoryId)
-      if (isLocked && this.#state.channelId === channel.id) this.release()
-    })
+    const isRecording = isPlaylistRecording(playlist.id)
+    const stops = [
+      // A channel that the lists leave out from now on isn't shown either.
+      this.container.listen(locked, () => {
+        const ids = valueOr(this.container.read(locked), null)
+        const isLocked = channel.categoryId !== null && ids?.has(channel.categoryId)
+        if (isLocked && this.#state.channelId === channel.id) this.release()
+      }),
+      // It may have needed the connection.
+      this.container.listen(isRecording, () => this.container.read(isRecording) || this.#retryFailed()),
+    ]
+    this.#stopWatch = () => stops.forEach((stop) => stop())
+  }
+
+  #retryFailed() {
+    if (this.#state.status === 'error') this.retry().catch(() => {}) // never fails
   }
 
   protected connect(engine: PlayerEngine) {
@@ -261,7 +269,7 @@ export class ChannelPreviewController extends PicturePlayer {
     this.#runs.cancel()
     this.#source = null
     clearInterval(this.#watchdog)
-    this.#stopLockWatch()
+    this.#stopWatch()
     this.#publish(idle)
   }
 
