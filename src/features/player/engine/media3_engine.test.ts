@@ -173,6 +173,21 @@ test('a film with another sound and subtitles plays from any place', async () =>
   expect(subtitle.filmSeconds).toBeCloseTo(33, 0)
 })
 
+test('a hidden page has no frames, but its picture may have a window of its own: there a film goes elsewhere too', async () => {
+  await open(film('2.mkv'))
+  await untilItPlays()
+  await page.evaluate(async () => {
+    const { requestAnimationFrame } = globalThis
+    Object.assign(globalThis, { requestAnimationFrame: () => 0 })
+    const playsAgain = new Promise<void>((resolve) => {
+      main.onEvent = ({ name, value }) => name === 'playing' && value === true && resolve()
+    })
+    await main.engine.setAudioTrack('audio:1')
+    await playsAgain
+    Object.assign(globalThis, { requestAnimationFrame })
+  })
+})
+
 test('MP2 sound comes with its picture, also after half a second of it was lost', async () => {
   const stream = execFileSync(
     'ffmpeg',

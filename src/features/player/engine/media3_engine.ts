@@ -334,7 +334,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const lastSeconds = isAll ? buffered.end(buffered.length - 1) - 0.1 : Infinity
     const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - stream.zeroSeconds, lastSeconds)
     if (!isFound || buffered.end(0) <= wanted) {
-      requestAnimationFrame(() => this.#settle(stream, isNewest))
+      // A page that only its picture's own window shows has no frames.
+      setTimeout(() => this.#settle(stream, isNewest), 10)
       return
     }
     const start = Math.max(wanted, buffered.start(0))
