@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
 import { state, type Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -45,7 +46,7 @@ export function UpdateCheckButton() {
     c.read(portalSync)
       .isChecking()
       .then((isChecking) => (isChecking ? checkForUpdates(c) : undefined))
-      .catch(reportError)
+      .catch((error: unknown) => AppLogger.warn('whether a check for updates runs is not known', error))
   }, [c])
   return (
     <FocusSurfaceButton

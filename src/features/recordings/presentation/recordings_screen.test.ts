@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
 import { TestProgram } from '../../../host/test_program.ts'
-import type { TableChangesService } from '../../../platform/contracts.ts'
+import type { RecordingAlarmsService, TableChangesService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 // Machines that run tests are busy.
@@ -82,4 +82,27 @@ test('a recording that could not begin is announced, wherever the user is', asyn
   connection.close()
   await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
   await page.getByText('Gone: Failed · Channel was deleted before the start time').waitFor()
+})
+
+test('a recording that can not be cancelled now is told, and the page goes on', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const times = { scheduledStartAt: new Date(Date.now() + 3_600_000), scheduledEndAt: new Date(Date.now() + 7_200_000) }
+  new AccessObjects(connection).recordings.insertRecording({
+    playlistId: 1,
+    channelNameAtRecordTime: 'Later',
+    ...times,
+  })
+  connection.exec("CREATE TRIGGER refuse BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT, 'worn out'); END")
+  const alarms = program.host.services.recordingAlarms as RecordingAlarmsService
+  const keepHalt = vi.spyOn(alarms, 'keepHalt').mockRejectedValue(new Error('no room'))
+  const page = await program.open('/recordings')
+  await focus(page, 'Later')
+  await page.keyboard.press('Enter')
+  await focus(page, 'Cancel')
+  await page.keyboard.press('Enter')
+  await page.getByText('no room').waitFor()
+  await focus(page, 'Later')
+  keepHalt.mockRestore()
+  connection.exec('DROP TRIGGER refuse')
+  connection.close()
 })

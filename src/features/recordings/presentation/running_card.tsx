@@ -9,6 +9,7 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { haltRecording } from './recording_actions.tsx'
 import { recordingTitle } from './recording_texts.ts'
 import styles from './running_card.module.css'
@@ -33,7 +34,8 @@ export function RunningCard({
   const focusedAt = useRef(shownAt)
   useEffect(() => node.listen((hasFocus) => hasFocus && (focusedAt.current = performance.now())), [node])
   const stop = (since: number) => {
-    if (performance.now() - since >= restMs) haltRecording(c, recording.id).catch(reportError)
+    if (performance.now() - since < restMs) return
+    haltRecording(c, recording.id).catch((error: unknown) => tellFailure(c, error))
   }
   const { startedAt, fileSizeBytes, channelNameAtRecordTime } = recording
   const title = recordingTitle(recording, isMasked, language)
