@@ -86,7 +86,7 @@ export function EditedChannelRow({
             {isLifted && (
               <span className={styles.moving}>
                 <Icon name="drag" size={16} />
-                {text.moving}
+                <span>{text.moving}</span>
               </span>
             )}
           </>

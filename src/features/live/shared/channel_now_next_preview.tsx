@@ -10,6 +10,7 @@ import { LiveBadge } from '../../../ui/controls/marks.tsx'
 import { useClockTime } from '../../../ui/clock_time.ts'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
 import styles from './channel_now_next_preview.module.css'
@@ -28,11 +29,12 @@ export function ChannelNowNextPreview({
   /** The picture. */
   children?: ReactNode
 }) {
+  const bottomInset = useShellBottomInset()
   return (
     <div className={styles.preview} data-compact={compact || undefined}>
       <GuideChannelHeader channel={channel} />
       {children}
-      <NowNextPanel channel={channel} />
+      <NowNextPanel channel={channel} paddingEnd={compact ? 0 : bottomInset} />
     </div>
   )
 }
@@ -56,14 +58,20 @@ function GuideChannelHeader({ channel }: { channel: ListedChannel }) {
 }
 
 /** Nothing while nothing is known to be on. */
-function NowNextPanel({ channel: { playlistId, providerStreamId } }: { channel: ListedChannel }) {
+function NowNextPanel({
+  channel: { playlistId, providerStreamId },
+  paddingEnd,
+}: {
+  channel: ListedChannel
+  paddingEnd: number
+}) {
   const key = { playlistId, providerChannelId: providerStreamId }
   const now = valueOr(useWatch(watchCurrentProgramme(key)), null)
   const [next] = valueOr(useWatch(watchUpcomingProgrammes(key)), [])
   const text = texts(useLanguage())
   if (!now) return null
   return (
-    <div className={styles.guide}>
+    <div className={styles.guide} style={{ paddingBlockEnd: paddingEnd }}>
       <NowProgrammeCard programme={now} />
       {next && (
         <>
