@@ -63,21 +63,23 @@ export function GuideToolbar({
       {(zone) => (
         <>
           <div className={styles.group}>
-            <FocusSurfaceButton
-              node={zone.nodeFor('day')}
-              label={text.day(label(shownDay))}
-              radius="var(--pill-radius)"
-              className={styles.button}
-              onSelect={() => void chooseDay().catch(reportError)}
-            >
-              <Icon name="guide" size={20} />
-              <span>{formatGuideDayLabel(shownDay, language, new Date(today), arrangement === 'low')}</span>
-            </FocusSurfaceButton>
-            <div className={styles.window}>
-              <Icon name="time" size={20} />
-              <span dir="ltr">
-                <bdi>{clockTime(window.start)}</bdi> – <bdi>{clockTime(window.end)}</bdi>
-              </span>
+            <div className={styles.when}>
+              <FocusSurfaceButton
+                node={zone.nodeFor('day')}
+                label={text.day(label(shownDay))}
+                radius="var(--pill-radius)"
+                className={styles.button}
+                onSelect={() => void chooseDay().catch(reportError)}
+              >
+                <Icon name="guide" size={20} />
+                <span>{formatGuideDayLabel(shownDay, language, new Date(today), arrangement === 'low')}</span>
+              </FocusSurfaceButton>
+              <div className={styles.window}>
+                <Icon name="time" size={20} />
+                <span dir="ltr">
+                  <bdi>{clockTime(window.start)}</bdi> – <bdi>{clockTime(window.end)}</bdi>
+                </span>
+              </div>
             </div>
             <span className={styles.space} />
             <FocusSurfaceButton

@@ -1,4 +1,3 @@
-import { isNarrowLayout } from '../../../../core/device/layout.ts'
 import { valueOr } from '../../../../core/state/async.ts'
 import { minuteClock } from '../../../../core/state/minute_clock.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
@@ -10,7 +9,6 @@ import { FocusZoneRegion } from '../../../../ui/focus/react.tsx'
 import { Icon } from '../../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
-import { useLayout } from '../../../../ui/theme/screen.ts'
 import { playlistList } from '../../../playlists/application/playlist_state.ts'
 import { owesPortalNotice } from '../../application/home_notice.ts'
 import { homeRefreshBusy } from '../../application/home_refresh.ts'
@@ -25,8 +23,9 @@ const buttons = ['search', 'refresh'] as const
 export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (item: HomeItem) => void }) {
   const c = useContainer()
   const labels = homeLabels(useLanguage())
-  const narrow = useLayout(isNarrowLayout)
   const { topBarHeight, topBarGap, wordmarkSize, buttonSize, buttonGlyphSize } = useLayoutMetrics()
+  // A finger needs more than the look.
+  const size = Math.max(44, buttonSize)
   const isRefreshing = useWatch(homeRefreshBusy)
   const hasPlaylist = useWatch(playlistList, (list) => valueOr(list, []).length > 0)
   return (
@@ -59,7 +58,7 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
               label={labels[item]}
               onSelect={() => onSelect(item)}
               radius={6}
-              style={{ inlineSize: narrow ? 44 : buttonSize, blockSize: narrow ? 44 : buttonSize, padding: 0 }}
+              style={{ inlineSize: size, blockSize: size, padding: 0 }}
             >
               <span
                 className={styles.glyph}
