@@ -99,6 +99,19 @@ test('Down plays the next channel, a channel key leads out of one that is gone, 
   expect(pathOf(page)).toBe('/live')
 })
 
+test('a finger finds the way out where the provider refuses, on a phone on its side', async () => {
+  provider.faults.set('forbidden')
+  const page = await program.open('/player/1/1', {
+    device: 'phone',
+    viewport: { width: 800, height: 400 },
+    hasTouch: true,
+    isMobile: true,
+  })
+  await page.getByRole('alert').waitFor()
+  await page.getByRole('button', { name: 'Back to channels' }).tap()
+  await expect.poll(() => pathOf(page)).toBe('/live')
+})
+
 test('whoever leaves a channel and opens the next one at once sees that', async () => {
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)

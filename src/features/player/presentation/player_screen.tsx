@@ -103,6 +103,8 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const isCovered = isElsewhere || status !== null
   const showsControls = controls.isShown && !isCovered && !isUpright && !isSplit
   const showsButtons = isSplit ? controls.isShown : showsControls
+  // A finger has no other way out of a panel over the picture.
+  const showsTopAlone = status !== null && !isElsewhere && !isTelevision
   const findChannel = (place: 'instead' | 'beside') => () => {
     browseCategoryOf(c, split.session.state.channel)
     controls.hide()
@@ -226,10 +228,14 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
             {aspectNotice}
             {!isUpright && panel}
             {/* Out of sight, arrows would still lead there. */}
-            {!isUpright && !isCovered && !isSplit && (
-              <div className={styles.controls} data-shown={showsControls || undefined} onPointerDown={controls.wake}>
+            {!isUpright && !isSplit && (!isCovered || showsTopAlone) && (
+              <div
+                className={styles.controls}
+                data-shown={showsControls || showsTopAlone || undefined}
+                onPointerDown={controls.wake}
+              >
                 <div className={classNames(styles.bar, styles.top)}>{bars.top}</div>
-                <div className={classNames(styles.bar, styles.bottom)}>{bars.bottom}</div>
+                {!showsTopAlone && <div className={classNames(styles.bar, styles.bottom)}>{bars.bottom}</div>}
               </div>
             )}
             {playing.source?.kind === 'episode' && <UpNext source={playing.source} playNode={nextNode} />}

@@ -15,36 +15,36 @@ export function PlayerStatusPanel({
   onAction: (id: StatusActionId) => void
 }) {
   const isUpright = useLayout(isNarrowPortrait)
-  return (
-    <DarkPalette>
-      <div className={styles.place} data-upright={isUpright || undefined}>
-        <div className={styles.panel} role="alert">
-          <h1 className={styles.title}>{title}</h1>
-          <p className={styles.message}>{message}</p>
-          {detail && (
-            <p className={styles.detail} dir="ltr">
-              {detail}
-            </p>
-          )}
-          <div className={styles.actions}>
-            {actions.map(({ id, label }, i) => (
-              <FocusSurfaceButton
-                key={id}
-                icon={actionIcons[id]}
-                isIconMirrored={id === 'back'}
-                label={label}
-                radius={6}
-                autofocus={i === 0}
-                className={styles.action}
-                onSelect={() => onAction(id)}
-              />
-            ))}
-          </div>
-          {footnote && <p className={styles.footnote}>{footnote}</p>}
+  const panel = (
+    <div className={styles.place} data-upright={isUpright || undefined}>
+      <div className={styles.panel} role="alert">
+        <h1 className={styles.title}>{title}</h1>
+        <p className={styles.message}>{message}</p>
+        {detail && (
+          <p className={styles.detail} dir="ltr">
+            {detail}
+          </p>
+        )}
+        <div className={styles.actions}>
+          {actions.map(({ id, label }, i) => (
+            <FocusSurfaceButton
+              key={id}
+              icon={actionIcons[id]}
+              isIconMirrored={id === 'back'}
+              label={label}
+              radius={6}
+              autofocus={i === 0}
+              className={styles.action}
+              onSelect={() => onAction(id)}
+            />
+          ))}
         </div>
+        {footnote && <p className={styles.footnote}>{footnote}</p>}
       </div>
-    </DarkPalette>
+    </div>
   )
+  // Upright it stands below the picture, on the page.
+  return isUpright ? panel : <DarkPalette>{panel}</DarkPalette>
 }
 
 const actionIcons: Record<StatusActionId, IconName> = {
