@@ -19,7 +19,6 @@ import { startRecordNow } from '../../recordings/shared/record.ts'
 import { lockedCategoryIds } from '../application/category_exclusion.ts'
 import { openChannelPlayer } from '../application/live_preview.ts'
 import { ChannelHeadersSheet } from './channel_headers_sheet.tsx'
-import styles from './channel_options.module.css'
 import { hideChannels } from './hide_channels.ts'
 import { StreamTestSheet } from './stream_test_sheet.tsx'
 
@@ -98,10 +97,7 @@ function Menu({ channel, canEdit }: { channel: ListedChannel; canEdit: boolean }
   const close = useClosePopup<Choice>()
   const text = texts(useLanguage())
   return (
-    <GlassSheet>
-      <h2 className={styles.title} dir="auto">
-        {normalisedTitle(channel).title}
-      </h2>
+    <GlassSheet title={normalisedTitle(channel).title}>
       <MenuRow icon="play" label={text.play} autofocus onSelect={() => close('play')} />
       <MenuDivider />
       <MenuRow

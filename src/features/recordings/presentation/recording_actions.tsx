@@ -12,7 +12,6 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { recordingPlayerLocation } from '../../locations.ts'
 import { isPlayable } from '../application/recording.ts'
 import { recordingControl } from '../application/recording_work.ts'
-import styles from './recording_actions.module.css'
 
 type Action = 'play' | 'stop' | 'cancel' | 'delete'
 
@@ -57,10 +56,7 @@ function Menu({ title, actions }: { title: string; actions: readonly Action[] })
   const close = useClosePopup<Action>()
   const text = texts(useLanguage())
   return (
-    <GlassSheet>
-      <h2 className={styles.title} dir="auto">
-        {title}
-      </h2>
+    <GlassSheet title={title}>
       {actions.map((action, i) => (
         <MenuRow
           key={action}

@@ -22,7 +22,6 @@ import {
   type ContinueEntry,
 } from '../application/continue_watching.ts'
 import { ContinueCard } from './continue_card.tsx'
-import styles from './continue_rail.module.css'
 import { PosterRail } from './poster_rail.tsx'
 import { continueCardWidth, posterTileWidth, useTileWidth } from './rail_sizes.ts'
 import { formatRatingText } from './rating_text.ts'
@@ -113,10 +112,7 @@ function Menu({ entry }: { entry: ContinueEntry }) {
   const language = useLanguage()
   const text = texts(language)
   return (
-    <GlassSheet>
-      <h2 className={styles.menuTitle} dir="auto">
-        {entryTitle(entry, language)}
-      </h2>
+    <GlassSheet title={entryTitle(entry, language)}>
       <MenuRow icon="info" label={text.details} autofocus onSelect={() => close('details')} />
       <MenuRow icon="remove" label={text.remove} onSelect={() => close('remove')} />
     </GlassSheet>
