@@ -99,7 +99,8 @@ export class PlaybackRecovery {
         this.#now.notice(told.kind)
         break
       case 'reportMissing':
-        this.reportMissing(contentId(source), source.kind === 'live' ? 'providerGone' : 'missingRow')
+        if (source.kind === 'recording') this.#reportMissingFile(contentId(source))
+        else this.reportMissing(contentId(source), source.kind === 'live' ? 'providerGone' : 'missingRow')
         break
       case 'openAgain':
         this.#openAgain(source)
@@ -122,9 +123,16 @@ export class PlaybackRecovery {
     this.giveUp({ phase: 'failed', contentId: source ? contentId(source) : 0, error })
   }
 
-  reportMissing(contentId: number, reason: PlayerMissingState['reason']) {
-    this.#report('Content not found — the item is no longer in the catalog', 'content_not_found')
+  reportMissing(contentId: number, reason: PlayerMissingState['reason'], isRecording = false) {
+    if (isRecording) this.#report('Recording is missing from the library, or has no file', 'recording_missing')
+    else this.#report('Content not found — the item is no longer in the catalog', 'content_not_found')
     this.giveUp({ phase: 'missing', contentId, reason })
+  }
+
+  #reportMissingFile(recordingId: number) {
+    const message = 'Recording file is no longer on disk'
+    this.#report(message, 'recording_file_missing')
+    this.giveUp({ phase: 'unavailable', contentId: recordingId, message, kind: 'other' })
   }
 
   /** Nothing goes on sounding behind the message, and the next source gets a new engine. */

@@ -76,10 +76,10 @@ export class PlayerController extends PicturePlayer {
     await (this.#isAway ? this.#waitForReturn(source, options) : this.#open(source, options))
   }
 
-  /** What the user asked for is no longer in the catalogue. */
-  reportMissing(contentId: number) {
+  /** What the user asked for is no longer there. */
+  reportMissing(contentId: number, isRecording = false) {
     this.#leaveSource()
-    this.#recovery.reportMissing(contentId, 'missingRow')
+    this.#recovery.reportMissing(contentId, 'missingRow', isRecording)
   }
 
   /** Opens the source once more, where it was left; its records may have changed since. */

@@ -97,6 +97,21 @@ test.each([
   await plays('news.ts')
 })
 
+test('a recording whose file is gone says so, and one that is gone itself', async () => {
+  const now = new Date()
+  const window = { scheduledStartAt: now, scheduledEndAt: now, createdAt: now }
+  const caught = { playlistId: 1, status: 'completed', filePath: 'recordings/1.ts', channelNameAtRecordTime: 'Sport' }
+  const id = await tv.db.recordings.insertRecording({ ...caught, ...window })
+  open({ itemId: id, recordingId: id })
+  await expect.poll(() => tv.engines[0]?.opened).toEqual(['file://documents/recordings/1.ts'])
+  tv.engine.fail('HTTP 404', { gone: true })
+  expect(player().state).toMatchObject({ phase: 'unavailable' })
+  stop()
+  open({ itemId: 9, recordingId: 9 })
+  await expect.poll(() => player().state).toMatchObject({ phase: 'missing' })
+  expect(tv.troubles).toEqual(['HTTP 404', 'recording_file_missing', 'recording_missing'])
+})
+
 test('a film starts where its address says, and after a reload where it was left', async () => {
   const film = { itemId: 1, movieId: 1 }
   open({ ...film, resumeMs: 90_000 })

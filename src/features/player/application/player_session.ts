@@ -208,7 +208,7 @@ export class PlayerSession {
     const source = await findContent(this.#c, this.#wanted, signal)
     if (!isNewest() || signal.aborted) return null
     if (source) this.#publish({ ...this.state, source, channel: channelOf(source) })
-    else this.#player.reportMissing(this.#wanted.itemId)
+    else this.#player.reportMissing(this.#wanted.itemId, this.#wanted.recordingId !== null)
     this.#watchLock()
     return source
   }

@@ -47,15 +47,15 @@ const texts = defineTexts<Record<string, (count: number) => string>>({
   },
   recording_missing: {
     en: () => 'That recording is missing from the library, or has no file',
-    fr: () => "Cet enregistrement n'est pas dans la bibliothèque, ou n'a pas de fichier",
-    es: () => 'Esa grabación no está en la biblioteca o no tiene archivo',
-    ar: () => 'هذا التسجيل غير موجود في المكتبة أو ليس له ملف',
+    fr: () => "Cet enregistrement a disparu de la bibliothèque, ou n'a aucun fichier",
+    es: () => 'Esa grabación falta en la biblioteca, o no tiene archivo',
+    ar: () => 'هذا التسجيل مفقود من المكتبة، أو لا يملك ملفاً',
   },
   recording_file_missing: {
     en: () => 'The recording file is no longer on disk',
     fr: () => "Le fichier de l'enregistrement n'est plus sur le disque",
     es: () => 'El archivo de la grabación ya no está en el disco',
-    ar: () => 'لم يعد ملف التسجيل موجودًا على القرص',
+    ar: () => 'لم يعد ملف التسجيل موجوداً على القرص',
   },
   open_timed_out: {
     en: (seconds) => `The stream did not start within ${countedSeconds.en(seconds)}`,
