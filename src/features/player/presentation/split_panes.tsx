@@ -159,7 +159,7 @@ function HeldNotice() {
       <Icon name="link" size={28} />
       <strong>{text.limitReached}</strong>
       <span>{isRecording ? text.recording : text.allowed(limit ?? 1)}</span>
-      {isTouch && <span>{text.watchHere}</span>}
+      {isTouch && <span>{isRecording ? text.watchInstead : text.watchHere}</span>}
     </div>
   )
 }
@@ -220,5 +220,11 @@ const texts = defineTexts({
     fr: 'Appuie pour le regarder ici.',
     es: 'Toca para verlo aquí.',
     ar: 'اضغط لمشاهدته هنا.',
+  },
+  watchInstead: {
+    en: 'Tap to watch it here.',
+    fr: 'Touchez pour regarder ici.',
+    es: 'Toca para verlo aquí.',
+    ar: 'اضغط للمشاهدة هنا.',
   },
 })
