@@ -9,6 +9,8 @@ export interface PortalEntry {
   username?: string
   password?: string
   m3u_url?: string
+  user_agent?: string
+  custom_headers?: Record<string, string>
   updated_at: string
   manage_source: 'user' | 'reseller'
   locked: boolean

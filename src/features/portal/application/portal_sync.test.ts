@@ -166,6 +166,12 @@ test('what changes on the web arrives, with an import only where the content is 
   expect((await rows()).map((row) => row.id)).toEqual([local, id])
 })
 
+test('a new playlist from the web comes with what its provider wants to hear', async () => {
+  addRemote({ user_agent: 'Kodi', custom_headers: { 'X-Token': '7' } })
+  await sync.pullServerPlaylists()
+  expect(await rows()).toMatchObject([{ userAgent: 'Kodi', customHeaders: { 'X-Token': '7' } }])
+})
+
 test('where both sides change a playlist, the device wins', async () => {
   const { id, entry } = await addShared()
   portal.faults.add('unavailable')

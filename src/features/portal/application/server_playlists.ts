@@ -46,6 +46,8 @@ function applyEntry(db: DatabaseTransaction, entry: RemoteEntry): WantedRefresh 
     remoteSource: entry.isOwn ? 'portal' : 'reseller',
     remoteLocked: entry.locked,
     ...(entry.clientRef !== null && { clientRef: entry.clientRef }),
+    // Later the user's own playlists keep what this device has.
+    ...(!isThere && { customHeaders: entry.customHeaders }),
   })
   const current = db.playlists.findPlaylistRow(id)!
   return current.pendingOp === null && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
