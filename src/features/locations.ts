@@ -61,6 +61,7 @@ export const seriesDetailRef = ({ params, query }: RouteMatch): SeriesDetailRef 
   providerSeriesId: query.get('sid') || null,
 })
 
+/** In the order of their rail. */
 export const settingsSections = [
   'appearance',
   'language',

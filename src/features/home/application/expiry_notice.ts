@@ -1,8 +1,7 @@
 import { setting, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
-import { valueOr } from '../../../core/state/async.ts'
 import { byKey, provider, type Container } from '../../../core/state/container.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
-import { effectivePlaylistId, playlistList } from '../../playlists/application/playlist_state.ts'
+import { effectivePlaylist } from '../../playlists/application/playlist_state.ts'
 import { accountDaysLeft, providerAccountState } from '../../playlists/application/provider_account.ts'
 
 /** The account behind the selected playlist has ended, or will within days. */
@@ -30,8 +29,7 @@ const today = provider('today', (ref) => localDateText(ref.watch(minuteClock)), 
 
 export const playlistExpiryBanner = provider('playlistExpiryBanner', (ref): PlaylistExpiryBanner | null => {
   const day = ref.watch(today)
-  const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
-  const playlist = valueOr(ref.watch(playlistList), []).find(({ id }) => id === playlistId)
+  const playlist = ref.watch(effectivePlaylist)
   if (!playlist) return null
   const state = providerAccountState(playlist)
   if (state !== 'expired' && state !== 'expiringSoon') return null

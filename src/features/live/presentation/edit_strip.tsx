@@ -11,7 +11,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { expiryStripZone } from '../../home/shared/playlist_expiry_strip.tsx'
-import { effectivePlaylistId, playlistList } from '../../playlists/application/playlist_state.ts'
+import { effectivePlaylist } from '../../playlists/application/playlist_state.ts'
 import { resetCustomization } from '../../playlists/shared/reset_customization.ts'
 import { channelSortMode, hiddenLiveCategories } from '../application/channel_lists.ts'
 import { changeEditMode, showsHiddenCategories } from '../application/edit_mode.ts'
@@ -41,8 +41,7 @@ export function EditStrip() {
   const isUpright = useLayout(isNarrowPortrait)
   const isTelevision = useLayout(isTvLayout)
   const reset = () => {
-    const playlistId = valueOr(c.read(effectivePlaylistId), null)
-    const playlist = valueOr(c.read(playlistList), []).find(({ id }) => id === playlistId)
+    const playlist = c.read(effectivePlaylist)
     if (playlist) resetCustomization({ c, navigator }, playlist).catch(reportError)
   }
   const tools: Tool[] = [

@@ -14,7 +14,7 @@ import { showAppBottomSheet, showAppDialog, tallSheet, useClosePopup } from '../
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { findLiveSource } from '../../player/application/live_source.ts'
 import { pickExternalPlayerAndHandOff } from '../../player/shared/external_player.tsx'
-import { playlistList } from '../../playlists/application/playlist_state.ts'
+import { playlistById } from '../../playlists/application/playlist_state.ts'
 import { startRecordNow } from '../../recordings/shared/record.ts'
 import { lockedCategoryIds } from '../application/category_exclusion.ts'
 import { openChannelPlayer } from '../application/live_preview.ts'
@@ -64,7 +64,7 @@ export async function openChannelOptions(
     }
     if (choice === 'headers' || choice === 'test') {
       const stored = await channels.findById(channel.id)
-      const playlist = valueOr(c.read(playlistList), []).find(({ id }) => id === channel.playlistId)
+      const playlist = c.read(playlistById(channel.playlistId))
       // Deleted meanwhile.
       if (!stored || !playlist) return
       const sheet = () =>

@@ -1,8 +1,8 @@
 import { fromDatabase } from '../../../platform/services.ts'
 import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
-import { mapData, valueOr, type Async } from '../../../core/state/async.ts'
+import { latestOf, mapData, valueOr, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, state, type Ref } from '../../../core/state/container.ts'
-import { categoryFromRow, playlistFromRow, type CategoryKind } from '../../../database/records.ts'
+import { categoryFromRow, playlistFromRow, type CategoryKind, type Playlist } from '../../../database/records.ts'
 
 export const selectedPlaylistId = state<number | null>('selectedPlaylistId', null)
 
@@ -26,6 +26,15 @@ export const effectivePlaylistId = provider(
     // The same playlist again is no news: all lists of what it holds would start anew.
     return before?.status === 'data' && before.value === valueOr(next, undefined) ? before : next
   },
+)
+
+/** None that was deleted, and none before the list is there. */
+export const playlistById = keyed('playlistById', (ref, id: number | null): Playlist | undefined =>
+  valueOr(latestOf(ref.watch(playlistList)), []).find((playlist) => playlist.id === id),
+)
+
+export const effectivePlaylist = provider('effectivePlaylist', (ref) =>
+  ref.watch(playlistById(valueOr(ref.watch(effectivePlaylistId), null))),
 )
 
 /** The first of the wanted ones that is in the list, else the list's first. */

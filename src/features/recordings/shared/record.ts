@@ -1,4 +1,3 @@
-import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
@@ -9,7 +8,7 @@ import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistOf } from '../../player/application/playback_source.ts'
 import { channelPreview, paneController } from '../../player/application/players.ts'
-import { playlistList } from '../../playlists/application/playlist_state.ts'
+import { playlistById } from '../../playlists/application/playlist_state.ts'
 import type { RecordingRefusal, RecordingRequest } from '../application/new_recording.ts'
 import { recordingOutcomeText } from '../application/outcome_text.ts'
 import { effectiveEndAt } from '../application/recording.ts'
@@ -26,7 +25,7 @@ export async function startRecordNow(
   channel: RecordedChannel,
   programme: Programme = null,
 ) {
-  const playlist = valueOr(c.read(playlistList), []).find(({ id }) => id === channel.playlistId)
+  const playlist = c.read(playlistById(channel.playlistId))
   const needsOnlyConnection = playlist?.accountMaxConnections === 1 && isStreaming(c, playlist.id)
   if (needsOnlyConnection && !(await askAboutRecording(navigator, 'singleStream'))) return
   await record(c, navigator, 'startRecordNow', channel, programme)

@@ -19,15 +19,14 @@ import { applyEpgRefreshInterval } from '../../epg/application/epg_schedule.ts'
 import { openEpgSourcesSheet } from '../../epg/shared/epg_sources_sheet.tsx'
 import { refreshGuideWithNotices } from '../../epg/shared/refresh_guide.ts'
 import { playlistChannelCount, playlistMatchedChannelCount } from '../../playlists/application/playlist_counts.ts'
-import { playlistList, selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { playlistById, selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
 import { nearestGuideInterval, playlistGuideIntervals, type PlaylistGuideInterval } from './guide_intervals.ts'
 import { sectionZone, SettingRow, SettingsNote, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
 
 export function GuidePage() {
   const c = useContainer()
   const text = texts(useLanguage())
-  const selected = useWatch(selectedPlaylistId)
-  const playlist = valueOr(useWatch(playlistList, latestOf), []).find(({ id }) => id === selected)
+  const playlist = useWatch(playlistById(useWatch(selectedPlaylistId)))
   return (
     <SettingsRows
       zoneId={sectionZone('epg')}

@@ -1,20 +1,8 @@
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
+import type { SettingsSection } from '../../locations.ts'
 
-/** The sections that there are, in the order of the rail. */
-export const shownSections = [
-  'appearance',
-  'language',
-  'playlists',
-  'playback',
-  'epg',
-  'parental',
-  'diagnostics',
-  'about',
-] as const
-export type ShownSection = (typeof shownSections)[number]
-
-export const sectionIcons: Record<ShownSection, IconName> = {
+export const sectionIcons: Record<SettingsSection, IconName> = {
   appearance: 'appearance',
   language: 'language',
   playlists: 'playlists',
@@ -32,7 +20,7 @@ interface SectionText {
   subtitle: string
 }
 
-export const sectionTexts = defineTexts<Record<ShownSection, SectionText>>({
+export const sectionTexts = defineTexts<Record<SettingsSection, SectionText>>({
   appearance: {
     en: {
       label: 'Appearance',

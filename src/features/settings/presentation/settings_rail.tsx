@@ -6,7 +6,8 @@ import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { sectionIcons, sectionTexts, shownSections, type ShownSection } from './section_texts.ts'
+import { settingsSections, type SettingsSection } from '../../locations.ts'
+import { sectionIcons, sectionTexts } from './section_texts.ts'
 import { railZone, sectionZone } from './settings_rows.tsx'
 import styles from './settings_rail.module.css'
 
@@ -16,8 +17,8 @@ export function SettingsRail({
   onFocus,
   onOpen,
 }: {
-  section: ShownSection
-  onFocus: (section: ShownSection) => void
+  section: SettingsSection
+  onFocus: (section: SettingsSection) => void
   onOpen: () => void
 }) {
   const navigator = useNavigator()
@@ -26,12 +27,12 @@ export function SettingsRail({
     <FocusZoneRegion
       zoneId={railZone}
       memoryKey={{ scope: 'settings', section: railZone }}
-      itemKeys={['back', ...shownSections]}
+      itemKeys={['back', ...settingsSections]}
       policy="selectedFirst"
       preferredKey={section}
       neighbours={{ end: sectionZone(section) }}
       onFocus={(key) => {
-        const focused = shownSections.find((one) => one === key)
+        const focused = settingsSections.find((one) => one === key)
         if (focused) onFocus(focused)
       }}
       autofocus
@@ -41,7 +42,7 @@ export function SettingsRail({
         <>
           <RailItem icon="back" node={zone.nodeFor('back')} onSelect={() => navigator.popOrGoHome()} />
           <hr className={styles.line} />
-          {shownSections.map((one) => (
+          {settingsSections.map((one) => (
             <RailItem
               key={one}
               icon={sectionIcons[one]}

@@ -17,13 +17,13 @@ import { LanguagePage } from './language_page.tsx'
 import { ParentalPage } from './parental_page.tsx'
 import { PlaybackPage } from './playback_page.tsx'
 import { PlaylistsPage } from './playlists_page.tsx'
-import { sectionTexts, shownSections, type ShownSection } from './section_texts.ts'
+import { sectionTexts } from './section_texts.ts'
 import { appearanceLayout, settingsLayout, swatchColumns } from './settings_layout.ts'
 import { RailItem, SettingsRail } from './settings_rail.tsx'
 import { explainedRow, HelpCard, PaneContext } from './settings_rows.tsx'
 import styles from './settings_screen.module.css'
 
-const accents: Record<ShownSection, SectionAccent> = {
+const accents: Record<SettingsSection, SectionAccent> = {
   appearance: { colour: 'var(--accent)', x: 0.92, y: 0.4 },
   language: { colour: '#3fb8af', x: 0.92, y: 0.45 },
   playlists: sectionAccents.playlists,
@@ -41,9 +41,8 @@ export function SettingsScreen({
   /** Opened at once, if there is such a section. */ args: SettingsSection | null
 }) {
   const c = useContainer()
-  const given = shownSections.find((section) => section === args)
-  const [section, setSection] = useState<ShownSection>(given ?? 'appearance')
-  const [isOpen, setOpen] = useState(given !== undefined)
+  const [section, setSection] = useState<SettingsSection>(args ?? 'appearance')
+  const [isOpen, setOpen] = useState(args !== null)
   const isUpright = useLayout(isNarrowPortrait)
   const isNarrow = useLayout(isNarrowLayout)
   useLayoutEffect(() => c.set(explainedRow, null), [c, section])
@@ -78,7 +77,7 @@ export function SettingsScreen({
 }
 
 /** On an upright phone the page takes the place of the list, with a way back above it. */
-function UprightPage({ section, onBack }: { section: ShownSection; onBack: () => void }) {
+function UprightPage({ section, onBack }: { section: SettingsSection; onBack: () => void }) {
   const width = useLayout((screen) => screen.width)
   const [backNode] = useState(() => new FocusNode('settings.back'))
   const [toBack] = useState(() => () => backNode.requestFocus())
@@ -93,7 +92,7 @@ function UprightPage({ section, onBack }: { section: ShownSection; onBack: () =>
   )
 }
 
-function WidePage({ section, rail }: { section: ShownSection; rail: ReactNode }) {
+function WidePage({ section, rail }: { section: SettingsSection; rail: ReactNode }) {
   const [pane, setPane] = useState<HTMLElement | null>(null)
   const isExplaining = useWatch(explainedRow, (key) => key !== null)
   const screen = useLayout((one) => one)
@@ -121,7 +120,7 @@ function WidePage({ section, rail }: { section: ShownSection; rail: ReactNode })
   )
 }
 
-function SectionHeader({ section }: { section: ShownSection }) {
+function SectionHeader({ section }: { section: SettingsSection }) {
   const { label, caption, subtitle } = sectionTexts(useLanguage())[section]
   return (
     <header className={styles.header}>
@@ -132,7 +131,7 @@ function SectionHeader({ section }: { section: ShownSection }) {
   )
 }
 
-function SectionPage({ section, width }: { section: ShownSection; /** Room for its rows. */ width: number }) {
+function SectionPage({ section, width }: { section: SettingsSection; /** Room for its rows. */ width: number }) {
   switch (section) {
     case 'appearance':
       return <AppearancePage swatchColumns={swatchColumns(width)} />
