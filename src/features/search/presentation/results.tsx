@@ -7,6 +7,7 @@ import { FailedPanel } from '../../../ui/controls/failed_panel.tsx'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -40,7 +41,11 @@ export function Results({
             error={results.error}
             tell={text.failed}
             node={nodeFor('retry')}
-            readAgain={(c) => c.invalidate(searchResults)}
+            readAgain={(c) => {
+              // The button goes; from there one step leads to what is found, or back to the button.
+              focusRegistry.focusZone('search.scopes', scope).catch(reportError)
+              c.invalidate(searchResults)
+            }}
           />
         )}
       </Buttons>

@@ -32,3 +32,25 @@ test('by remote: from the field to a channel, and back to the same result', asyn
   await page.keyboard.press('ArrowDown')
   await expect.poll(() => focusedText(page)).toMatch(/in Channels$/)
 })
+
+test('a search that failed is tried again, and what it finds is one step away', async () => {
+  const page = await program.open('/search')
+  let fails = true
+  await page.routeWebSocket('**', (socket) => {
+    const host = socket.connectToServer()
+    socket.onMessage((message) => host.send(fails ? String(message).replace('"searchMovies"', '"none"') : message))
+  })
+  await page.reload()
+  await page.locator('input[data-focused]').waitFor()
+  await page.keyboard.type('news 1')
+  await page.getByText('Search failed').waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  expect(await focusedText(page)).toBe('Retry')
+  fails = false
+  await page.keyboard.press('Enter')
+  await expect.poll(() => focusedText(page)).toMatch(/^All/)
+  await page.getByText('News 1').first().waitFor()
+  await page.keyboard.press('ArrowDown')
+  expect(await focusedText(page)).toContain('News 1')
+})
