@@ -24,6 +24,8 @@ interface Account {
   readonly streams: Set<Stream>
   /** When the provider last lost a stream of ours. */
   leftAt: number
+  /** When a picture last ended for a recording. */
+  madeRoomAt: number
   /** Known while something is recorded, at best. */
   maxConnections: number
 }
@@ -126,7 +128,8 @@ export class ProviderConnections {
 
   #accountOf(address: string, headers: Headers): Account {
     const name = accountName(address, headers)
-    const account = this.#accounts.get(name) ?? { streams: new Set(), leftAt: -Infinity, maxConnections: Infinity }
+    const fresh = { streams: new Set<Stream>(), leftAt: -Infinity, madeRoomAt: -Infinity, maxConnections: Infinity }
+    const account = this.#accounts.get(name) ?? fresh
     this.#accounts.set(name, account)
     return account
   }
@@ -147,8 +150,7 @@ async function openPatiently<T>(account: Account, stream: Stream, signal: AbortS
     } catch (error) {
       if (!(error instanceof StreamRefused)) throw error
       if (stream.state === 'asked') stream.state = 'closed'
-      // One that has just ended may be all that it takes.
-      if (isRecording && isAboutLogin(error) && performance.now() - account.leftAt > noticedMs) makeRoom(account)
+      if (isRecording && isAboutLogin(error)) makeRoom(account)
       const playsAnother = others().length > 0
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(error, account, stream, playsAnother)) {
@@ -169,10 +171,11 @@ function patienceFor(error: StreamRefused, { leftAt }: Account, { state, giveWay
 
 const isAboutLogin = ({ kind }: StreamRefused) => kind === 'auth' || kind === 'concurrent'
 
-/** Ends a picture, if there is one. */
+/** Ends a picture, if there is one. The next one only when the provider must have noticed that. */
 function makeRoom(account: Account) {
   const pictures = openStreams(account).filter(({ giveWay }) => giveWay)
-  if (pictures.length === 0) return
+  if (pictures.length === 0 || performance.now() - account.madeRoomAt < noticedMs) return
+  account.madeRoomAt = performance.now()
   account.maxConnections = Math.min(account.maxConnections, openStreams(account).length)
   pictures[0]!.giveWay!()
 }
