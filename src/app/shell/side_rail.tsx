@@ -205,5 +205,4 @@ const texts = defineTexts({
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
   search: { en: 'Search', fr: 'Recherche', es: 'Búsqueda', ar: 'بحث' },
   favorites: { en: 'Favorites', fr: 'Favoris', es: 'Favoritos', ar: 'المفضلة' },
-  settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
 })

@@ -9,6 +9,7 @@ export const buttonTexts = {
   cancel: { en: 'Cancel', fr: 'Annuler', es: 'Cancelar', ar: 'إلغاء' },
   channels: { en: 'Channels', fr: 'Chaînes', es: 'Canales', ar: 'القنوات' },
   close: { en: 'Close', fr: 'Fermer', es: 'Cerrar', ar: 'إغلاق' },
+  connecting: { en: 'Connecting…', fr: 'Connexion…', es: 'Conectando…', ar: 'جارٍ الاتصال…' },
   continue: { en: 'Continue', fr: 'Continuer', es: 'Continuar', ar: 'متابعة' },
   /** In the button's place for a moment, or in a notice. */
   copied: { en: 'Copied', fr: 'Copié', es: 'Copiado', ar: 'تم النسخ' },
@@ -37,6 +38,7 @@ export const buttonTexts = {
   movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
   off: { en: 'Off', fr: 'Désactivé', es: 'Desactivado', ar: 'معطّل' },
   on: { en: 'On', fr: 'Activé', es: 'Activado', ar: 'مفعّل' },
+  pause: { en: 'Pause', fr: 'Mettre en pause', es: 'Pausar', ar: 'إيقاف مؤقت' },
   play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
   portalAccess: { en: 'Portal access', fr: 'Accès au portail', es: 'Acceso al portal', ar: 'الوصول إلى البوابة' },
   recentlyWatched: { en: 'Recently watched', fr: 'Vus récemment', es: 'Vistos recientemente', ar: 'شوهدت مؤخرًا' },
@@ -53,6 +55,7 @@ export const buttonTexts = {
   retry: { en: 'Retry', fr: 'Réessayer', es: 'Reintentar', ar: 'إعادة المحاولة' },
   save: { en: 'Save', fr: 'Enregistrer', es: 'Guardar', ar: 'حفظ' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
+  settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
   show: { en: 'Show', fr: 'Afficher', es: 'Mostrar', ar: 'إظهار' },
   showAllChannels: {
     en: 'Show all channels',

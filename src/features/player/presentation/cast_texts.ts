@@ -16,7 +16,6 @@ export const castTexts = defineTexts({
     es: 'Buscando dispositivos de transmisión…',
     ar: 'جاري البحث عن أجهزة البث…',
   },
-  connecting: { en: 'Connecting…', fr: 'Connexion…', es: 'Conectando…', ar: 'جارٍ الاتصال…' },
   noneFound: {
     en: 'No cast devices found',
     fr: 'Aucun appareil de diffusion trouvé',
@@ -41,8 +40,6 @@ export const castTexts = defineTexts({
     es: 'El dispositivo de transmisión rechazó este flujo',
     ar: 'رفض جهاز البث هذا البث',
   },
-  play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
-  pause: { en: 'Pause', fr: 'Mettre en pause', es: 'Pausar', ar: 'إيقاف مؤقت' },
   cannotCast: {
     en: "Can't cast this stream",
     fr: 'Impossible de caster ce flux',

@@ -24,16 +24,14 @@ export function ElsewhereActions({ source }: { source: PlaybackSource }) {
           label={text.cast}
           onSelect={() => {
             c.invalidate(castDevices)
-            showAppBottomSheet(navigator, () => <CastPicker source={source} />).catch(reportError)
+            return showAppBottomSheet(navigator, () => <CastPicker source={source} />)
           }}
         />
       )}
       <PlayerIconButton
         icon="otherPlayer"
         label={text.external}
-        onSelect={() => {
-          pickExternalPlayerAndHandOff(c, navigator, source).catch(reportError)
-        }}
+        onSelect={() => pickExternalPlayerAndHandOff(c, navigator, source)}
       />
     </>
   )

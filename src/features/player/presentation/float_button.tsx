@@ -17,7 +17,7 @@ export function FloatButton() {
   const float = async () => {
     if (!(await player.enterPictureInPicture())) showAppSnackBar(c, text.refused)
   }
-  return <PlayerIconButton icon="float" label={text.float} onSelect={() => void float().catch(reportError)} />
+  return <PlayerIconButton icon="float" label={text.float} onSelect={float} />
 }
 
 const texts = defineTexts({

@@ -44,5 +44,4 @@ const texts = defineTexts({
     es: 'El segundo flujo está perdiendo fotogramas. Intenta reducir la calidad en Ajustes.',
     ar: 'البث الثاني يفقد إطارات. جرّب خفض الجودة من الإعدادات.',
   },
-  settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
 })

@@ -135,7 +135,6 @@ async function pickSleepTimer(c: Container, navigator: Navigator) {
 
 const texts = defineTexts({
   thisPane: { en: 'This pane', fr: 'Ce panneau', es: 'Este panel', ar: 'هذه النافذة' },
-  tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Intentar de nuevo', ar: 'إعادة المحاولة' },
   singleStream: {
     en: 'Force single-stream test',
     fr: 'Forcer le test à flux unique',
@@ -150,7 +149,6 @@ const texts = defineTexts({
   },
   changeChannel: { en: 'Change channel', fr: 'Changer de chaîne', es: 'Cambiar de canal', ar: 'تغيير القناة' },
   swap: { en: 'Swap pictures', fr: 'Permuter les images', es: 'Intercambiar imágenes', ar: 'تبديل الصورتين' },
-  record: { en: 'Record', fr: 'Enregistrer', es: 'Grabar', ar: 'تسجيل' },
   favorite: { en: 'Add to favorites', fr: 'Ajouter aux favoris', es: 'Añadir a favoritos', ar: 'إضافة إلى المفضلة' },
   unfavorite: {
     en: 'Remove from favorites',

@@ -24,29 +24,22 @@ export function PictureActions({
   const navigator = useNavigator()
   const player = useWatch(paneController(0))
   const text = texts(useLanguage())
-  const run = (action: () => Promise<unknown>) => () => {
-    action().catch(reportError)
-  }
   return (
     <div className={styles.more}>
-      <PlayerIconButton icon="sound" label={text.audio} onSelect={run(() => pickTrack(navigator, player, 'audio'))} />
+      <PlayerIconButton icon="sound" label={text.audio} onSelect={() => pickTrack(navigator, player, 'audio')} />
       <PlayerIconButton
         icon="subtitles"
         label={text.subtitles}
-        onSelect={run(() => pickTrack(navigator, player, 'subtitle'))}
+        onSelect={() => pickTrack(navigator, player, 'subtitle')}
       />
       <PlayerIconButton icon="aspect" label={text.aspect} onSelect={onCycleAspect} />
-      <PlayerIconButton
-        icon="stats"
-        label={text.stats}
-        onSelect={run(() => showPlaybackStats(navigator, text.stats))}
-      />
+      <PlayerIconButton icon="stats" label={text.stats} onSelect={() => showPlaybackStats(navigator, text.stats)} />
       {liveChannel && <PlayerIconButton icon="sideBySide" label={text.addChannel} onSelect={onAddChannel} />}
       {liveChannel && (
         <PlayerIconButton
           icon="recordings"
           label={text.record}
-          onSelect={run(() => startRecordNow(c, navigator, liveChannel))}
+          onSelect={() => startRecordNow(c, navigator, liveChannel)}
         />
       )}
     </div>

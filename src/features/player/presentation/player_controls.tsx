@@ -93,9 +93,6 @@ export function PlayerBottomBar({
   const player = useWatch(paneController(0))
   const isPlaying = useWatch(paneState(0), ({ phase }) => phase === 'playing')
   const traits = source && sourceTraits(source)
-  const run = (action: () => Promise<void>) => () => {
-    action().catch(reportError)
-  }
   return (
     <footer className={styles.bottom}>
       {/* Where the top bar has another. */}
@@ -104,30 +101,25 @@ export function PlayerBottomBar({
           {traits.title}
         </h2>
       )}
-      {traits?.showsTimeline && <Timeline />}
+      {traits?.finite && <Timeline />}
       <div className={styles.buttons}>
-        {traits?.showsTimeline && (
-          <PlayerIconButton
-            icon="skipBack"
-            label={text.skipBack}
-            mirrored
-            onSelect={run(() => player.seekBy(-skipMs))}
-          />
+        {traits?.finite && (
+          <PlayerIconButton icon="skipBack" label={text.skipBack} mirrored onSelect={() => player.seekBy(-skipMs)} />
         )}
         <PlayerIconButton
           node={playNode}
           primary
           icon={isPlaying ? 'pause' : 'play'}
           label={isPlaying ? text.pause : text.play}
-          onSelect={run(() => player.togglePlayPause())}
+          onSelect={() => player.togglePlayPause()}
         />
         {onOpenChannels && <PlayerIconButton icon="channels" label={text.channels} onSelect={onOpenChannels} />}
-        {traits?.showsTimeline && (
+        {traits?.finite && (
           <PlayerIconButton
             icon="skipForward"
             label={text.skipForward}
             mirrored
-            onSelect={run(() => player.seekBy(skipMs))}
+            onSelect={() => player.seekBy(skipMs)}
           />
         )}
         {trailing}
@@ -158,8 +150,6 @@ const texts = defineTexts({
     es: 'Retroceder 10 segundos',
     ar: 'الرجوع 10 ثوانٍ',
   },
-  play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
-  pause: { en: 'Pause', fr: 'Mettre en pause', es: 'Pausar', ar: 'إيقاف مؤقت' },
   skipForward: {
     en: 'Skip forward 10 seconds',
     fr: 'Avancer de 10 secondes',

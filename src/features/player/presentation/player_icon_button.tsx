@@ -15,7 +15,7 @@ export function PlayerIconButton({
 }: {
   icon: IconName
   label: string
-  onSelect: () => void
+  onSelect: () => Promise<unknown> | void
   node?: FocusNode
   /** The largest in its row. */
   primary?: boolean
@@ -29,7 +29,9 @@ export function PlayerIconButton({
         radius="var(--pill-radius)"
         className={styles.button}
         style={{ inlineSize: primary ? 64 : 48, blockSize: primary ? 64 : 48 }}
-        onSelect={onSelect}
+        onSelect={() => {
+          Promise.resolve(onSelect()).catch(reportError)
+        }}
       >
         <Icon name={icon} size={primary ? 32 : 26} mirrored={mirrored} />
       </PressableSurface>

@@ -148,7 +148,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
-    seek: playing.source && sourceTraits(playing.source).showsTimeline ? seek : null,
+    seek: playing.source && sourceTraits(playing.source).finite ? seek : null,
     isLive: kind === 'live',
     movePane: isSplit ? (direction) => movePane(c, split, direction, { picture, openOptions }) : null,
     openOptions,

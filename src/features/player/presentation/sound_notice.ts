@@ -2,15 +2,15 @@ import { useEffect } from 'react'
 import { useContainer } from '../../../core/state/react.tsx'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
-import { paneController } from '../application/players.ts'
+import { panePlayers } from '../application/players.ts'
 import { statusTexts } from './status_texts.ts'
 
 /** Tells why a picture plays without its sound. */
 export function useSoundNotice() {
   const c = useContainer()
   useEffect(() => {
-    const stops = [0, 1].map((paneId) =>
-      c.read(paneController(paneId)).notices.listen((kind) => {
+    const stops = panePlayers(c).map((player) =>
+      player.notices.listen((kind) => {
         if (kind === 'audioUnsupported') showAppSnackBar(c, statusTexts(c.read(appLanguage)).noSound)
       }),
     )

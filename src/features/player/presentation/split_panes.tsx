@@ -165,7 +165,6 @@ function HeldNotice() {
 }
 
 const texts = defineTexts({
-  tryAgain: { en: 'Try again', fr: 'Réessayer', es: 'Intentar de nuevo', ar: 'إعادة المحاولة' },
   thisPane: { en: 'This pane', fr: 'Ce panneau', es: 'Este panel', ar: 'هذه النافذة' },
   pane: {
     en: (n: number, of: number, name: string, isFocused: boolean) =>
@@ -186,8 +185,6 @@ const texts = defineTexts({
     es: (name) => `Opciones de ${name}`,
     ar: (name) => `خيارات ${name}`,
   },
-  play: { en: 'Play', fr: 'Lire', es: 'Reproducir', ar: 'تشغيل' },
-  pause: { en: 'Pause', fr: 'Mettre en pause', es: 'Pausar', ar: 'إيقاف مؤقت' },
   limitReached: {
     en: 'Provider limit reached',
     fr: 'Limite du fournisseur atteinte',

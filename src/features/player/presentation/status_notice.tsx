@@ -61,7 +61,6 @@ function Countdown({ dueAt, attempt }: { dueAt: Date; attempt: number }) {
 }
 
 const texts = defineTexts({
-  connecting: { en: 'Connecting…', fr: 'Connexion…', es: 'Conectando…', ar: 'جارٍ الاتصال…' },
   buffering: {
     en: 'Buffering…',
     fr: 'Mise en mémoire tampon…',

@@ -25,7 +25,6 @@ export const homeLabels = defineTexts({
   live: { en: 'Live TV', fr: 'Direct', es: 'En vivo', ar: 'البث المباشر' },
   movies: { en: 'Movies', fr: 'Films', es: 'Cine', ar: 'أفلام' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'مسلسلات' },
-  settings: { en: 'Settings', fr: 'Réglages', es: 'Ajustes', ar: 'الإعدادات' },
   playlists: { en: 'Playlists', fr: 'Playlists', es: 'Listas', ar: 'قوائم التشغيل' },
   catchup: { en: 'Catch-up', fr: 'Replay', es: 'Diferido', ar: 'مؤجل' },
   favorites: { en: 'Favorites', fr: 'Favoris', es: 'Favoritos', ar: 'المفضّلة' },
