@@ -1,12 +1,10 @@
 import { bufferSizeSetting, hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
 import { provider, type Ref } from '../../../core/state/container.ts'
-import { choosePlayerBackend, createPlayerEngine } from '../engine/create_engine.ts'
+import { createPlayerEngine } from '../engine/create_engine.ts'
 import type { PlayerEngine } from '../engine/player_engine.ts'
 
 export { bufferBytesForSeconds } from '../engine/buffer_size.ts'
-
-/** What plays in this build. */
-export const playerBackend = choosePlayerBackend(true)
+export { playerBackend } from '../engine/create_engine.ts'
 
 /** Builds engines of one sort. When a setting asks for another sort, another factory takes its place. */
 export interface EngineFactory {

@@ -1,14 +1,12 @@
-import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
-import type { ExternalPlayer, ForeignStream } from '../../../platform/contracts.ts'
+import type { ExternalPlayer } from '../../../platform/contracts.ts'
 import { platform } from '../../../platform/services.ts'
 import { previewMuted } from '../../live/application/live_preview.ts'
 import { playlistWork } from '../../playlists/application/playlist_work.ts'
-import { CatchupUrlError } from '../data/catchup_address.ts'
 import { foreignStream } from './foreign_stream.ts'
 import { warn } from './playback_reports.ts'
 import { channelOf, isSameContent, type PlaybackSource } from './playback_source.ts'
-import { channelPreview, paneController } from './players.ts'
+import { channelPreview, panePlayers } from './players.ts'
 
 /**
  * Starts another program with the source. All that plays here ends first, since many accounts have one connection; it goes
@@ -20,19 +18,13 @@ export async function launchExternalPlayer(
   source: PlaybackSource,
   { goesOn = true } = {},
 ): Promise<'started' | 'notInstalled' | 'failed'> {
-  const panes = [0, 1].map((id) => c.read(paneController(id)))
+  const panes = panePlayers(c)
   const playing = panes.filter(({ source, state }) => source && state.phase !== 'paused')
   const preview = c.read(channelPreview)
   const previewed = preview.state.channelId
-  let stream: ForeignStream
-  try {
-    const pane = panes.find((pane) => pane.source && isSameContent(pane.source, source))
-    stream = foreignStream(source, pane?.positionMs ?? 0)
-  } catch (error) {
-    if (!(error instanceof CatchupUrlError)) throw error
-    AppLogger.warn(`external player: no URL for the active source: ${error.message}`)
-    return 'failed'
-  }
+  const pane = panes.find((pane) => pane.source && isSameContent(pane.source, source))
+  const stream = foreignStream('external player', source, pane?.positionMs ?? 0)
+  if (!stream) return 'failed'
   await Promise.all([...panes.map((pane) => pane.standBy()), preview.stop()])
   const outcome = await c.read(platform).externalPlayers.launch(player, stream)
   if (outcome === 'started') {

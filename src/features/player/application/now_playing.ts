@@ -10,8 +10,6 @@ import { currentAspect, type PlayerState } from './player_state.ts'
  */
 export class NowPlaying {
   readonly states = new Emitter<PlayerState>()
-  readonly positions = new Emitter<number>()
-  readonly durations = new Emitter<number>()
   readonly tracks = new Emitter<void>()
   readonly notices = new Emitter<ErrorKind>()
   readonly #noticed = new Set<ErrorKind>()
@@ -45,12 +43,8 @@ export class NowPlaying {
   }
 
   setSource(source: PlaybackSource) {
-    const isOther = !this.source || !isSameContent(this.source, source)
+    if (!this.source || !isSameContent(this.source, source)) this.#noticed.clear()
     this.source = source
-    if (!isOther) return
-    this.#noticed.clear()
-    this.durations.emit(0)
-    this.positions.emit(0)
   }
 
   publish(state: PlayerState) {
@@ -65,6 +59,6 @@ export class NowPlaying {
   }
 
   close() {
-    for (const stream of [this.states, this.positions, this.durations, this.tracks, this.notices]) stream.close()
+    for (const stream of [this.states, this.tracks, this.notices]) stream.close()
   }
 }

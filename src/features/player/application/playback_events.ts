@@ -79,7 +79,6 @@ export class PlaybackEvents {
     const { state } = this.#now
     // It may still be the one of the source before.
     if (state.phase === 'opening') return
-    this.#now.positions.emit(positionMs)
     if (state.phase === 'stalled') {
       if (positionMs !== this.#place.progress.positionMs) this.#now.publish({ ...state, phase: 'playing', positionMs })
     } else if ('positionMs' in state && seconds(positionMs) !== seconds(state.positionMs)) {
@@ -91,7 +90,6 @@ export class PlaybackEvents {
   #onDuration(source: PlaybackSource, engine: PlayerEngine, ofStreamMs: number) {
     const { state } = this.#now
     const durationMs = this.#place.durationOf(source, engine)
-    this.#now.durations.emit(durationMs)
     this.#place.noteDuration(ofStreamMs)
     if ('durationMs' in state && durationMs > 0 && durationMs !== state.durationMs) {
       this.#now.publish({ ...state, durationMs })

@@ -2,7 +2,14 @@ import type { Container } from '../../../core/state/container.ts'
 import type { PlaybackStats, PlayerEngine } from '../engine/player_engine.ts'
 import type { NowPlaying } from './now_playing.ts'
 import { PlaybackProgress } from './playback_progress.ts'
-import { resumePosition, scheduledMs, sourceTraits, startingLater, type PlaybackSource } from './playback_source.ts'
+import {
+  resumePosition,
+  scheduledMs,
+  sourceTraits,
+  startingLater,
+  startsLaterByMs,
+  type PlaybackSource,
+} from './playback_source.ts'
 import { ResumeSeek } from './resume_seek.ts'
 import { ViewingRecord } from './viewing_record.ts'
 
@@ -110,9 +117,7 @@ export class PlaybackPlace {
 
   #startAt(source: PlaybackSource, positionMs: number | null) {
     const isByAddress = source.kind === 'catchup' && this.#record.durationMs === 0 && positionMs
-    this.#startMs = isByAddress
-      ? startingLater(source, positionMs).programme.start.getTime() - source.programme.start.getTime()
-      : 0
+    this.#startMs = isByAddress ? startsLaterByMs(source, positionMs) : 0
     this.progress.startAt(this.#startMs)
     this.#resume.start(isByAddress || !sourceTraits(source).finite ? null : positionMs)
   }

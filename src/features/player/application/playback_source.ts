@@ -41,37 +41,15 @@ export interface RecordingSource {
   readonly filePath: string
 }
 
-/** What a kind of source allows, and its titles. */
 export interface SourceTraits {
   /** It has an end, and can be played from any place. */
   readonly finite: boolean
-  readonly zappable: boolean
-  readonly acceptsChannelNumbers: boolean
-  /** Seek bar and skip buttons. */
-  readonly showsTimeline: boolean
   readonly title: string | null
   readonly subtitle: string | null
 }
 
-/** Without a source, screens go by these. */
-export const liveTraits: SourceTraits = {
-  finite: false,
-  zappable: true,
-  acceptsChannelNumbers: true,
-  showsTimeline: false,
-  title: null,
-  subtitle: null,
-}
-
 export function sourceTraits(source: PlaybackSource): SourceTraits {
-  if (source.kind === 'live') return liveTraits
-  return {
-    finite: true,
-    zappable: false,
-    acceptsChannelNumbers: false,
-    showsTimeline: true,
-    ...titlesOf(source),
-  }
+  return { finite: source.kind !== 'live', ...titlesOf(source) }
 }
 
 /** Row id of the channel, film, episode or recording. */
@@ -103,6 +81,10 @@ export function channelOf(source: PlaybackSource): Channel | null {
   return source.kind === 'live' || source.kind === 'catchup' ? source.channel : null
 }
 
+/** Where in the programme `startingLater` begins. */
+export const startsLaterByMs = (source: CatchupSource, byMs: number) =>
+  startingLater(source, byMs).programme.start.getTime() - source.programme.start.getTime()
+
 /** What is left of the programme, at least its last minute, from a place on that the archive knows. */
 export function startingLater(source: CatchupSource, byMs: number): CatchupSource {
   const { start, stop } = source.programme
@@ -118,8 +100,7 @@ export function startingLater(source: CatchupSource, byMs: number): CatchupSourc
  */
 export function reachableByOpening(source: PlaybackSource, fromMs: number, toMs: number): number | null {
   if (source.kind !== 'catchup' || toMs <= fromMs) return toMs
-  const later = startingLater(source, toMs + archiveStepMs(source.playlist, source.channel) - 1)
-  const reachedMs = later.programme.start.getTime() - source.programme.start.getTime()
+  const reachedMs = startsLaterByMs(source, toMs + archiveStepMs(source.playlist, source.channel) - 1)
   return reachedMs > fromMs ? reachedMs : null
 }
 
@@ -206,8 +187,11 @@ function providerKeys(source: PlaybackSource): (string | number)[] {
   }
 }
 
-function titlesOf(source: Exclude<PlaybackSource, LiveChannelSource>): Pick<SourceTraits, 'title' | 'subtitle'> {
+function titlesOf(source: PlaybackSource): Omit<SourceTraits, 'finite'> {
   switch (source.kind) {
+    // A channel has its name.
+    case 'live':
+      return { title: null, subtitle: null }
     case 'catchup':
       return { title: source.programme.title, subtitle: null }
     case 'movie':

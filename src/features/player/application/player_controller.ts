@@ -42,8 +42,6 @@ export class PlayerController extends PicturePlayer {
   #resumesOnReturn = false
 
   readonly stateChanges: Stream<PlayerState> = this.#now.states
-  readonly positionChanges: Stream<number> = this.#now.positions
-  readonly durationChanges: Stream<number> = this.#now.durations
   readonly trackChanges: Stream<void> = this.#now.tracks
   /** Troubles that leave the picture playing, once for each content. */
   readonly notices: Stream<ErrorKind> = this.#now.notices
@@ -147,7 +145,7 @@ export class PlayerController extends PicturePlayer {
   async seekTo(positionMs: number) {
     const { source, state } = this
     const { engine } = this.slot
-    if (!source || !sourceTraits(source).showsTimeline) return
+    if (!source || !sourceTraits(source).finite) return
     if (this.isStandingBy) {
       const { durationHintMs } = this.#place.here
       const resumeAtMs = Math.min(Math.max(positionMs, 0), durationHintMs || Infinity)

@@ -12,6 +12,7 @@ import {
 import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
 import { pendingChannelFocus, previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { Emitter } from '../engine/emitter.ts'
 import { castSession, isCasting, isOnReceiver, playOnReceiver, positionOnReceiver } from './casting.ts'
 import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
 import { contentKind, findContent, lockOf } from './content_lookup.ts'
@@ -48,7 +49,7 @@ export class PlayerSession {
   readonly #c: Container
   readonly #player: PlayerController
   readonly #page: PlayerSessionPage
-  readonly #listeners = new Set<() => void>()
+  readonly #changes = new Emitter<void>()
   readonly #opens = new NewestRun()
   #wanted: PlayerRouteArgs
   #visit: AbortController | null = null
@@ -76,10 +77,7 @@ export class PlayerSession {
     this.isHeld = secondChannel !== null
   }
 
-  readonly listen = (changed: () => void) => {
-    this.#listeners.add(changed)
-    return () => this.#listeners.delete(changed)
-  }
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
   /** The page comes into view. Gives the way out, for when it is left or another page covers it. */
   start(): () => void {
@@ -282,6 +280,6 @@ export class PlayerSession {
   #publish(state: PlayerSessionState) {
     this.state = state
     if (state.channel && contentKind(this.#wanted) === 'live') this.#c.set(pendingChannelFocus, state.channel.id)
-    for (const listener of this.#listeners) listener()
+    this.#changes.emit()
   }
 }

@@ -1,4 +1,4 @@
-import { keyed, provider, type Ref } from '../../../core/state/container.ts'
+import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
 import { inPipMode } from '../../../platform/services.ts'
 import { noStats, type PlaybackStats } from '../engine/player_engine.ts'
 import { ChannelPreviewController, type ChannelPreviewState } from './channel_preview.ts'
@@ -24,6 +24,9 @@ export const paneController = keyed(
   },
   { keepMs: Infinity },
 )
+
+/** Those of both panes, by their ids. */
+export const panePlayers = (c: Container) => [0, 1].map((id) => c.read(paneController(id)))
 
 export const paneState = keyed('paneState', (ref: Ref<PlayerState>, pane: number): PlayerState => {
   const controller = ref.watch(paneController(pane))

@@ -7,7 +7,7 @@ import type { PlayerRouteArgs } from '../../locations.ts'
 import { playlistList, selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
 import { allRecordings } from '../../recordings/application/recording_list.ts'
 import { isCasting } from './casting.ts'
-import { paneController } from './players.ts'
+import { paneController, panePlayers } from './players.ts'
 import { PlayerSession, type PlayerSessionPage } from './player_session.ts'
 import { watchTakenTurns } from './taken_turns.ts'
 
@@ -135,7 +135,7 @@ export class SplitView {
   keepOnly(paneId: number) {
     const second = this.#second
     if (!second) return
-    const [player, other] = [0, 1].map((id) => this.#c.read(paneController(id)))
+    const [player, other] = panePlayers(this.#c)
     if (paneId === 1) {
       // What doesn't play yet begins anew once its pane has left the provider.
       if (player!.takeOver(other!)) this.main.letPlay()
@@ -154,7 +154,7 @@ export class SplitView {
   }
 
   #startSecond(session: PlayerSession) {
-    const players = [0, 1].map((id) => this.#c.read(paneController(id)))
+    const players = panePlayers(this.#c)
     const settle = () => this.#settle()
     const stops = [
       session.start(),

@@ -6,6 +6,13 @@ import { provider, type Container } from '../../../core/state/container.ts'
 import { bufferBytesForSeconds } from './buffer_size.ts'
 import { playerBackends, type EngineProfile, type PlayerBackend, type PlayerEngine } from './player_engine.ts'
 
+/** Put in place by the build; tests in Node have none. */
+const buildSettings = (import.meta as { env?: Readonly<Record<string, unknown>> }).env
+
+/** What plays in this build: `VITE_PLAYER_BACKEND`, else the media engine. */
+export const playerBackend: PlayerBackend =
+  playerBackends.find((name) => name === buildSettings?.VITE_PLAYER_BACKEND) ?? 'media3'
+
 export interface EngineOptions {
   /** By default the one of this build. The probe always uses libmpv. */
   backend?: PlayerBackend
@@ -17,11 +24,7 @@ export interface EngineOptions {
 export async function createPlayerEngine(
   c: Container,
   profile: EngineProfile,
-  {
-    backend = choosePlayerBackend(true),
-    bufferSeconds = defaultBufferSeconds,
-    hardwareDecoding = true,
-  }: EngineOptions = {},
+  { backend = playerBackend, bufferSeconds = defaultBufferSeconds, hardwareDecoding = true }: EngineOptions = {},
 ): Promise<PlayerEngine> {
   const chosen = profile === 'probe' ? 'libmpv' : backend
   if (chosen === 'platformPlayer' && buildSettings?.MODE !== 'debug') {
@@ -58,14 +61,5 @@ export async function createPlayerEngine(
 /** libmpv, loaded once: a process of the host's has it ready for the first player. Fails where it is missing. */
 export const mediaEngineReady = provider('mediaEngineReady', ({ container }) => container.read(platform).mpv.load())
 
-/** The engine that this build starts from: `VITE_PLAYER_BACKEND` at build time, else the media engine. */
-export function choosePlayerBackend(allowsMediaEngine: boolean): PlayerBackend {
-  const chosen = playerBackends.find((name) => name === buildSettings?.VITE_PLAYER_BACKEND) ?? 'media3'
-  return chosen === 'media3' && !allowsMediaEngine ? 'libmpv' : chosen
-}
-
 const defaultBufferSeconds = 8
 const probeBufferBytes = 33_554_432
-
-/** Put in place by the build; tests in Node have none. */
-const buildSettings = (import.meta as { env?: Readonly<Record<string, unknown>> }).env

@@ -1,3 +1,5 @@
+import { Emitter } from '../engine/emitter.ts'
+
 const waitMs = 1500
 const mostDigits = 5
 
@@ -13,7 +15,7 @@ export class ChannelNumberEntry {
   /** What `ChannelNumberCard` shows. */
   state: ShownNumber | null = null
   readonly #goTo: (number: number) => Promise<boolean> | boolean
-  readonly #listeners = new Set<() => void>()
+  readonly #changes = new Emitter<void>()
   #timer: ReturnType<typeof setTimeout> | undefined
 
   /** `goTo` answers false when no channel has the number. */
@@ -21,10 +23,7 @@ export class ChannelNumberEntry {
     this.#goTo = goTo
   }
 
-  readonly listen = (changed: () => void) => {
-    this.#listeners.add(changed)
-    return () => this.#listeners.delete(changed)
-  }
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
   get isTyping() {
     return this.state?.isMissing === false
@@ -56,6 +55,6 @@ export class ChannelNumberEntry {
     clearTimeout(this.#timer)
     this.state = state
     if (state) this.#timer = setTimeout(later, waitMs)
-    for (const listener of this.#listeners) listener()
+    this.#changes.emit()
   }
 }
