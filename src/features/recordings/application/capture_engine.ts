@@ -10,6 +10,7 @@ import { captureLimits } from '../data/capture_limits.ts'
 import { CaptureFailure } from '../data/capture_parts.ts'
 import { captureStream } from '../data/capture_stream.ts'
 import { recordingPath, type RecordingFile, type RecordingFiles } from '../data/recording_files.ts'
+import type { OutcomeCode } from './outcome_text.ts'
 import { effectiveEndAt, isOverAt } from './recording.ts'
 import { findRecordingSource, type RecordingSource } from './recording_source.ts'
 
@@ -93,7 +94,7 @@ export class CaptureEngine {
   }
 
   /** Gives the code for a recording that finds none. */
-  async #takeConnection(recording: Recording, playlist: Playlist, halted: AbortSignal): Promise<string | null> {
+  async #takeConnection(recording: Recording, playlist: Playlist, halted: AbortSignal): Promise<OutcomeCode | null> {
     const { id, playlistId } = recording
     const { accountMaxConnections: most } = playlist
     if (!most || most < 1) return null

@@ -1,6 +1,7 @@
 import { playlistFromRow, type Channel, type Playlist, type Recording } from '../../../database/records.ts'
 import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { resolveChannelPlayback } from '../../live/application/channel_playback.ts'
+import type { OutcomeCode } from './outcome_text.ts'
 
 export interface RecordingSource {
   readonly channel: Channel
@@ -11,7 +12,7 @@ export interface RecordingSource {
 export async function findRecordingSource(
   database: WorkerDatabase,
   { id, playlistId, channelId, sourceKind, sourceKey }: Recording,
-): Promise<RecordingSource | string> {
+): Promise<RecordingSource | OutcomeCode> {
   let identity = sourceKind && sourceKey ? { kind: sourceKind, key: sourceKey } : null
   if (!identity && channelId === null) return 'failure_channel_deleted'
   const row = await database.playlists.findPlaylistRow(playlistId)
