@@ -35,6 +35,7 @@ export interface DescribedErrors {
   XtreamNetworkException: { kind: NetworkErrorKind }
   XtreamServerException: { status: number | null; hint: ServerErrorHint }
   EpgFetchException: { status: number | null }
+  NoGuideSource: unknown
   EpgFormatException: unknown
   HttpFailure: { kind: HttpFailureKind }
   PortalApiException: { code: string }
@@ -86,6 +87,7 @@ const messages: {
     return status == null ? without : withStatus(status)
   },
   EpgFetchException: (texts, { status }) => (status == null ? texts.epgDownload : texts.epgStatus(status)),
+  NoGuideSource: (texts) => texts.epgNoSource,
   EpgFormatException: (texts) => texts.epgMalformed,
   HttpFailure: (texts, { kind }, context) =>
     ({
@@ -258,6 +260,12 @@ const failureTexts = defineTexts({
     fr: (status) => `Échec du téléchargement de l'EPG (HTTP ${status}).`,
     es: (status) => `Error al descargar el EPG (HTTP ${status}).`,
     ar: (status) => `فشل تنزيل دليل البرامج (HTTP ${status}).`,
+  },
+  epgNoSource: {
+    en: 'This playlist has no EPG source yet.',
+    fr: "Cette playlist n'a pas encore de source EPG.",
+    es: 'Esta lista aún no tiene ninguna fuente EPG.',
+    ar: 'لا يوجد مصدر EPG لهذه القائمة بعد.',
   },
   epgDownload: {
     en: "Couldn't download the EPG.",

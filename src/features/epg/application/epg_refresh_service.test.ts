@@ -1,3 +1,4 @@
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { Catalogue } from '../../../../tools/provider/catalogue.ts'
 import { startProvider } from '../../../../tools/provider/provider.ts'
@@ -299,6 +300,13 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   feeds['bad?username=me&password=secret'] = guide(channel('b'), programmes('b', '21 Sport'))
   await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toEqual(['a 20 New film', 'b 21 Sport'])
+})
+
+test('a playlist that names no guide says so, rather than that a download failed', async () => {
+  const id = await addPlaylist()
+  const failure: unknown = await service.refreshPlaylist(id).catch((thrown: unknown) => thrown)
+  const context = { language: 'en', connectTimeoutSeconds: 1, receiveTimeoutSeconds: 1 } as const
+  expect(userMessageForError(failure, context)).toBe('This playlist has no EPG source yet.')
 })
 
 for (const { what, feed, fails, error } of [

@@ -3,7 +3,7 @@ import { redactUrl } from '../../../core/log/redaction.ts'
 import { createSourceHttpClient } from '../../../core/network/provider_client.ts'
 import { playlistFromRow, type EpgSource } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { EpgException, EpgFetchException } from '../data/epg_exceptions.ts'
+import { EpgException, EpgFetchException, NoGuideSource } from '../data/epg_exceptions.ts'
 import { fetchGuideFeed, ownGuideUrl } from '../data/guide_feed.ts'
 import type { GuideBatch, GuideRequest } from '../data/guide_reader.ts'
 import { GuideWriter } from '../data/guide_writer.ts'
@@ -152,9 +152,7 @@ export class GuideImport {
     const ownUrl = ownGuideUrl(playlist, sources)
     if (ownUrl !== null) feeds.push({ url: ownUrl, source: null })
 
-    let failure: EpgException = new EpgFetchException(
-      'Playlist has no EPG URL configured and is not an Xtream playlist',
-    )
+    let failure: EpgException = new NoGuideSource('Playlist has no EPG URL configured and is not an Xtream playlist')
     let hasGuide = false
     for (const [index, { url, source }] of feeds.entries()) {
       this.#onProgress(source ? `downloading_epg_source:${index + 1}:${enabled.length}` : 'downloading_epg')

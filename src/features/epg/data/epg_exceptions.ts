@@ -19,6 +19,13 @@ export class EpgFetchException extends EpgException implements Fields {
   }
 }
 
+/** The playlist names no guide, and the user has added none. */
+export class NoGuideSource extends EpgFetchException {
+  static {
+    sendableError('NoGuideSource', this)
+  }
+}
+
 /** The feed arrives, but can't be read. */
 export class EpgFormatException extends EpgException {
   static {
