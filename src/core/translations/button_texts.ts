@@ -46,7 +46,7 @@ export const buttonTexts = {
   refreshNow: { en: 'Refresh now', fr: 'Actualiser maintenant', es: 'Actualizar ahora', ar: 'التحديث الآن' },
   rename: { en: 'Rename', fr: 'Renommer', es: 'Cambiar nombre', ar: 'إعادة التسمية' },
   reset: { en: 'Reset', fr: 'Réinitialiser', es: 'Restablecer', ar: 'إعادة الضبط' },
-  resetCustomization: {
+  resetCustomisation: {
     en: 'Reset channel customization',
     fr: 'Réinitialiser la personnalisation des chaînes',
     es: 'Restablecer la personalización de canales',

@@ -12,7 +12,7 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { expiryStripZone } from '../../home/shared/playlist_expiry_strip.tsx'
 import { effectivePlaylist } from '../../playlists/application/playlist_state.ts'
-import { resetCustomization } from '../../playlists/shared/reset_customization.ts'
+import { confirmAndResetCustomisation } from '../../playlists/shared/reset_customisation.ts'
 import { channelSortMode, hiddenLiveCategories } from '../application/channel_lists.ts'
 import { changeEditMode, showsHiddenCategories } from '../application/edit_mode.ts'
 import { chooseChannelOrder, orderTexts } from './channel_order.ts'
@@ -42,7 +42,7 @@ export function EditStrip() {
   const isTelevision = useLayout(isTvLayout)
   const reset = () => {
     const playlist = c.read(effectivePlaylist)
-    if (playlist) resetCustomization({ c, navigator }, playlist).catch(reportError)
+    if (playlist) confirmAndResetCustomisation({ c, navigator }, playlist).catch(reportError)
   }
   const tools: Tool[] = [
     {
@@ -52,7 +52,7 @@ export function EditStrip() {
       text: orderTexts(language)[`${order}Short`],
       run: () => void chooseChannelOrder(c, navigator).catch(reportError),
     },
-    { key: 'reset', icon: 'reset', label: text.resetCustomization, text: text.reset, run: reset },
+    { key: 'reset', icon: 'reset', label: text.resetCustomisation, text: text.reset, run: reset },
     {
       key: 'show-hidden',
       icon: showsHidden ? 'show' : 'hide',

@@ -21,7 +21,7 @@ import { refreshGuideWithNotices } from '../../epg/shared/refresh_guide.ts'
 import { canSaveToPortal, saveToPortal } from '../../portal/shared/save_to_portal.ts'
 import { PlaylistLocked } from '../application/playlist_refusals.ts'
 import { openEditConnectionSheet } from '../shared/edit_connection.tsx'
-import { resetCustomization } from '../shared/reset_customization.ts'
+import { confirmAndResetCustomisation } from '../shared/reset_customisation.ts'
 import { NetworkEditorSheet } from './network_editor_sheet.tsx'
 import { confirmPlaylistLoss, RenamePlaylistDialog } from './playlist_dialogs.tsx'
 import styles from './playlist_actions.module.css'
@@ -83,9 +83,9 @@ const actions: readonly PlaylistAction[] = [
   {
     key: 'sheet_reset_customization',
     icon: 'reset',
-    label: 'resetCustomization',
+    label: 'resetCustomisation',
     isDestructive: true,
-    run: resetCustomization,
+    run: confirmAndResetCustomisation,
   },
   {
     key: 'sheet_delete',

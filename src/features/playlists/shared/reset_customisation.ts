@@ -12,7 +12,10 @@ import { playlistWork } from '../application/playlist_work.ts'
 import { confirmPlaylistLoss } from '../presentation/playlist_dialogs.tsx'
 
 /** Asks, then clears all that the user has made of the playlist's channels. */
-export async function resetCustomization({ c, navigator }: { c: Container; navigator: Navigator }, playlist: Playlist) {
+export async function confirmAndResetCustomisation(
+  { c, navigator }: { c: Container; navigator: Navigator },
+  playlist: Playlist,
+) {
   if (!(await confirmPlaylistLoss(navigator, 'reset', playlist))) return
   const { id } = playlist
   const language = c.read(appLanguage)
