@@ -2,20 +2,14 @@ import Hls, { type BufferAppendingData, type BufferController, type ErrorData, t
 import workerPath from 'hls.js/dist/hls.worker.js?url'
 import { isFailureKind, mediaError } from './media_types.ts'
 import { placeMpegSound } from './mpeg_sound.ts'
-import type { EngineError, Track, TrackList, TrackSelection } from './player_engine.ts'
-
-interface HlsOptions {
-  bufferSeconds: number
-  startSeconds: number
-  failed: (error: EngineError) => void
-  tracksChanged: () => void
-}
+import type { EngineError, Track } from './player_engine.ts'
+import type { PlaybackOptions, SourcePlayback } from './source_playback.ts'
 
 /** Plays a playlist of the host, with the sound tracks and subtitles that the playlist itself names. */
-export class HlsPlayback {
+export class HlsPlayback implements SourcePlayback {
   readonly #hls: Hls
 
-  constructor(video: HTMLVideoElement, url: string, options: HlsOptions) {
+  constructor(video: HTMLVideoElement, url: string, options: PlaybackOptions) {
     const hls = new Hls({
       workerPath,
       bufferController: ExactBuffers as unknown as typeof BufferController,
@@ -41,14 +35,14 @@ export class HlsPlayback {
   }
 
   /** Where the playlist names none, the segments hold them. */
-  get tracks(): Pick<TrackList, 'audio' | 'subtitle'> {
+  get tracks() {
     return {
       audio: this.#hls.audioTracks.map((track) => ({ ...trackOf(track), bitrate: track.bitrate || null })),
       subtitle: this.#hls.subtitleTracks.map(trackOf),
     }
   }
 
-  get selection(): Pick<TrackSelection, 'audio' | 'subtitle'> {
+  get selection() {
     const { audioTrack, subtitleTrack } = this.#hls
     return { audio: idOf(audioTrack), subtitle: idOf(subtitleTrack) }
   }

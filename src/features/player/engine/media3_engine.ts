@@ -1,9 +1,10 @@
 import { mediaPaths, type MediaForm } from '../../../core/network/media_paths.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
-import type { MediaChange, MediaEvent, MediaService, MediaTrack } from '../../../platform/contracts.ts'
-import type { HlsPlayback } from './hls_playback.ts'
+import type { MediaChange, MediaEvent, MediaService } from '../../../platform/contracts.ts'
+import { LiveLag } from './live_lag.ts'
 import { codecLabelFromMime, extraCodecs, mediaError } from './media_types.ts'
+import { OpenStream } from './open_stream.ts'
 import { PlaybackMeter } from './playback_meter.ts'
 import {
   engineErrorOf,
@@ -13,44 +14,10 @@ import {
   type TrackList,
   type TrackSelection,
 } from './player_engine.ts'
+import { loadPlayback, noPlayback } from './source_playback.ts'
 import { SubtitleDisplay } from './subtitle_display.ts'
-import { loadMpegts, playTransportStream } from './transport_stream_playback.ts'
 import { VideoEngine } from './video_engine.ts'
 
-type Source = Extract<MediaEvent, { type: 'source' }>
-
-/** One `open`, and what the host has told about it. */
-interface OpenStream {
-  readonly id: string
-  readonly stopping: AbortController
-  /** None while the host prepares the first one, or another. */
-  source: Source | null
-  /** Its player waits for the host's answer. */
-  isPrepared: boolean
-  /** The player of a film or playlist is there, and can be told to go elsewhere. */
-  isLoaded: boolean
-  /** Wanted while the host was still busy with another change. */
-  nextChange: MediaChange | null
-  tracks: readonly MediaTrack[]
-  bitrates: Readonly<Record<string, number>>
-  /** The position at the zero of the `<video>`'s clock. */
-  zeroSeconds: number
-  /** What the stream's own clock shows there; only known of what went through ffmpeg. */
-  clockSeconds: number | null
-  /** The picture waits until it can begin here. */
-  aimSeconds: number | null
-  /** Where the player of a film or playlist was told to begin. */
-  startSeconds: number
-  isOver: boolean
-  /** What came before it plays first. */
-  failure: EngineError | null
-  /** How long a file's player has been asking in vain. */
-  secondsInVain: number
-}
-
-/** A live picture that has fallen behind comes back to where it was, slower than anybody hears. */
-const catchUpRate = 1.02
-const toleratedLagSeconds = 1.5
 const toleratedSecondsInVain = 4
 
 /** Plays in a `<video>` what the host fetches and prepares. */
@@ -61,18 +28,15 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #bufferSeconds: number
   readonly #decodes: string[]
   readonly #port: Promise<number>
-  readonly #mpegts = loadMpegts()
+  readonly #lag = new LiveLag(this.video)
   readonly #meter = new PlaybackMeter(this.video)
   readonly #subtitles = new SubtitleDisplay(this.video)
   readonly #starts = new NewestRun()
   #stream: OpenStream | null = null
-  #hls: HlsPlayback | null = null
-  #stopPlayback = () => {}
+  #playback = noPlayback
   #timer: ReturnType<typeof setInterval> | undefined
   #wantsToPlay = false
   #wantsLowestRendition = false
-  /** How much of a live stream was here in advance when it began. Without bound once the user has paused it. */
-  #liveReserveSeconds: number | null = null
 
   constructor(
     media: Remote<MediaService>,
@@ -89,31 +53,17 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#decodes = hardwareDecoding ? extraCodecs() : []
     if (isSlowDevice) this.#decodes.push('video/avc;interlaced')
     this.#port = media.port()
+    // For the first stream, which tells if that fails.
+    loadPlayback('transportStream').catch(() => {})
     this.#listenToVideo()
   }
 
   async open(address: string, headers: Readonly<Record<string, string>>) {
     this.#close()
-    const stream: OpenStream = {
-      id: crypto.randomUUID(),
-      stopping: new AbortController(),
-      source: null,
-      isPrepared: hasNoOtherForm(address),
-      isLoaded: false,
-      nextChange: null,
-      tracks: [],
-      bitrates: {},
-      zeroSeconds: 0,
-      clockSeconds: null,
-      aimSeconds: null,
-      startSeconds: 0,
-      isOver: false,
-      failure: null,
-      secondsInVain: 0,
-    }
+    const stream = new OpenStream(address)
     this.#stream = stream
     this.#wantsToPlay = true
-    this.#liveReserveSeconds = null
+    this.#lag.startOver()
     this.buffering = true
     this.positionMs = this.durationMs = 0
     this.#timer = setInterval(() => this.#beat(stream), 1000)
@@ -135,7 +85,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   async pause() {
     this.#wantsToPlay = false
-    this.#liveReserveSeconds = Infinity
+    this.#lag.accept()
     this.video.pause()
   }
 
@@ -158,7 +108,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   async setAudioTrack(trackId: string) {
     if (trackId === this.selection.audio || !this.#stream) return
-    if (this.#hls?.tracks.audio.some(({ id }) => id === trackId)) this.#hls.selectAudio(trackId)
+    if (this.#playback.tracks.audio.some(({ id }) => id === trackId)) this.#playback.selectAudio(trackId)
     else await this.#change(this.#stream, { audio: trackId, atSeconds: this.positionMs / 1000 })
   }
 
@@ -166,13 +116,13 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   async setSubtitleTrack(trackId: string) {
     const subtitle = trackId === 'no' ? null : trackId
     if (subtitle === this.selection.subtitle || !this.#stream) return
-    if (this.#hls?.tracks.subtitle.length) this.#hls.selectSubtitle(subtitle)
+    if (this.#playback.tracks.subtitle.length > 0) this.#playback.selectSubtitle(subtitle)
     else await this.#change(this.#stream, { subtitle, atSeconds: this.positionMs / 1000 })
   }
 
   async setLowestRendition(lowest: boolean) {
     this.#wantsLowestRendition = lowest
-    this.#hls?.setLowestRendition(lowest)
+    this.#playback.setLowestRendition(lowest)
   }
 
   /** From the next stream on. */
@@ -187,29 +137,22 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   get tracks(): TrackList {
     if (!this.#stream) return noTracks
-    const { tracks, bitrates } = this.#stream
-    const ofKind = (wanted: MediaTrack['kind']) =>
-      tracks
-        .filter(({ kind }) => kind === wanted)
-        .map(({ id, title, language, mime }) => ({ id, title, language, codec: codecLabelFromMime(mime) }))
-    const named = this.#hls?.tracks
+    const { audio, subtitle } = this.#playback.tracks
+    const known = this.#stream.trackList
     return {
-      audio: named?.audio.length
-        ? named.audio
-        : ofKind('audio').map((track) => ({ ...track, bitrate: bitrates[track.id] ?? null })),
-      subtitle: named?.subtitle.length ? named.subtitle : ofKind('subtitle'),
-      video: ofKind('video'),
+      audio: audio.length > 0 ? audio : known.audio,
+      subtitle: subtitle.length > 0 ? subtitle : known.subtitle,
+      video: known.video,
     }
   }
 
   get selection(): TrackSelection {
-    const { source, tracks = [] } = this.#stream ?? {}
-    const named = this.#hls?.selection
-    const firstOf = (wanted: MediaTrack['kind']) => tracks.find(({ kind }) => kind === wanted)?.id ?? null
+    const known = this.#stream?.selection
+    const { audio, subtitle } = this.#playback.selection
     return {
-      audio: named?.audio ?? source?.audio ?? firstOf('audio'),
-      subtitle: named?.subtitle ?? source?.subtitle ?? null,
-      video: firstOf('video'),
+      audio: audio ?? known?.audio ?? null,
+      subtitle: subtitle ?? known?.subtitle ?? null,
+      video: known?.video ?? null,
     }
   }
 
@@ -280,41 +223,23 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   async #start(stream: OpenStream, form: MediaForm) {
     const isNewest = this.#starts.start()
-    const failed = (error: EngineError) => this.#fail(stream, error)
     const url = `http://${location.hostname}:${await this.#port}/${stream.id}/${mediaPaths[form]}`
-    const mpegts = form === 'transportStream' ? await this.#mpegts : null
-    const hls = form === 'hls' ? await import('./hls_playback.ts') : null
+    const play = await loadPlayback(form)
     if (!isNewest()) return
-    stream.startSeconds = mpegts ? 0 : (stream.aimSeconds ?? 0)
+    const isTransportStream = form === 'transportStream'
+    stream.startSeconds = isTransportStream ? 0 : (stream.aimSeconds ?? 0)
     this.#stopPlayback()
     this.#subtitles.clear()
-    if (mpegts) {
-      const endedEmpty = () => isNewest() && this.#failEmpty(stream)
-      this.#stopPlayback = playTransportStream(mpegts, this.video, url, { failed, endedEmpty })
-      this.#settle(stream, isNewest)
-    } else if (hls) {
-      const playback = new hls.HlsPlayback(this.video, url, {
-        bufferSeconds: this.#bufferSeconds,
-        startSeconds: stream.startSeconds,
-        failed: (error) => (isRefusal(error) ? this.#refuse(stream) : failed(error)),
-        tracksChanged: () => this.trackChanges.emit(this.tracks),
-      })
-      playback.setLowestRendition(this.#wantsLowestRendition)
-      this.#hls = playback
-      this.#stopPlayback = () => {
-        this.#hls = null
-        playback.stop()
-      }
-    } else {
-      this.video.crossOrigin = 'use-credentials'
-      this.video.src = url
-      this.video.currentTime = stream.startSeconds
-      this.#stopPlayback = () => {
-        this.video.removeAttribute('src')
-        this.video.load()
-      }
-    }
-    if (!mpegts) {
+    this.#playback = play(this.video, url, {
+      bufferSeconds: this.#bufferSeconds,
+      startSeconds: stream.startSeconds,
+      failed: (error) => (isRefusal(error) ? this.#refuse(stream) : this.#fail(stream, error)),
+      endedEmpty: () => isNewest() && this.#failEmpty(stream),
+      tracksChanged: () => this.trackChanges.emit(this.tracks),
+    })
+    this.#playback.setLowestRendition(this.#wantsLowestRendition)
+    if (isTransportStream) this.#settle(stream, isNewest)
+    else {
       stream.isLoaded = true
       stream.aimSeconds = null
       stream.zeroSeconds = 0
@@ -348,7 +273,6 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #refuse(stream: OpenStream) {
     const change = { atSeconds: this.#placeIn(stream), isRefused: true }
     this.#stopPlayback()
-    this.#stopPlayback = () => {}
     this.#change(stream, change).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
   }
 
@@ -437,7 +361,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       return
     }
     this.#reportPlayed(stream).catch(() => {}) // the page notices by itself that the host is gone
-    if (stream.source.form === 'transportStream' && stream.source.durationSeconds === null) this.#catchUp()
+    if (stream.source.form === 'transportStream' && stream.source.durationSeconds === null && this.playing)
+      this.#lag.catchUp()
     const { audio, video } = this.selection
     const codecOf = (id: string | null) => codecLabelFromMime(stream.tracks.find((track) => track.id === id)?.mime)
     const kilobitsOf = (id: string | null) => (id !== null && stream.bitrates[id] ? stream.bitrates[id] / 1000 : null)
@@ -454,16 +379,6 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   async #reportPlayed(stream: OpenStream) {
     const aimed = stream.aimSeconds === null ? 0 : stream.aimSeconds - stream.zeroSeconds
     stream.bitrates = await this.#media.reportPlayed(stream.id, Math.max(this.video.currentTime, aimed))
-  }
-
-  #catchUp() {
-    const { buffered, currentTime } = this.video
-    if (!this.playing || buffered.length === 0) return
-    const reserve = buffered.end(buffered.length - 1) - currentTime
-    this.#liveReserveSeconds ??= reserve
-    const lag = reserve - this.#liveReserveSeconds
-    if (lag > toleratedLagSeconds) this.video.playbackRate = catchUpRate
-    else if (lag <= 0) this.video.playbackRate = 1
   }
 
   #complete() {
@@ -500,17 +415,19 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     if (this.#stream) this.#leave(this.#stream)
     this.#stream = null
     this.#stopPlayback()
-    this.#stopPlayback = () => {}
     this.#subtitles.clear()
+  }
+
+  #stopPlayback() {
+    const playback = this.#playback
+    this.#playback = noPlayback
+    playback.stop()
   }
 }
 
 /** The browser knows a codec of the playlist not at all. */
 const isRefusal = ({ kind, transient, formatSupport }: EngineError) =>
   kind === 'codecUnsupported' && !transient && formatSupport !== 'drm'
-
-/** By its name: any but ".ts" is something else. */
-const hasNoOtherForm = (address: string) => !/\.(?!ts$)\w+$/i.test(URL.parse(address)?.pathname ?? '')
 
 function isBuffered({ buffered }: HTMLVideoElement, seconds: number): boolean {
   return Array.from({ length: buffered.length }).some(

@@ -1,6 +1,6 @@
 import { mediaError } from './media_types.ts'
 import { placeMpegSound } from './mpeg_sound.ts'
-import type { EngineError } from './player_engine.ts'
+import type { PlaybackOptions } from './source_playback.ts'
 
 type Mpegts = (typeof import('mpegts.js', { with: { 'resolution-mode': 'require' } }))['default']
 
@@ -16,7 +16,7 @@ export function playTransportStream(
   mpegts: Mpegts,
   video: HTMLVideoElement,
   url: string,
-  { failed, endedEmpty }: { failed: (error: EngineError) => void; endedEmpty: () => unknown },
+  { failed, endedEmpty }: Pick<PlaybackOptions, 'failed' | 'endedEmpty'>,
 ): () => void {
   mpegts.LoggingControl.enableAll = false
   // The library works in a worker, which knows no relative addresses.
