@@ -1,8 +1,8 @@
 import { fork } from 'node:child_process'
 import { AppLogger } from '../../core/log/logger.ts'
+import { pause } from '../../core/pause.ts'
 import type { HostWork } from '../host.ts'
 import type { FromLauncher, ToLauncher } from '../main.ts'
-import { pause } from '../../core/pause.ts'
 
 interface HostOptions {
   program: string

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pause } from '../../core/pause.ts'
 import type { HostWork } from '../host.ts'
 import { keepHost } from './host_process.ts'
-import { pause } from '../../core/pause.ts'
 import { ProcessLock } from './process_lock.ts'
 
 interface FolderOptions {

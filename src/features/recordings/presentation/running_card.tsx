@@ -11,6 +11,7 @@ import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { haltRecording } from './recording_actions.tsx'
+import row from './recording_row.module.css'
 import { recordingTitle } from './recording_texts.ts'
 import styles from './running_card.module.css'
 
@@ -54,14 +55,14 @@ export function RunningCard({
       ) : (
         <ChannelLogoTile name={channelNameAtRecordTime} address={null} size={56} />
       )}
-      <span className={styles.texts}>
+      <span className={row.texts}>
         <span className={styles.now}>
           <span className={styles.dot} /> {text.recordingNow}
         </span>
-        <b className={styles.title} dir="auto">
+        <b className={row.title} dir="auto">
           {title}
         </b>
-        <span className={styles.state}>
+        <span className={row.state}>
           {startedAt && (
             <>
               <Elapsed since={startedAt} /> ·{' '}
