@@ -84,9 +84,10 @@ export async function startHost({
   const casting = new Casting(connections)
   let current: WebSocket | null = null
   const recordingAlarms = await RecordingAlarms.load(join(home, 'recording_alarms.json'), tellWork)
-  function tellWork(hasRecordings = recordingAlarms.hasAny) {
-    workChanged({ hasRecordings, hasPage: current !== null })
+  function tellWork() {
+    workChanged({ hasRecordings: recordingAlarms.hasAny, hasPage: current !== null })
   }
+  tellWork()
   const services: Services = {
     preferences,
     device: new Device(preferences, closeProgram),

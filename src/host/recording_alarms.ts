@@ -17,7 +17,7 @@ interface Kept {
  */
 export class RecordingAlarms implements RecordingAlarmsService {
   readonly #path: string
-  readonly #changed: (hasAny: boolean) => void
+  readonly #changed: () => void
   #kept: Kept
   #writing: Promise<unknown> = Promise.resolve()
   #ring: ((recordingId: number) => void) | null = null
@@ -25,15 +25,14 @@ export class RecordingAlarms implements RecordingAlarmsService {
   readonly #rung = new Map<string, number>()
   #waiting = new AbortController()
 
-  private constructor(path: string, kept: Kept, changed: (hasAny: boolean) => void) {
+  private constructor(path: string, kept: Kept, changed: () => void) {
     this.#path = path
     this.#kept = kept
     this.#changed = changed
-    changed(this.hasAny)
   }
 
-  /** `changed`: whether anything records, or will. */
-  static async load(path: string, changed: (hasAny: boolean) => void = () => {}) {
+  /** `changed` is told when `hasAny` is another. */
+  static async load(path: string, changed = () => {}) {
     const text = await readFile(path, 'utf8').catch(() => '')
     let kept: Kept = { alarms: {}, halts: [] }
     try {
@@ -79,6 +78,7 @@ export class RecordingAlarms implements RecordingAlarmsService {
     return 'ready' as const
   }
 
+  /** Something records, or will. */
   get hasAny() {
     return Object.keys(this.#kept.alarms).length > 0
   }
@@ -86,7 +86,7 @@ export class RecordingAlarms implements RecordingAlarmsService {
   #keep(change: Partial<Kept>): Promise<void> {
     const had = this.hasAny
     this.#kept = { ...this.#kept, ...change }
-    if (had !== this.hasAny) this.#changed(this.hasAny)
+    if (had !== this.hasAny) this.#changed()
     const writing = this.#writing.then(() => replaceFile(this.#path, JSON.stringify(this.#kept)))
     this.#writing = writing.catch(() => {}) // who asked for it hears of it
     return writing
