@@ -65,7 +65,4 @@ test('a refresh ends when all is in, tells what is new, and a second press does 
   refreshPlaylist.mockRejectedValue(new Error('down'))
   await refreshFromHome(c)
   expect([refreshPlaylist.mock.calls.length, c.read(homeRefreshOutcome)?.kind]).toEqual([2, 'network'])
-  refreshPlaylist.mockRejectedValue(Object.assign(new Error('refused'), { name: 'XtreamAuthException' }))
-  await refreshFromHome(c)
-  expect(c.read(homeRefreshOutcome)?.kind).toBe('refused')
 })

@@ -1,4 +1,3 @@
-import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { state, type Container } from '../../../core/state/container.ts'
@@ -8,8 +7,6 @@ import { playlistWork } from '../../playlists/application/playlist_work.ts'
 export type RefreshOutcome =
   | { readonly kind: 'done'; readonly newChannels: number; readonly newCategories: number }
   | { readonly kind: 'noPlaylist' | 'network' }
-  /** No connection to check: the login is refused, or the disk is full. */
-  | { readonly kind: 'refused'; readonly error: Error }
 
 /** A refresh that the hub has started still runs. */
 export const homeRefreshBusy = state('homeRefreshBusy', false)
@@ -39,8 +36,6 @@ async function refreshSelected(c: Container): Promise<RefreshOutcome> {
     return { kind: 'done', newChannels, newCategories }
   } catch (error) {
     AppLogger.warn('home refresh: channel sync failed', error)
-    if (error instanceof Error && (error.name === 'XtreamAuthException' || isDiskFull(error)))
-      return { kind: 'refused', error }
     return { kind: 'network' }
   }
 }
