@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { isNarrowLayout } from '../../../core/device/layout.ts'
-import { valueOr } from '../../../core/state/async.ts'
+import { valueOr, type Async } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -12,7 +12,7 @@ import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
-import { watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
+import { activeGuideRevision, watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
 import styles from './channel_now_next_preview.module.css'
 import { ChannelTitle } from './channel_title.tsx'
 import { NowProgressBar } from './now_progress_bar.tsx'
@@ -34,7 +34,7 @@ export function ChannelNowNextPreview({
     <div className={styles.preview} data-compact={compact || undefined}>
       <GuideChannelHeader channel={channel} />
       {children}
-      <NowNextPanel channel={channel} paddingEnd={compact ? 0 : bottomInset} />
+      <NowNextPanel channel={channel} keepsRoom={compact} paddingEnd={compact ? 0 : bottomInset} />
     </div>
   )
 }
@@ -57,23 +57,26 @@ function GuideChannelHeader({ channel }: { channel: ListedChannel }) {
   )
 }
 
-/** Nothing while nothing is known to be on. */
 function NowNextPanel({
   channel: { playlistId, providerStreamId },
+  keepsRoom,
   paddingEnd,
 }: {
   channel: ListedChannel
+  /** Or the list below would move under the finger. */
+  keepsRoom: boolean
   paddingEnd: number
 }) {
   const key = { playlistId, providerChannelId: providerStreamId }
   const now = valueOr(useWatch(watchCurrentProgramme(key)), null)
   const [next] = valueOr(useWatch(watchUpcomingProgrammes(key)), [])
   const text = texts(useLanguage())
-  if (!now) return null
+  const hasNoGuide = useWatch(activeGuideRevision(playlistId), isKnownEmpty)
+  if (!now && (!keepsRoom || hasNoGuide)) return null
   return (
     <div className={styles.guide} style={{ paddingBlockEnd: paddingEnd }}>
-      <NowProgrammeCard programme={now} />
-      {next && (
+      {now && <NowProgrammeCard programme={now} />}
+      {now && next && (
         <>
           <div className={styles.upNext}>{text.upNext}</div>
           <NextProgrammeRow programme={next} />
@@ -82,6 +85,8 @@ function NowNextPanel({
     </div>
   )
 }
+
+const isKnownEmpty = (revision: Async<number | null>) => revision.status === 'data' && !revision.value
 
 function NowProgrammeCard({ programme: { title, start, stop, description } }: { programme: ChannelProgramme }) {
   const clockTime = useClockTime()
