@@ -207,11 +207,15 @@ export class ItemWindow {
 
   /** The content has jumped already. It follows softly, also while a key is held. */
   #glide(distance: number, most: number) {
-    if (distance === 0 || 'lowTier' in document.documentElement.dataset || reducedMotion()) return
+    if (distance === 0) return
+    const parts = [...this.#scroller!.children] as HTMLElement[]
+    // It will move on: without a layer that stays, each key would have everything in view painted again, twice.
+    for (const { style } of parts) style.willChange = 'transform'
+    if ('lowTier' in document.documentElement.dataset || reducedMotion()) return
     const left = this.#gliding ? 1 - (this.#gliding.effect!.getComputedTiming().progress ?? 1) : 0
     const from = Math.max(-most, Math.min(most, distance + this.#glidesFrom * left))
     this.#glidesFrom = from
-    for (const part of this.#scroller!.children)
+    for (const part of parts)
       this.#gliding = part.animate(
         { transform: [this.#axis.translate(from), 'none'] },
         { duration: 220, easing: standardMotion.emphasisedCurve },
