@@ -14,7 +14,7 @@ import { homeCounts } from '../../application/home_art.ts'
 import { homeLabels, restedHomeItem, type HomeItem, type HomeTile } from './home_items.ts'
 import styles from './home_screen.module.css'
 
-/** What the focused item is, and what it holds. */
+/** What the focused item is, and what it holds. A notice needs no caption, and leaves its room free. */
 export function HomeCaptionLine() {
   const item = useWatch(restedHomeItem)
   const caption = useWatch(homeCaption)
@@ -23,11 +23,15 @@ export function HomeCaptionLine() {
   return (
     <div
       className={styles.caption}
-      style={{ fontSize: `calc(${captionTextSize}px * var(--text-scale))`, gap: captionPadding }}
+      style={{
+        fontSize: `calc(${captionTextSize}px * var(--text-scale))`,
+        gap: captionPadding,
+        visibility: item ? undefined : 'hidden',
+      }}
     >
       <span className={styles.captionLabel}>
         <span aria-hidden>◆</span>
-        {homeLabels(language)[item]}
+        {homeLabels(language)[item ?? 'movies']}
       </span>
       <span className={styles.captionText} dir="auto">
         {caption}
@@ -42,6 +46,7 @@ const homeCaption = provider('homeCaption', (ref): string => {
   const text = texts(language)
   const item = ref.watch(restedHomeItem)
   const short = (count: number) => formatCompactCount(language, count)
+  if (!item) return ''
   if (isFixed(item)) return text[item]
   const list = latestOf(ref.watch(playlistList))
   if (item === 'refresh' || item === 'playlists') {
@@ -83,13 +88,14 @@ const homeCaption = provider('homeCaption', (ref): string => {
     if (begun) return text.upNext(begun.title, begun.seasonNumber, begun.episodeNumber)
   }
   const count = latestOf(counts[item === 'live' ? 'channels' : item])
-  if (count.status !== 'data') return text.counting
+  if (count.status !== 'data') return text.counting[item]
   return count.value === 0
     ? text.empty[item]
-    : text.ready(localizations(language)[countName[item]](count.value, short(count.value)))
+    : `${localizations(language)[countName[item]](count.value, short(count.value))} · ${text[readyName[item]](count.value)}`
 })
 
 const countName = { live: 'channelCount', movies: 'movieCount', series: 'seriesCount' } as const
+const readyName = { live: 'readyChannels', movies: 'readyMovies', series: 'readySeries' } as const
 
 const fixedItems = ['catchup', 'recordings', 'settings'] as const
 const isFixed = (item: HomeItem): item is (typeof fixedItems)[number] => fixedItems.some((fixed) => fixed === item)
@@ -129,7 +135,12 @@ const texts = defineTexts({
     es: 'pulsa para traer canales nuevos',
     ar: 'اضغط لجلب أحدث القنوات',
   },
-  counting: { en: 'loading…', fr: 'chargement…', es: 'cargando…', ar: 'جارٍ التحميل…' },
+  counting: {
+    en: { live: 'loading channels…', movies: 'loading movies…', series: 'loading series…' } as Record<HomeTile, string>,
+    fr: { live: 'chargement des chaînes…', movies: 'chargement des films…', series: 'chargement des séries…' },
+    es: { live: 'cargando canales…', movies: 'cargando películas…', series: 'cargando series…' },
+    ar: { live: 'جارٍ تحميل القنوات…', movies: 'جارٍ تحميل الأفلام…', series: 'جارٍ تحميل المسلسلات…' },
+  },
   empty: {
     en: {
       live: 'no channels yet — refresh your playlist',
@@ -152,12 +163,25 @@ const texts = defineTexts({
       series: 'لا مسلسلات بعد — حدّث قائمتك',
     },
   },
-  ready: {
-    en: (what: string) => `${what} · ready to browse`,
-    fr: (what) => `${what} · à parcourir`,
-    es: (what) => `${what} · para explorar`,
-    ar: (what) => `${what} · للتصفّح`,
-  },
+  // Behind their number.
+  readyChannels: counted({
+    en: 'ready to browse',
+    fr: { zero: 'prêtes à parcourir', one: 'prête à parcourir', other: 'prêtes à parcourir' },
+    es: { one: 'listo para explorar', other: 'listos para explorar' },
+    ar: 'جاهزة للتصفّح',
+  }),
+  readyMovies: counted({
+    en: 'ready to browse',
+    fr: { zero: 'prêts à parcourir', one: 'prêt à parcourir', other: 'prêts à parcourir' },
+    es: { one: 'lista para explorar', other: 'listas para explorar' },
+    ar: 'جاهز للتصفّح',
+  }),
+  readySeries: counted({
+    en: 'ready to browse',
+    fr: { zero: 'prêtes à parcourir', one: 'prête à parcourir', other: 'prêtes à parcourir' },
+    es: { one: 'lista para explorar', other: 'listas para explorar' },
+    ar: 'جاهز للتصفّح',
+  }),
   findAnything: {
     en: 'find anything across your library',
     fr: 'trouve tout dans ta bibliothèque',

@@ -13,11 +13,11 @@ export type HomeShortcut = (typeof homeShortcuts)[number] & PaintedIconName
 
 export type HomeItem = HomeTile | HomeShortcut | 'search' | 'refresh'
 
-/** What has the focus, or had it when the hub was left. */
-export const focusedHomeItem = state<HomeItem>('focusedHomeItem', 'movies')
+/** What has the focus, or had it when the hub was left; none while that is a notice. */
+export const focusedHomeItem = state<HomeItem | null>('focusedHomeItem', 'movies')
 
 /** Colour, backdrop and caption follow when the keys rest: they cost a slow device more than the move itself. */
-export const restedHomeItem = provider('restedHomeItem', (ref: Ref<HomeItem>) =>
+export const restedHomeItem = provider('restedHomeItem', (ref: Ref<HomeItem | null>) =>
   rested(ref, ref.watch(focusedHomeItem), 150),
 )
 

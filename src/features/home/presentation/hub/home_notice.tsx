@@ -46,7 +46,7 @@ export function HomeNotice({ ref }: { ref: Ref<HTMLDivElement> }) {
           memoryKey={{ scope: 'home', section: 'notice' }}
           itemKeys={buttons}
           neighbours={{ above: 'home.topbar', below: 'home.tiles' }}
-          onFocus={() => c.set(focusedHomeItem, 'movies')}
+          onFocus={() => c.set(focusedHomeItem, null)}
         >
           {(zone) => <NoticeActionPill node={zone.nodeFor('primary')} label={text.ok} primary onSelect={accept} />}
         </FocusZoneRegion>

@@ -35,7 +35,7 @@ export function HomeScreen() {
   const narrow = useLayout(isNarrowLayout)
   const c = useContainer()
   // The page begins there. Later the focus finds its way back by itself, and the hub needn't render for it.
-  const [first] = useState(() => c.read(focusedHomeItem))
+  const [first] = useState(() => c.read(focusedHomeItem) ?? 'movies')
   const cutout = valueOr(useWatch(displayCutout), noCutout)
   const margins = phoneMargins(useWatch(layoutScreen), cutout)
   const hasNotice = useWatch(owesPortalNotice)
@@ -98,7 +98,7 @@ function HomeBackdrop() {
   const item = useWatch(restedHomeItem)
   const backdrops = valueOr(useWatch(homeArt, latestOf), null)?.backdrops
   const art = item === 'movies' || item === 'series' ? backdrops?.[item] : null
-  return <SectionAmbientBackdrop accent={sectionAccents[item]} art={art} />
+  return <SectionAmbientBackdrop accent={sectionAccents[item ?? 'movies']} art={art} />
 }
 
 const locations: Partial<Record<HomeItem, string>> = {
