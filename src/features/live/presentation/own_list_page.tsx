@@ -25,6 +25,7 @@ export function OwnListPage({
   empty,
   labelOf,
   onSelect,
+  above,
   children,
 }: {
   section: SectionId
@@ -36,6 +37,8 @@ export function OwnListPage({
   /** What a screen reader says of a row. */
   labelOf: (channel: ListedChannel) => string
   onSelect: (channel: ListedChannel) => void
+  /** Stands over the rows, in a focus zone of its own. */
+  above?: { zoneId: string; content: ReactNode }
   /** Draws a row. */
   children: (channel: ListedChannel) => ReactNode
 }) {
@@ -54,33 +57,37 @@ export function OwnListPage({
       {list.status === 'error' && <FailedPanel error={list.error} readAgain={(c) => c.invalidate(channels)} />}
       {list.status === 'data' && list.value.length === 0 && empty}
       {list.status === 'data' && list.value.length > 0 && (
-        <RowList
-          zoneId={`${section}.channels`}
-          memoryKey={{
-            scope: section,
-            section: 'channels',
-            ownerId: playlist.status === 'data' ? (playlist.value ?? undefined) : undefined,
-          }}
-          rows={list.value}
-          rowKey={keyOf}
-          rowHeight={rowHeight}
-          paddingEnd={24}
-          autofocus
-          className={styles.list}
-        >
-          {(channel, _, node) => (
-            <Row
-              label={labelOf(channel)}
-              node={node}
-              onSelect={() => onSelect(channel)}
-              onLongPress={() => {
-                openChannelOptions(c, navigator, channel).catch(reportError)
-              }}
-            >
-              {children(channel)}
-            </Row>
-          )}
-        </RowList>
+        <div className={styles.content}>
+          {above?.content}
+          <RowList
+            zoneId={`${section}.channels`}
+            memoryKey={{
+              scope: section,
+              section: 'channels',
+              ownerId: playlist.status === 'data' ? (playlist.value ?? undefined) : undefined,
+            }}
+            rows={list.value}
+            rowKey={keyOf}
+            rowHeight={rowHeight}
+            paddingEnd={24}
+            neighbours={{ above: above?.zoneId }}
+            autofocus
+            className={styles.list}
+          >
+            {(channel, _, node) => (
+              <Row
+                label={labelOf(channel)}
+                node={node}
+                onSelect={() => onSelect(channel)}
+                onLongPress={() => {
+                  openChannelOptions(c, navigator, channel).catch(reportError)
+                }}
+              >
+                {children(channel)}
+              </Row>
+            )}
+          </RowList>
+        </div>
       )}
     </SecondaryPageFrame>
   )

@@ -10,6 +10,7 @@ beforeAll(async () => {
   const connection = await openConnection(`${program.home}/documents/qorvane.sqlite`, 'write')
   const { channels } = new AccessObjects(connection)
   for (const id of [3, 2]) channels.markWatched(id, new Date(2026, 0, 10 - id))
+  connection.run('UPDATE channels SET tv_archive = 1, tv_archive_duration = 3 * 86400000000 WHERE id = 2')
   connection.close()
 })
 afterAll(() => program?.close())
@@ -41,6 +42,15 @@ test('the channels watched last: newest first, and each with its menu', async ()
 
   const favorites = await program.open('/favorites')
   await expect.poll(() => focused(favorites)).toContain('My cinema')
+})
+
+test('above the channels with an archive stands the way to those watched last', async () => {
+  const page = await program.open('/catchup')
+  await expect.poll(() => focused(page)).toContain('3 days of catch-up')
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => focused(page)).toBe('Recently watched')
+  await page.keyboard.press('Enter')
+  await page.waitForURL('**/recents')
 })
 
 test('by touch: a held row opens its menu, and the finger that lets go chooses nothing in it', async () => {
