@@ -44,7 +44,8 @@ export class SeriesDao extends TitleDao {
 
 const progress = watchProgress.columns
 const episodeColumns = {
-  ...pick(episodes, 'id', 'playlistId', 'seasonNumber', 'episodeNumber', 'title', 'plot', 'runtimeMin', 'thumbnailUrl'),
+  ...pick(episodes, 'id', 'playlistId', 'seasonNumber', 'episodeNumber'),
+  ...pick(episodes, 'title', 'plot', 'runtimeMin', 'airDate', 'thumbnailUrl'),
   /** 0 for one that was never begun. */
   positionMs: { ...progress.positionMs, sql: 'ifnull(position_ms, 0)' },
   durationMs: { ...progress.durationMs, sql: 'ifnull(duration_ms, 0)' },

@@ -12,6 +12,7 @@ import {
 import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
 import { pendingChannelFocus, previewMuted } from '../../live/application/live_preview.ts'
 import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { lastSeenEpisode } from '../../vod/application/series_episodes.ts'
 import { Emitter } from '../engine/emitter.ts'
 import { castSession, isCasting, isOnReceiver, playOnReceiver, positionOnReceiver } from './casting.ts'
 import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
@@ -254,7 +255,10 @@ export class PlayerSession {
         .catch(reportError)
     }
     if (source?.kind === 'movie') this.#forgetStart(moviePlayerLocation(source.playlist.id, source.movie.id))
-    if (source?.kind === 'episode') this.#forgetStart(episodePlayerLocation(source.playlist.id, source.episode.id))
+    if (source?.kind === 'episode') {
+      this.#c.set(lastSeenEpisode, source.episode.id)
+      this.#forgetStart(episodePlayerLocation(source.playlist.id, source.episode.id))
+    }
   }
 
   /** From here on a reload goes on where the film is, not where the address made it start. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
@@ -56,4 +56,18 @@ test('an episode leads to the next one, by OK or by itself, and not once the use
   await pressMedia('MediaPlay')
   await again.getByRole('button', { name: 'Replay' }).waitFor()
   expect(new URL(again.url()).pathname).toBe('/player/1/episode/9001')
+})
+
+test('back in the list of episodes, the focus is on the one that was seen last', async () => {
+  const page = await program.open('/series/1/9001')
+  await page.locator('[aria-label*="Noon"]').click()
+  const time = () => page.evaluate(() => document.querySelector('video')?.currentTime)
+  await expect.poll(time).toBeGreaterThan(0.5)
+  await page.evaluate(() => (document.querySelector('video')!.currentTime = 53))
+  await page.locator('[data-focused][aria-label="Play now"]').waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Show · S02E01' }).waitFor()
+  await expect.poll(time).toBeGreaterThan(0.5)
+  await leavePlayer(page)
+  await page.locator('[data-focused][aria-label*="Dusk"]').waitFor()
 })

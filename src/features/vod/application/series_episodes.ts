@@ -1,5 +1,5 @@
 import { mapData, type Async } from '../../../core/state/async.ts'
-import { keyed, type Ref } from '../../../core/state/container.ts'
+import { keyed, state, type Ref } from '../../../core/state/container.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
 import { fromDatabase } from '../../../platform/services.ts'
 
@@ -7,6 +7,9 @@ import { fromDatabase } from '../../../platform/services.ts'
 export const seriesEpisodes = keyed('seriesEpisodes', (ref, seriesId: number) =>
   fromDatabase<[number], ListedEpisode[]>(ref, (db) => db.episodes.listSeriesEpisodes, [seriesId]),
 )
+
+/** The one whose picture was seen last. */
+export const lastSeenEpisode = state<number | null>('lastSeenEpisode', null)
 
 /** The one after it, if need be in a later season; none after the very last. */
 export const nextEpisode = keyed(

@@ -1,8 +1,10 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useContainer } from '../../../core/state/react.tsx'
 import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
+import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
@@ -11,10 +13,11 @@ import { NetworkImage } from '../../../ui/images/network_image.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { contentSidePadding } from '../../../ui/layout/layout_metrics.tsx'
 import type { ItemWindow } from '../../../ui/lists/item_window.ts'
+import { usePage } from '../../../ui/navigation/page.ts'
 import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { parseChannelNameTags } from '../../live/application/channel_name_tags.ts'
-import { isInProgress } from '../application/series_episodes.ts'
+import { isInProgress, lastSeenEpisode } from '../application/series_episodes.ts'
 import styles from './episode_list.module.css'
 import { titleZones } from './title_frame.tsx'
 
@@ -52,6 +55,7 @@ export function EpisodeList({
   const keyText = rows.map(rowKey).join()
   const itemKeys = useMemo(() => keyText.split(','), [keyText])
   const toggle = useCallback((season: number) => setOpen((before) => before.symmetricDifference(new Set([season]))), [])
+  const play = usePlayAndReturn(episodes, onPlay, (season) => setOpen((before) => before.union(new Set([season]))))
   return (
     <FocusZoneRegion
       zoneId={titleZones.below}
@@ -61,8 +65,42 @@ export function EpisodeList({
       reveal={(index) => window.reveal(index)}
       style={{ paddingInline: side }}
     >
-      {(zone) => <Rows window={window} zone={zone} rows={rows} itemKeys={itemKeys} onToggle={toggle} onPlay={onPlay} />}
+      {(zone) => <Rows window={window} zone={zone} rows={rows} itemKeys={itemKeys} onToggle={toggle} onPlay={play} />}
     </FocusZoneRegion>
+  )
+}
+
+/** The player may go on to later episodes: after it, the focus is on the one that was seen last. */
+function usePlayAndReturn(
+  episodes: readonly ListedEpisode[],
+  onPlay: (episode: ListedEpisode) => void,
+  openSeason: (season: number) => void,
+) {
+  const c = useContainer()
+  const { isCurrent } = usePage()
+  const played = useRef<number | null>(null)
+  useEffect(() => {
+    if (!isCurrent || played.current === null) return
+    const last = episodes.find(({ id }) => id === c.read(lastSeenEpisode))
+    if (last && last.id !== played.current) {
+      openSeason(last.seasonNumber)
+      const key = rowKey(last)
+      focusRegistry
+        .waitForTarget(titleZones.below, { accept: (zone) => zone.indexOfKey(key) >= 0 })
+        .then((zone) => zone?.requestFocus(key))
+        .catch(reportError)
+    }
+    played.current = null
+    // Only the way back matters.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+  }, [isCurrent])
+  return useCallback(
+    (episode: ListedEpisode) => {
+      c.set(lastSeenEpisode, null)
+      played.current = episode.id
+      onPlay(episode)
+    },
+    [c, onPlay],
   )
 }
 
@@ -117,8 +155,9 @@ function SeasonRow({ season, count, isOpen, ...press }: Season & { node: FocusNo
 
 function EpisodeRow({ episode, ...press }: { episode: ListedEpisode; node: FocusNode; onSelect: () => void }) {
   const text = texts(useLanguage())
-  const { episodeNumber, positionMs, durationMs, runtimeMin, plot, thumbnailUrl } = episode
+  const { episodeNumber, positionMs, durationMs, runtimeMin, airDate, plot, thumbnailUrl } = episode
   const title = parseChannelNameTags(episode.title).displayName
+  const about = [runtimeMin !== null && text.minutes(runtimeMin), airDate].filter(Boolean).join(' · ')
   const state = isInProgress(episode) ? 'resume' : positionMs > 0 && durationMs > 0 ? 'watched' : 'play'
   return (
     <FocusSurfaceButton {...press} label={text[state](episodeNumber, title)} className={styles.episode}>
@@ -135,7 +174,7 @@ function EpisodeRow({ episode, ...press }: { episode: ListedEpisode; node: Focus
         <b className={styles.title}>
           {episodeNumber}. <bdi>{title}</bdi>
         </b>
-        {runtimeMin !== null && <span className={styles.quiet}>{text.minutes(runtimeMin)}</span>}
+        {about && <span className={styles.quiet}>{about}</span>}
         {plot && (
           <span className={styles.plot} dir="auto">
             {plot}
