@@ -96,4 +96,7 @@ test('by touch in Arabic: time runs from right to left, and the guide goes on un
   await page.locator('[data-arrangement=low]').waitFor()
   await expect.poll(async () => (await places()).get(last)).toBeGreaterThan(0)
   expect((await places()).get(last)).toBeLessThan(844)
+
+  await page.getByRole('button', { name: 'إغلاق الدليل' }).tap()
+  await page.waitForURL('**/live')
 })

@@ -111,7 +111,7 @@ export function GuideToolbar({
             radius="var(--pill-radius)"
             className={styles.close}
             autofocus
-            onSelect={() => navigator.popOrGoHome()}
+            onSelect={() => navigator.back()}
           >
             <Icon name="close" size={20} />
           </FocusSurfaceButton>
