@@ -8,6 +8,7 @@ import {
 import { valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import { isBackdropPaused } from '../../../platform/ambient_backdrop_tier.ts'
 import { devicePerfTier } from '../../../platform/device_perf_tier.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import type { PickerOption } from '../../../ui/popups/option_picker.tsx'
@@ -25,6 +26,7 @@ export function AppearancePage({ swatchColumns }: { swatchColumns: number }) {
   const text = texts(useLanguage())
   const theme = useWatch(themeModeSetting)
   const backdrop = useWatch(ambientBackdropSetting)
+  const isPaused = useWatch(isBackdropPaused)
   const tier = valueOr(useWatch(devicePerfTier), null)
   const themeOptions: PickerOption<ThemeMode>[] = themes.map((value) => ({ value, ...text.themes[value] }))
   const backdropOptions: PickerOption<typeof backdrop>[] = [
@@ -55,7 +57,7 @@ export function AppearancePage({ swatchColumns }: { swatchColumns: number }) {
             <SettingsPickerRow
               icon="picture"
               title={text.backdrop}
-              subtitle={describe(backdropOptions, backdrop)}
+              subtitle={isPaused ? text.paused : describe(backdropOptions, backdrop)}
               options={backdropOptions}
               value={backdrop}
               choosesBeside
@@ -113,6 +115,12 @@ const texts = defineTexts({
     },
   } satisfies Record<string, Record<ThemeMode, { label: string; description: string }>>,
   backdrop: { en: 'Ambient backdrop', fr: "Fond d'ambiance", es: 'Fondo ambiental', ar: 'الخلفية المحيطة' },
+  paused: {
+    en: 'Paused while casting',
+    fr: 'En pause pendant la diffusion',
+    es: 'En pausa mientras se transmite',
+    ar: 'متوقفة مؤقتًا أثناء البث',
+  },
   auto: { en: 'Auto', fr: 'Auto', es: 'Auto', ar: 'تلقائي' },
   detecting: {
     en: 'Detecting device capability…',
