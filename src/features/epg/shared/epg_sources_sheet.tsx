@@ -20,6 +20,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { messageContext } from '../../../ui/message_context.ts'
 import { useDrag } from '../../../ui/popups/drag.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppBottomSheet, showAppDialog, tallSheet } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
@@ -46,9 +47,7 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
 
   /** The list follows the database; only a failure has to be told. */
   const change = (action: (sources: AppDatabase['epgSources']) => Promise<unknown>, failed = '') => {
-    action(c.read(appDatabase).epgSources).catch((error: unknown) =>
-      showAppSnackBar(c, failed + userMessageForError(error, c.read(messageContext))),
-    )
+    action(c.read(appDatabase).epgSources).catch((error: unknown) => tellFailure(c, error, failed))
   }
   const addSource = (source: NewEpgSource | undefined) => {
     const isThere = sources.status === 'data' && sources.value.some(({ url }) => url === source?.url)

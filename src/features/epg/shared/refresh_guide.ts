@@ -1,9 +1,8 @@
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { appLanguage } from '../../../ui/language.ts'
-import { messageContext } from '../../../ui/message_context.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { epgRefreshService } from '../application/epg_refresh_state.ts'
 
@@ -18,7 +17,7 @@ export async function refreshGuideWithNotices(c: Container, playlistId: number) 
     // Another refresh is at it.
     if (!skipped) showAppSnackBar(c, localizations(language).guideRefreshed(programmesImported, channelsImported))
   } catch (error) {
-    showAppSnackBar(c, text.guideRefreshFailed + userMessageForError(error, c.read(messageContext)))
+    tellFailure(c, error, text.guideRefreshFailed)
   }
 }
 

@@ -1,5 +1,4 @@
 import { useRef, useState, type ReactNode } from 'react'
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import type { Headers } from '../../../core/network/request_headers.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -10,10 +9,9 @@ import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { KeyHandler } from '../../../ui/focus/keys.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { messageContext } from '../../../ui/message_context.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useClosePopup } from '../../../ui/popups/popups.tsx'
 import { aboveButtons, SheetFrame, SheetSaveBar } from '../../../ui/popups/sheet_frame.tsx'
-import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { customHeadersFromForm, type HeaderRow } from '../application/playlist_drafts.ts'
 import styles from './headers_sheet.module.css'
 
@@ -81,8 +79,7 @@ export function HeadersSheet({
       close()
     } catch (error) {
       if (!saveNode.isAttached) return
-      const message = text.failed + userMessageForError(error, c.read(messageContext))
-      showAppSnackBar(c, message, aboveButtons(saveNode))
+      tellFailure(c, error, text.failed, aboveButtons(saveNode))
       setSaving(false)
     } finally {
       isBusy.current = false

@@ -1,12 +1,11 @@
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { appLanguage } from '../../../ui/language.ts'
-import { messageContext } from '../../../ui/message_context.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistWork } from '../application/playlist_work.ts'
 import { confirmPlaylistLoss } from '../presentation/playlist_dialogs.tsx'
@@ -26,8 +25,7 @@ export async function confirmAndResetCustomisation(
     showAppSnackBar(c, localizations(language).channelsResetCount(count))
   } catch (error) {
     AppLogger.error(`manage_playlists: reset customization failed for id=${id}`, error)
-    const message = texts(language).resetFailed + userMessageForError(error, c.read(messageContext))
-    showAppSnackBar(c, message, { durationMs: 4000 })
+    tellFailure(c, error, texts(language).resetFailed, { durationMs: 4000 })
   }
 }
 

@@ -3,16 +3,15 @@ import {
   epgRefreshIntervals,
   type EpgRefreshInterval,
 } from '../../../core/settings/app_settings.ts'
-import { AppLogger } from '../../../core/log/logger.ts'
 import { allData, latestOf, valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts, formatCount, numberFormatLocale } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
-import { appDatabase, platform } from '../../../platform/services.ts'
+import { platform } from '../../../platform/services.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { saveSettingWithNotice, tellSettingNotSaved } from '../../../ui/popups/setting_notice.ts'
+import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import { relativeAgoText } from '../../../ui/relative_ago.ts'
 import { guideRefreshingPlaylists } from '../../epg/application/epg_refresh_state.ts'
 import { applyEpgRefreshInterval } from '../../epg/application/epg_schedule.ts'
@@ -20,6 +19,7 @@ import { openEpgSourcesSheet } from '../../epg/shared/epg_sources_sheet.tsx'
 import { refreshGuideWithNotices } from '../../epg/shared/refresh_guide.ts'
 import { playlistChannelCount, playlistMatchedChannelCount } from '../../playlists/application/playlist_counts.ts'
 import { playlistById, selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { savePlaylistSetting } from '../../playlists/shared/playlist_setting.ts'
 import { nearestGuideInterval, playlistGuideIntervals, type PlaylistGuideInterval } from './guide_intervals.ts'
 import { sectionZone, SettingRow, SettingsNote, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
 
@@ -123,15 +123,6 @@ function PlaylistIntervalRow({ playlist: { id, epgRefreshInterval } }: { playlis
   const c = useContainer()
   const text = texts(useLanguage())
   const current = nearestGuideInterval(epgRefreshInterval)
-  const choose = async (interval: PlaylistGuideInterval) => {
-    const changes = { epgRefreshInterval: playlistGuideIntervals[interval], updatedAt: new Date() }
-    try {
-      await c.read(appDatabase).playlists.updatePlaylist(id, changes)
-    } catch (error) {
-      AppLogger.warn(`the guide interval of playlist ${id} was not stored`, error)
-      tellSettingNotSaved(c)
-    }
-  }
   return (
     <SettingsPickerRow
       icon="catchup"
@@ -144,7 +135,7 @@ function PlaylistIntervalRow({ playlist: { id, epgRefreshInterval } }: { playlis
         label,
       }))}
       value={current}
-      onChoose={choose}
+      onChoose={(interval) => savePlaylistSetting(c, id, { epgRefreshInterval: playlistGuideIntervals[interval] })}
     />
   )
 }

@@ -1,15 +1,12 @@
-import { AppLogger } from '../../../core/log/logger.ts'
 import { focusHapticTick } from '../../../core/device/haptics.ts'
 import { parentalPinSetting } from '../../../core/settings/app_settings.ts'
 import { settingsStore, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
-import { appDatabase } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
-import { tellSettingNotSaved } from '../../../ui/popups/setting_notice.ts'
 import { SingleFieldDialog } from '../../../ui/popups/single_field_dialog.tsx'
 import { hideAppSnackBar, showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import {
@@ -20,6 +17,7 @@ import {
 import { PinAttempts } from '../../parental/application/pin_attempts.ts'
 import { hashPin, verifyPin } from '../../parental/application/pin_record.ts'
 import { showPinSheet, type PinSheetOptions } from '../../parental/shared/pin_sheet.tsx'
+import { savePlaylistSetting } from '../../playlists/shared/playlist_setting.ts'
 
 /**
  * What the page's rows ask for and do; `title` is the row's, for the question. One at a time: a second press meanwhile
@@ -82,14 +80,7 @@ export class ParentalFlows {
     })
 
   async #savePattern(playlistId: number, pattern: string): Promise<boolean> {
-    try {
-      const changes = { adultRegex: pattern || null, updatedAt: new Date() }
-      await this.#c.read(appDatabase).playlists.updatePlaylist(playlistId, changes)
-    } catch (error) {
-      AppLogger.warn(`the adult pattern of playlist ${playlistId} was not stored`, error)
-      tellSettingNotSaved(this.#c)
-      return false
-    }
+    if (!(await savePlaylistSetting(this.#c, playlistId, { adultRegex: pattern || null }))) return false
     if (pattern && compileAdultCategoryPattern(pattern) === builtInAdultPattern) this.#tell(this.#text.invalid)
     return true
   }

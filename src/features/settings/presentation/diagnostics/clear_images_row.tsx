@@ -1,4 +1,3 @@
-import { userMessageForError } from '../../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../../core/log/logger.ts'
 import { latestOf, valueOr } from '../../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
@@ -7,7 +6,7 @@ import { localizations } from '../../../../core/translations/app_localizations.t
 import { defineTexts } from '../../../../core/translations/languages.ts'
 import { SettingsRowCard } from '../../../../ui/controls/settings_row_card.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
-import { messageContext } from '../../../../ui/message_context.ts'
+import { tellFailure } from '../../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { clearImageCaches, storedLogos } from '../../../diagnostics/application/image_caches.ts'
 import { ActionRow } from './action_row.tsx'
@@ -25,7 +24,7 @@ export function ClearImagesRow() {
       showAppSnackBar(c, text.cleared)
     } catch (error) {
       AppLogger.warn('the image caches were not cleared', error)
-      showAppSnackBar(c, userMessageForError(error, c.read(messageContext)))
+      tellFailure(c, error)
     }
   }
   return (

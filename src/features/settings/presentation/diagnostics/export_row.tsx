@@ -1,10 +1,9 @@
-import { userMessageForError } from '../../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../../core/log/logger.ts'
 import { useContainer } from '../../../../core/state/react.tsx'
 import { defineTexts } from '../../../../core/translations/languages.ts'
 import { useConfirmation } from '../../../../ui/controls/confirmation.ts'
 import { useLanguage } from '../../../../ui/language.ts'
-import { messageContext } from '../../../../ui/message_context.ts'
+import { tellFailure } from '../../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { exportDiagnosticBundle } from '../../../diagnostics/application/diagnostic_bundle.ts'
 import { ActionRow } from './action_row.tsx'
@@ -22,7 +21,7 @@ export function ExportRow() {
       showAppSnackBar(c, path === null ? text.notSaved : text.saved(path), { durationMs: noticeMs })
     } catch (error) {
       AppLogger.warn('the diagnostic bundle could not be built', error)
-      showAppSnackBar(c, text.failed + userMessageForError(error, c.read(messageContext)))
+      tellFailure(c, error, text.failed)
     }
   }
   return (
