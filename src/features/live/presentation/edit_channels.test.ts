@@ -75,6 +75,12 @@ test('by remote: a row is lifted and moved, put back or kept; marked rows are hi
   await press(page, 'Enter')
   await expect.poll(hiddenIds).toEqual([])
 
+  const row = page.getByRole('listitem').filter({ hasText: 'Kids 4' }).getByRole('button')
+  for (const isMarked of ['true', 'false']) {
+    await row.locator('span').first().click({ delay: 600 })
+    await expect.poll(() => row.getAttribute('aria-pressed')).toBe(isMarked)
+  }
+
   await focus(page, 'Kids 4')
   await press(page, 'ArrowRight')
   await focus(page, 'Sort channels')

@@ -72,6 +72,8 @@ export function EditedChannelRow({
         leading={
           <span
             className={styles.mark}
+            // Held, the row would change it too.
+            onPointerDown={(event) => event.stopPropagation()}
             onClick={(event) => {
               event.stopPropagation()
               toggleMark(c, id)
