@@ -162,7 +162,6 @@ function useBarFolding(shell: RefObject<HTMLElement | null>, branch: number) {
 }
 
 const texts = defineTexts({
-  home: { en: 'Home', fr: 'Accueil', es: 'Inicio', ar: 'الرئيسية' },
   live: { en: 'Live', fr: 'Direct', es: 'En vivo', ar: 'مباشر' },
   movies: { en: 'Movies', fr: 'Films', es: 'Cine', ar: 'أفلام' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'مسلسلات' },

@@ -199,10 +199,7 @@ export function useRailSwipe(revealRef: RefObject<RailReveal | null>) {
 
 const texts = defineTexts({
   open: { en: 'Open the menu', fr: 'Ouvrir le menu', es: 'Abrir el menú', ar: 'فتح القائمة' },
-  home: { en: 'Home', fr: 'Accueil', es: 'Inicio', ar: 'الرئيسية' },
   live: { en: 'Live', fr: 'Direct', es: 'En vivo', ar: 'البث المباشر' },
-  movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
-  series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'المسلسلات' },
   search: { en: 'Search', fr: 'Recherche', es: 'Búsqueda', ar: 'بحث' },
   favorites: { en: 'Favorites', fr: 'Favoris', es: 'Favoritos', ar: 'المفضلة' },
 })

@@ -26,8 +26,10 @@ export const buttonTexts = {
     es: 'Categorías ocultas',
     ar: 'الفئات المخفية',
   },
+  home: { en: 'Home', fr: 'Accueil', es: 'Inicio', ar: 'الرئيسية' },
   /** While there is nothing to show or to press yet. */
   loading: { en: 'Loading…', fr: 'Chargement…', es: 'Cargando…', ar: 'جارٍ التحميل…' },
+  m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
   managePlaylists: {
     en: 'Manage playlists',
     fr: 'Gérer les playlists',
@@ -36,6 +38,7 @@ export const buttonTexts = {
   },
   more: { en: 'More', fr: 'Plus', es: 'Más', ar: 'المزيد' },
   movies: { en: 'Movies', fr: 'Films', es: 'Películas', ar: 'الأفلام' },
+  new: { en: 'NEW', fr: 'NOUVEAU', es: 'NUEVO', ar: 'جديد' },
   off: { en: 'Off', fr: 'Désactivé', es: 'Desactivado', ar: 'معطّل' },
   on: { en: 'On', fr: 'Activé', es: 'Activado', ar: 'مفعّل' },
   pause: { en: 'Pause', fr: 'Mettre en pause', es: 'Pausar', ar: 'إيقاف مؤقت' },

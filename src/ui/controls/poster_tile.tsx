@@ -96,7 +96,6 @@ export const isNewTitle = (addedAt: Date | null | undefined) =>
   addedAt != null && Date.now() - addedAt.getTime() < newForMs
 
 const texts = defineTexts({
-  new: { en: 'NEW', fr: 'NOUVEAU', es: 'NUEVO', ar: 'جديد' },
   rated: {
     en: (rating: string) => `rated ${rating}`,
     fr: (rating) => `note ${rating}`,

@@ -113,6 +113,5 @@ function SwipeAway({
 }
 
 const texts = defineTexts({
-  m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
   locked: { en: ', locked', fr: ', verrouillée', es: ', bloqueada', ar: '، مقفلة' },
 })

@@ -114,7 +114,6 @@ function chooseDefaultPlaylist(c: Container, playlists: readonly Playlist[], id:
 }
 
 const texts = defineTexts({
-  m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
   loadFailed: {
     en: 'Could not load playlists: ',
     fr: 'Impossible de charger les playlists : ',

@@ -89,7 +89,6 @@ function FeaturedTextBlock({ item }: { item: FeaturedItem }) {
 }
 
 const texts = defineTexts({
-  new: { en: 'NEW', fr: 'NOUVEAU', es: 'NUEVO', ar: 'جديد' },
   featured: {
     en: (title: string) => `Featured: ${title}`,
     fr: (title) => `À la une : ${title}`,
