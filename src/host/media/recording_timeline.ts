@@ -70,7 +70,8 @@ async function playedBetween(file: FileHandle, from: Reading, to: Reading, secon
   // Quiet pictures take few bytes.
   if (told < 1.5 * usual + 5) return told
   const middle = bytes < leastCellBytes ? null : await readClock(file, from.byte + bytes / 2, to.byte)
-  if (!middle) return usual
+  // Where there is no clock between the two, they can't come any closer.
+  if (!middle || middle.byte >= to.byte) return usual
   return (
     (await playedBetween(file, from, middle, secondsPerByte)) + (await playedBetween(file, middle, to, secondsPerByte))
   )
