@@ -16,7 +16,11 @@ let receiver: SampleReceiver
 let programs: string
 
 beforeAll(async () => {
-  const settings = { onboarding_completed_v1: true, 'liveTv.selectedCategory.1': '1' }
+  const settings = {
+    onboarding_completed_v1: true,
+    'liveTv.selectedCategory.1': '1',
+    'home.ambient_backdrop_mode': 'on',
+  }
   ;[program, provider, receiver] = await Promise.all([TestProgram.start(settings), startProvider(), startReceiver()])
   programs = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
   vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
@@ -63,9 +67,13 @@ test('a film goes on in the living room and comes back, on an account for one co
   await page.getByText('Casting to Living room').waitFor()
   await expect.poll(() => receiver.state).toBe('PLAYING')
   expect(receiver.loads[0]!.currentTime).toBeGreaterThanOrEqual(30)
+  // This device draws no more than it must.
+  const plain = page.locator('html[data-plain-backdrop]')
+  await plain.waitFor({ state: 'attached' })
   await press(page, 'Stop casting')
   await expect.poll(() => isPlaying(page)).toBe(true)
   expect(receiver.state).toBe('IDLE')
+  await plain.waitFor({ state: 'detached' })
 })
 
 test('a channel goes on in another program, and nothing of it plays here', async () => {
