@@ -14,10 +14,10 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { startRecordNow } from '../../recordings/shared/record.ts'
 import { isCasting } from '../application/casting.ts'
 import { sourceTraits } from '../application/playback_source.ts'
-import { paneController } from '../application/players.ts'
 import { setSleepTimer, sleepMinutesLeft } from '../application/sleep_timer.ts'
 import { focusedPaneId, type SplitView } from '../application/split_view.ts'
 import styles from './pane_options.module.css'
+import type { PlayerPage } from './player_page.ts'
 import { showPlaybackStats } from './playback_stats_sheet.tsx'
 import { pickTrack } from './track_picker.tsx'
 
@@ -41,15 +41,10 @@ const icons = {
 type Choice = keyof typeof icons
 
 /** All that can be done with the picture that has the focus, alone or beside another. */
-export async function openPaneOptions(
-  c: Container,
-  navigator: Navigator,
-  split: SplitView,
-  page: { isLive: boolean; openChannels(): void; addChannel(): void; cycleAspect(): void },
-) {
+export async function openPaneOptions(page: PlayerPage, navigator: Navigator, split: SplitView) {
+  const { c, player } = page
   const { session } = split
   const paneId = c.read(focusedPaneId)
-  const player = c.read(paneController(paneId))
   const { state } = player
   const { channels } = c.read(appDatabase)
   const { source } = session.state

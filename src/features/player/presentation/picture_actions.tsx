@@ -1,28 +1,23 @@
-import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { startRecordNow } from '../../recordings/shared/record.ts'
-import { paneController } from '../application/players.ts'
 import { showPlaybackStats } from './playback_stats_sheet.tsx'
 import styles from './player_controls.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
+import type { PlayerPage } from './player_page.ts'
 import { pickTrack } from './track_picker.tsx'
 
 /** Buttons for how the picture looks, and what is heard and read with it; a live channel can be recorded. */
 export function PictureActions({
-  liveChannel,
-  onCycleAspect,
-  onAddChannel,
+  page: { c, player, isLive, cycleAspect, addChannel },
+  channel,
 }: {
-  liveChannel: ListedChannel | null
-  onCycleAspect: () => void
-  onAddChannel: () => void
+  page: PlayerPage
+  channel: ListedChannel | null
 }) {
-  const c = useContainer()
   const navigator = useNavigator()
-  const player = useWatch(paneController(0))
   const text = texts(useLanguage())
   return (
     <div className={styles.more}>
@@ -32,14 +27,14 @@ export function PictureActions({
         label={text.subtitles}
         onSelect={() => pickTrack(navigator, player, 'subtitle')}
       />
-      <PlayerIconButton icon="aspect" label={text.aspect} onSelect={onCycleAspect} />
+      <PlayerIconButton icon="aspect" label={text.aspect} onSelect={cycleAspect} />
       <PlayerIconButton icon="stats" label={text.stats} onSelect={() => showPlaybackStats(navigator, text.stats)} />
-      {liveChannel && <PlayerIconButton icon="sideBySide" label={text.addChannel} onSelect={onAddChannel} />}
-      {liveChannel && (
+      {isLive && channel && <PlayerIconButton icon="sideBySide" label={text.addChannel} onSelect={addChannel} />}
+      {isLive && channel && (
         <PlayerIconButton
           icon="recordings"
           label={text.record}
-          onSelect={() => startRecordNow(c, navigator, liveChannel)}
+          onSelect={() => startRecordNow(c, navigator, channel)}
         />
       )}
     </div>

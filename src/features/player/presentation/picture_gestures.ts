@@ -1,21 +1,15 @@
 import { focusHapticTick } from '../../../core/device/haptics.ts'
-import type { Container } from '../../../core/state/container.ts'
 import { isRightToLeft } from '../../../ui/focus/focus_zone.ts'
 import { changingLevel, outputLevels, type OutputLevel } from '../application/device_output.ts'
 import { swipeOf, type FingerDrag, type FingerPlace, type FingerTarget } from './fingers.ts'
 import { skipMs } from './held_seek.ts'
-import type { PlayerKeyTarget } from './player_keys.ts'
+import type { PlayerPage } from './player_page.ts'
 
 /** The width of the screen. */
 const scrubSeconds = 120
 
-/** What fingers act on: the same as keys, and some more. */
-export interface PictureGestureTarget extends PlayerKeyTarget {
-  readonly c: Container
+export interface PictureGestureTarget extends PlayerPage {
   readonly layout: 'television' | 'tablet' | 'phone'
-  toggleControls(): void
-  wakeControls(): void
-  cycleAspect(): void
 }
 
 /** What fingers do on the picture. */

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { useWatch } from '../../../core/state/react.tsx'
@@ -11,14 +12,20 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { useLayout } from '../../../ui/theme/screen.ts'
 import { watchCurrentProgramme } from '../../epg/application/on_air.ts'
-import { sourceTraits, type PlaybackSource } from '../application/playback_source.ts'
+import { sourceTraits } from '../application/playback_source.ts'
 import { paneController, paneState, paneTimes } from '../application/players.ts'
 import type { PlayerSessionState } from '../application/player_session.ts'
 import { SeekBar } from '../shared/seek_bar.tsx'
+import { ElsewhereActions } from './elsewhere_actions.tsx'
+import { FloatButton } from './float_button.tsx'
+import { FullScreenButton } from './full_screen.tsx'
 import { skipMs } from './held_seek.ts'
+import { PictureActions } from './picture_actions.tsx'
 import styles from './player_controls.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
+import type { PlayerPage } from './player_page.ts'
 
 /** What plays, what is on there, and the time of day. */
 export function PlayerTopBar({
@@ -78,19 +85,18 @@ function TimeOfDay() {
 
 /** Pause, and for what has an end the way through it. */
 export function PlayerBottomBar({
-  source,
+  playing: { channel, source },
+  page,
   playNode,
-  onOpenChannels,
-  trailing,
 }: {
-  source: PlaybackSource | null
+  playing: PlayerSessionState
+  page: PlayerPage
   playNode: FocusNode
-  /** Where no key does. */
-  onOpenChannels?: () => void
-  trailing?: ReactNode
 }) {
   const text = texts(useLanguage())
-  const player = useWatch(paneController(0))
+  const isUpright = useLayout(isNarrowPortrait)
+  const isTelevision = useLayout(isTvLayout)
+  const { player, isLive } = page
   const isPlaying = useWatch(paneState(0), ({ phase }) => phase === 'playing')
   const traits = source && sourceTraits(source)
   return (
@@ -113,7 +119,10 @@ export function PlayerBottomBar({
           label={isPlaying ? text.pause : text.play}
           onSelect={() => player.togglePlayPause()}
         />
-        {onOpenChannels && <PlayerIconButton icon="channels" label={text.channels} onSelect={onOpenChannels} />}
+        {/* On a television a key leads there. */}
+        {isLive && !isTelevision && (
+          <PlayerIconButton icon="channels" label={text.channels} onSelect={page.openChannels} />
+        )}
         {traits?.finite && (
           <PlayerIconButton
             icon="skipForward"
@@ -122,7 +131,10 @@ export function PlayerBottomBar({
             onSelect={() => player.seekBy(skipMs)}
           />
         )}
-        {trailing}
+        <PictureActions page={page} channel={channel} />
+        {source && <ElsewhereActions source={source} />}
+        {source && source.kind !== 'recording' && <FloatButton />}
+        {isUpright && <FullScreenButton />}
       </div>
     </footer>
   )

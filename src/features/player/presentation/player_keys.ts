@@ -1,57 +1,32 @@
-import { directionOf, isRightToLeft, type FocusDirection } from '../../../ui/focus/focus_zone.ts'
+import { directionOf, isRightToLeft } from '../../../ui/focus/focus_zone.ts'
 import type { KeyName, KeyPress, KeyRow } from '../../../ui/focus/keys.ts'
 import type { PlayerController } from '../application/player_controller.ts'
-import type { ZapStep } from '../application/zapping.ts'
-import type { HeldSeek, SeekDirection } from './held_seek.ts'
+import type { SeekDirection } from './held_seek.ts'
+import type { PlayerPage } from './player_page.ts'
 
-/** What keys act on. */
-export interface PlayerKeyTarget {
-  readonly player: PlayerController
-  /** A panel stands in for the picture. */
-  readonly isCovered: boolean
-  /** With the focus on a button, arrows and OK belong to that. */
-  readonly isPictureFocused: () => boolean
-  /** None where time can't be moved. */
-  readonly seek: HeldSeek | null
-  /** What plays has no time to move through, but other channels beside it. */
-  readonly isLive: boolean
-  /** With two channels side by side. */
-  readonly movePane: ((direction: FocusDirection) => void) | null
-  /** All that can be done with the picture. */
-  openOptions(): void
-  openChannels(): void
-  refuseSeek(): void
-  /** These two do nothing where there are no channels. */
-  zap(step: ZapStep): void
-  typeDigit(digit: string): void
-  /** Ends the typing of a number, or leads to the controls. */
-  confirm(): void
-  leave(): void
-}
+const onPicture = (page: PlayerPage) => page.isPictureFocused()
+const isSeen = (page: PlayerPage) => !page.isCovered
 
-const onPicture = (page: PlayerKeyTarget) => page.isPictureFocused()
-const isSeen = (page: PlayerKeyTarget) => !page.isCovered
+const onLivePicture = (page: PlayerPage) => page.isLive && page.isPictureFocused()
+const isLiveSeen = (page: PlayerPage) => page.isLive && !page.isCovered
 
-const onLivePicture = (page: PlayerKeyTarget) => page.isLive && page.isPictureFocused()
-const isLiveSeen = (page: PlayerKeyTarget) => page.isLive && !page.isCovered
-
-const goBeside = (page: PlayerKeyTarget, { key }: KeyPress) =>
+const goBeside = (page: PlayerPage, { key }: KeyPress) =>
   directionOf(key) === 'start' ? page.openChannels() : page.refuseSeek()
 
-const onPane = (page: PlayerKeyTarget) => page.movePane !== null && page.isPictureFocused()
-const movePane = (page: PlayerKeyTarget, { key }: KeyPress) => page.movePane!(directionOf(key)!)
+const onPane = (page: PlayerPage) => page.movePane !== null && page.isPictureFocused()
+const movePane = (page: PlayerPage, { key }: KeyPress) => page.movePane!(directionOf(key)!)
 
-const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerKeyTarget) => {
+const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerPage) => {
   run(page.player).catch(reportError)
 }
 const togglePlayPause = control((player) => player.togglePlayPause())
 
 function seekRows(
   key: KeyName,
-  isMeant: (page: PlayerKeyTarget) => boolean,
+  isMeant: (page: PlayerPage) => boolean,
   direction: () => SeekDirection,
-): KeyRow<PlayerKeyTarget>[] {
-  const when = (page: PlayerKeyTarget) => page.seek !== null && isMeant(page)
+): KeyRow<PlayerPage>[] {
+  const when = (page: PlayerPage) => page.seek !== null && isMeant(page)
   return [
     { key, when, run: ({ seek }) => seek!.press(direction()) },
     { key, phase: 'repeat', when, run: ({ seek }) => seek!.repeat(direction()) },
@@ -60,7 +35,7 @@ function seekRows(
 }
 
 /** The first row that fits wins. */
-export const playerKeys: readonly KeyRow<PlayerKeyTarget>[] = [
+export const playerKeys: readonly KeyRow<PlayerPage>[] = [
   // A dead channel holds nobody: these lead out of it, too.
   { key: 'channelUp', run: (page) => page.zap(-1) },
   { key: 'channelDown', run: (page) => page.zap(1) },

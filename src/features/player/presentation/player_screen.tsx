@@ -25,15 +25,13 @@ import { castTexts } from './cast_texts.ts'
 import { CastingPanel } from './casting_panel.tsx'
 import { ChannelPanel } from './channel_panel.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
-import { FloatButton } from './float_button.tsx'
-import { ElsewhereActions } from './elsewhere_actions.tsx'
 import { HeldSeek } from './held_seek.ts'
 import { openPaneOptions } from './pane_options.tsx'
 import { usePaneStatus } from './pane_status.ts'
-import { PictureActions } from './picture_actions.tsx'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
-import { playerKeys, type PlayerKeyTarget } from './player_keys.ts'
-import { FullScreenButton, leaveFullScreen } from './full_screen.tsx'
+import { playerKeys } from './player_keys.ts'
+import type { PlayerPage } from './player_page.ts'
+import { leaveFullScreen } from './full_screen.tsx'
 import styles from './player_screen.module.css'
 import { refuseSeek } from './refuse_seek.ts'
 import { SeekPreviewCard } from './seek_preview_card.tsx'
@@ -110,25 +108,19 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     controls.hide()
     setWanted(place)
   }
-  const openChannels = findChannel('instead')
-  const addChannel = findChannel('beside')
 
   function goBack() {
     if (navigator.canPop) navigator.pop()
     else navigator.go(back.location)
   }
   const leave = () => {
-    if (split.isOn) {
-      split.close(c.read(focusedPaneId))
-      return true
-    }
+    if (split.isOn) return split.close(c.read(focusedPaneId))
     if (kind === 'live' && navigator.locationBelow(entry) === '/live') split.main.returnToPreview()
     goBack()
-    return true
   }
   useBackHandler(() => {
-    if (!showsControls || isResting) return leave()
-    controls.hide()
+    if (showsControls && !isResting) controls.hide()
+    else leave()
     return true
   })
   useEffect(() => {
@@ -140,19 +132,20 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     if (!nextNode.parent?.hasFocus) picture.requestFocus()
   }, [picture, nextNode, showsButtons, isCovered, isUpright, showsChannels])
 
-  const openOptions = () => {
-    const actions = { isLive: kind === 'live', openChannels, addChannel, cycleAspect }
-    openPaneOptions(c, navigator, split, actions).catch(reportError)
-  }
-  const page: PlayerKeyTarget = {
+  const page: PlayerPage = {
+    c,
     player,
     isCovered,
     isPictureFocused: () => picture.hasFocus,
     seek: playing.source && sourceTraits(playing.source).finite ? seek : null,
     isLive: kind === 'live',
-    movePane: isSplit ? (direction) => movePane(c, split, direction, { picture, openOptions }) : null,
-    openOptions,
-    openChannels,
+    movePane: isSplit ? (direction) => movePane(page, split, direction, picture) : null,
+    openOptions: () => void openPaneOptions(page, navigator, split).catch(reportError),
+    openChannels: findChannel('instead'),
+    addChannel: findChannel('beside'),
+    cycleAspect,
+    toggleControls: showsButtons ? controls.hide : controls.wake,
+    wakeControls: controls.wake,
     refuseSeek: () => refuseSeek(c, picture.element!),
     zap(step) {
       number.clear()
@@ -163,18 +156,11 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
       if (number.isTyping) number.commit()
       else if (!isSplit) playNode.requestFocus()
       else if (trouble) session.retry().catch(reportError)
-      else openOptions()
+      else page.openOptions()
     },
     leave,
   }
-  const touched = {
-    ...page,
-    c,
-    toggleControls: showsButtons ? controls.hide : controls.wake,
-    wakeControls: controls.wake,
-    cycleAspect,
-  }
-  const act = useStatusActions(session, { leave, openChannels })
+  const act = useStatusActions(session, page)
   const panel = isElsewhere ? (
     <CastingPanel backLabel={backLabel} onBack={leave} />
   ) : (
@@ -182,25 +168,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   )
   const bars = {
     top: <PlayerTopBar playing={playing} isOverPicture={!isUpright} backLabel={backLabel} onBack={leave} />,
-    bottom: (
-      <PlayerBottomBar
-        source={playing.source}
-        playNode={playNode}
-        onOpenChannels={kind === 'live' && !isTelevision ? openChannels : undefined}
-        trailing={
-          <>
-            <PictureActions
-              liveChannel={kind === 'live' ? playing.channel : null}
-              onCycleAspect={cycleAspect}
-              onAddChannel={addChannel}
-            />
-            {playing.source && <ElsewhereActions source={playing.source} />}
-            {kind !== 'recording' && <FloatButton />}
-            {isUpright && <FullScreenButton />}
-          </>
-        }
-      />
-    ),
+    bottom: <PlayerBottomBar playing={playing} page={page} playNode={playNode} />,
   }
   return (
     <KeyRegion onKey={keyHandler(playerKeys, page)}>
@@ -213,10 +181,10 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         <div className={styles.stage}>
           <DarkPalette>
             {isSplit ? (
-              <SplitPanes split={split} nodes={pictures} page={touched} showsButtons={showsButtons} />
+              <SplitPanes split={split} nodes={pictures} page={page} showsButtons={showsButtons} />
             ) : (
               <>
-                <TouchPicture node={picture} page={touched} />
+                <TouchPicture node={picture} page={page} />
                 <StatusNotice paneId={0} />
               </>
             )}

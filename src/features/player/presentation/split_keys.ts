@@ -1,20 +1,20 @@
 import type { LayoutScreen } from '../../../core/device/layout.ts'
-import type { Container } from '../../../core/state/container.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusDirection } from '../../../ui/focus/focus_zone.ts'
 import { playEdgeBump } from '../../../ui/focus/react.tsx'
 import { layoutScreen } from '../../../ui/theme/screen.ts'
 import { splitView, type SplitView } from '../application/split_view.ts'
+import type { PlayerPage } from './player_page.ts'
 
 /** Then one picture stands above the other. */
 export const isHigh = ({ width, height }: LayoutScreen) => height > width
 
 /** An arrow leads to the other pane, or down to the options. */
 export function movePane(
-  c: Container,
+  { c, openOptions }: PlayerPage,
   split: SplitView,
   direction: FocusDirection,
-  { picture, openOptions }: { picture: FocusNode; openOptions(): void },
+  picture: FocusNode,
 ) {
   const { paneIds, focusedPaneId } = c.read(splitView)
   const forward = isHigh(c.read(layoutScreen)) ? 'below' : 'end'

@@ -18,7 +18,8 @@ import { useFingers } from './fingers.ts'
 import { Darkness, OutputLevelCard } from './output_levels.tsx'
 import { usePaneStatus } from './pane_status.ts'
 import { useHeavyNotice } from './heavy_notice.ts'
-import { pictureGestures, type PictureGestureTarget } from './picture_gestures.ts'
+import { pictureGestures } from './picture_gestures.ts'
+import type { PlayerPage } from './player_page.ts'
 import styles from './split_panes.module.css'
 import { StatusNotice } from './status_notice.tsx'
 import { isHigh } from './split_keys.ts'
@@ -27,7 +28,7 @@ interface Panes {
   readonly split: SplitView
   /** By their ids. */
   readonly nodes: readonly FocusNode[]
-  readonly page: Omit<PictureGestureTarget, 'layout'>
+  readonly page: PlayerPage
   /** Their buttons come and go as the controls of a single picture do. */
   readonly showsButtons: boolean
 }

@@ -1,5 +1,4 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { useContainer } from '../../../core/state/react.tsx'
 import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
@@ -8,18 +7,14 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { settingsLocation } from '../../locations.ts'
 import { openEditConnectionSheet } from '../../playlists/shared/edit_connection.tsx'
 import { playlistOf } from '../application/playback_source.ts'
-import { paneController } from '../application/players.ts'
 import type { PlayerSession } from '../application/player_session.ts'
+import type { PlayerPage } from './player_page.ts'
 import type { StatusActionId, StatusContent } from './status_content.ts'
 
 const noticeMs = 2000
 
 /** What the buttons of a status panel do. */
-export function useStatusActions(
-  session: PlayerSession,
-  { leave, openChannels }: { leave: () => void; openChannels: () => void },
-) {
-  const c = useContainer()
+export function useStatusActions(session: PlayerSession, { c, player, leave, openChannels }: PlayerPage) {
   const navigator = useNavigator()
   const text = texts(useLanguage())
   const tell = (message: string) => void showAppSnackBar(c, message, { durationMs: noticeMs })
@@ -29,7 +24,7 @@ export function useStatusActions(
   }
   const actions: Record<StatusActionId, (content: StatusContent) => Promise<unknown> | void> = {
     retry: () => session.retry(),
-    replay: () => c.read(paneController(0)).replay(),
+    replay: () => player.replay(),
     back: leave,
     otherChannels: openChannels,
     goToLive: () => navigator.go('/live'),

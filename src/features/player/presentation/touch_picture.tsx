@@ -5,11 +5,12 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { PlayerPicture } from '../shared/player_picture.tsx'
 import { useFingers } from './fingers.ts'
 import { Darkness, OutputLevelCard } from './output_levels.tsx'
-import { pictureGestures, type PictureGestureTarget } from './picture_gestures.ts'
+import { pictureGestures } from './picture_gestures.ts'
+import type { PlayerPage } from './player_page.ts'
 import styles from './player_screen.module.css'
 
 /** The picture under the fingers. It has the focus while nothing else is asked for. */
-export function TouchPicture({ node, page }: { node: FocusNode; page: Omit<PictureGestureTarget, 'layout'> }) {
+export function TouchPicture({ node, page }: { node: FocusNode; page: PlayerPage }) {
   const ref = useFocusRef<HTMLDivElement>(node)
   const layout = useLayout((screen) =>
     isTvLayout(screen) ? 'television' : isNarrowLayout(screen) ? 'phone' : 'tablet',
