@@ -3,7 +3,6 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import type { CastDevice } from '../../../platform/contracts.ts'
 import { platform } from '../../../platform/services.ts'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
-import { MenuRow } from '../../../ui/controls/menu_row.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { OptionList } from '../../../ui/popups/option_picker.tsx'
@@ -20,7 +19,6 @@ export function CastPicker({ source }: { source: PlaybackSource }) {
   const c = useContainer()
   const close = useClosePopup()
   const text = castTexts(useLanguage())
-  const isConnected = useWatch(isCasting)
   const [isConnecting, setConnecting] = useState(false)
   const isOpen = useRef(false)
   useEffect(() => {
@@ -32,45 +30,33 @@ export function CastPicker({ source }: { source: PlaybackSource }) {
     const { casting } = c.read(platform)
     setConnecting(true)
     const hasSession = await casting.connect(deviceId)
-    setConnecting(false)
     if (!isOpen.current) {
       if (hasSession) await casting.endSession()
       return
     }
-    if (!hasSession) {
-      showAppSnackBar(c, text.notConnected)
-      return
-    }
-    const player = c.read(paneController(0))
-    const { positionMs } = player
-    // Many accounts have one connection.
-    await player.standBy()
-    const isTaken = await playOnReceiver(c, source, positionMs)
-    // Somebody may have ended it meanwhile.
-    if (!isTaken && c.read(isCasting)) {
-      showAppSnackBar(c, text.refused)
+    if (hasSession) {
+      const player = c.read(paneController(0))
+      const { positionMs } = player
+      // Many accounts have one connection.
+      await player.standBy()
+      const isTaken = await playOnReceiver(c, source, positionMs)
+      // Somebody may have ended it meanwhile.
+      if (isTaken || !c.read(isCasting)) {
+        if (isOpen.current) close()
+        return
+      }
       await casting.endSession()
-    } else if (isOpen.current) close()
-  }
-  const stop = async () => {
-    await c.read(platform).casting.endSession()
-    if (isOpen.current) close()
+    }
+    showAppSnackBar(c, hasSession ? text.refused : text.notConnected)
+    setConnecting(false)
   }
   return (
     <div className={styles.picker}>
       <h2 className={styles.title}>
         <Icon name="cast" size={24} />
-        {isConnected ? text.casting : text.castTo}
+        {text.castTo}
       </h2>
-      {isConnected ? (
-        <MenuRow
-          icon="stop"
-          label={text.stop}
-          isDestructive
-          autofocus
-          onSelect={() => void stop().catch(reportError)}
-        />
-      ) : isConnecting ? (
+      {isConnecting ? (
         <Waiting>{text.connecting}</Waiting>
       ) : (
         <Devices onChoose={(id) => void connect(id).catch(reportError)} />
