@@ -2,7 +2,7 @@ import { nextFrame } from '../motion/frames.ts'
 import type { FocusZone } from './focus_zone.ts'
 
 /** Finds a mounted zone by its id, so that the focus can be handed over without knowing who built it. */
-export class FocusRegistry {
+class FocusRegistry {
   readonly #zones = new Map<string, FocusZone>()
 
   register(zoneId: string, zone: FocusZone) {

@@ -55,6 +55,6 @@ const LogoWallCell = memo(function LogoWallCell({
 })
 
 /** In the place of a missing logo. */
-export function ChannelMonogram({ name }: { name: string }) {
+function ChannelMonogram({ name }: { name: string }) {
   return <span className={styles.monogram}>{monogramOf(name)}</span>
 }

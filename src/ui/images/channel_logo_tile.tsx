@@ -33,7 +33,7 @@ export function ChannelLogoTile({
 }
 
 /** The initial on a quiet colour that always is the same for a name. */
-export function InitialsAvatar({ name, size }: { name: string; size: number }) {
+function InitialsAvatar({ name, size }: { name: string; size: number }) {
   return (
     <span className={styles.avatar} style={{ background: avatarColorFor(name), fontSize: 0.42 * size }}>
       {monogramOf(name)}

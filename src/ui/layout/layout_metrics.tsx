@@ -60,11 +60,11 @@ const column = (index: 0 | 1 | 2) =>
     isSpacious: index === 2,
   }) as LayoutMetrics
 
-export const compactMetrics = column(0)
-export const mediumMetrics = column(1)
+const compactMetrics = column(0)
+const mediumMetrics = column(1)
 export const televisionMetrics = column(2)
 
-export function computeLayoutMetrics(screen: LayoutScreen): LayoutMetrics {
+function computeLayoutMetrics(screen: LayoutScreen): LayoutMetrics {
   if (isNarrowLayout(screen)) return compactMetrics
   return !isTvLayout(screen) && screen.height < 900 ? mediumMetrics : televisionMetrics
 }
@@ -89,12 +89,10 @@ export function tvOverscanInset(screen: LayoutScreen): number {
 /** Free at both sides of rows and grids that run over the whole page. */
 export const contentSidePadding = (screen: LayoutScreen) => (isTvLayout(screen) ? 48 : 16)
 
-export function posterGridColumns(screen: LayoutScreen): number {
-  if (isTvLayout(screen)) return 6
+/** Where the posters are all there is to see. */
+export function compactGridColumns(screen: LayoutScreen): number {
+  if (isTvLayout(screen)) return 8
   if (isNarrowPortrait(screen)) return 3
   const { width } = screen
   return width >= 1400 ? 10 : width >= 1100 ? 8 : width >= 800 ? 6 : width >= 500 ? 4 : 3
 }
-
-/** Where the posters are all there is to see. */
-export const compactGridColumns = (screen: LayoutScreen) => (isTvLayout(screen) ? 8 : posterGridColumns(screen))

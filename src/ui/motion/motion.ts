@@ -19,7 +19,7 @@ export const standardMotion: MotionSpec = {
   reduced: false,
 }
 
-export const calmMotion: MotionSpec = {
+const calmMotion: MotionSpec = {
   shortMs: 100,
   mediumMs: 100,
   emphasisedCurve: 'linear',

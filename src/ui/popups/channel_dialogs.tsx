@@ -63,7 +63,7 @@ export function CustomNumberDialog({ customNumber }: { customNumber: number | nu
 }
 
 /** What is no whole number changes nothing: only an empty field clears the channel's number. */
-export function savedNumber(text: string): SavedValue<number> | undefined {
+function savedNumber(text: string): SavedValue<number> | undefined {
   if (text === '') return { value: null }
   const value = Number(text)
   return /^[+-]?\d+$/.test(text) && Number.isSafeInteger(value) ? { value } : undefined

@@ -102,7 +102,7 @@ const palettes: Record<ThemeMode, FixedColours> = {
 }
 
 /** ARGB, as the setting stores it. */
-export const defaultAccent = 0xffff6a2b
+const defaultAccent = 0xffff6a2b
 
 /** The mode's colours in the user's accent. The default accent leaves each mode its own. */
 export function paletteForMode(mode: ThemeMode, accent = defaultAccent): AppPalette {

@@ -93,7 +93,7 @@ const askedTogether = provider('askedTogether', (ref) => {
   }
 })
 
-export function programmeOnAir<P extends { start: Date; stop: Date }>(programmes: readonly P[], now: Date) {
+function programmeOnAir<P extends { start: Date; stop: Date }>(programmes: readonly P[], now: Date) {
   // `stop` is exclusive: at 20:30 sharp the next programme is on.
   return programmes.find(({ start, stop }) => start <= now && now < stop)
 }

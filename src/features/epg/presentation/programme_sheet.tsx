@@ -107,7 +107,7 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
 }
 
 /** "45m", "2h", "2h 5m": the same in every language. */
-export function formatProgrammeDuration(durationMs: number): string {
+function formatProgrammeDuration(durationMs: number): string {
   const minutes = Math.floor(durationMs / 60_000)
   const [hours, rest] = [Math.floor(minutes / 60), minutes % 60]
   return hours === 0 ? `${rest}m` : rest === 0 ? `${hours}h` : `${hours}h ${rest}m`

@@ -53,7 +53,7 @@ const noArt: HomeArt = {
   backdrops: { movies: null, series: null },
 }
 
-export const homeChannelLogos = provider('homeChannelLogos', (ref: Ref<Async<ChannelLogo[]>>): Async<ChannelLogo[]> => {
+const homeChannelLogos = provider('homeChannelLogos', (ref: Ref<Async<ChannelLogo[]>>): Async<ChannelLogo[]> => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data') return withLast(playlist, ref.current())
   if (playlist.value === null) return data([])

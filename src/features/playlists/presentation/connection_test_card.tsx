@@ -72,7 +72,7 @@ export function ConnectionTestCard({
 type Status = 'idle' | 'pending' | 'success' | 'error'
 const icons = { idle: 'verify', success: 'checked', error: 'failed' } as const
 
-export function accountSummaryText({ username, maxConnections, expires }: XtreamUserInfo, language: Language): string {
+function accountSummaryText({ username, maxConnections, expires }: XtreamUserInfo, language: Language): string {
   const text = texts(language)
   const parts = [
     username && text.account + username,

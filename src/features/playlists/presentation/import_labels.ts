@@ -29,7 +29,7 @@ export function phaseStatusText(phase: ImportPhase, progress: PhaseProgress, con
 }
 
 /** An unknown key is shown as it is. */
-export function phaseStepLabel(key: string, language: Language): string {
+function phaseStepLabel(key: string, language: Language): string {
   const [, source, count] = /^downloading_epg_source:(\d+):(\d+)$/.exec(key) ?? []
   if (source && count) return statuses(language).guideSource(Number(source), Number(count))
   const labels: Record<string, string> = steps(language)

@@ -20,7 +20,7 @@ import {
   sendTestCrashReport,
 } from '../../diagnostics/application/crash_reports.ts'
 import { PortalAccessRow } from './portal_access_row.tsx'
-import { ActionRow } from './diagnostics/action_row.tsx'
+import { ActionRow } from './action_row.tsx'
 import { sectionZone, SettingRow, SettingsRows, SettingsSwitchRow } from './settings_rows.tsx'
 
 export function AboutPage() {

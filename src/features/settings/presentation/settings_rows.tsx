@@ -26,7 +26,7 @@ export const explainedRow = state<string | null>('explainedRow', null)
 /** The pane beside the rows; none where there is no room for it. */
 export const PaneContext = createContext<HTMLElement | null>(null)
 
-export const RowContext = createContext<{ key: string; zoneId: string; node?: FocusNode }>({ key: '', zoneId: '' })
+const RowContext = createContext<{ key: string; zoneId: string; node?: FocusNode }>({ key: '', zoneId: '' })
 
 /** Rows that the focus walks through, by their keys. What is false isn't there. */
 export function SettingsRows({

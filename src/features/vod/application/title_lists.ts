@@ -27,13 +27,13 @@ export function mixedList<T, Rest extends unknown[]>(
 
 const kept = { keepMs: Infinity }
 
-export const newestTitles = keyed(
+const newestTitles = keyed(
   'newestTitles',
   (ref, shelf: Shelf) => mixedList<ListedTitle, [number]>(ref, shelf, (db) => db[shelf.section].listNewestTitles, 18),
   kept,
 )
 
-export const topRatedTitles = keyed(
+const topRatedTitles = keyed(
   'topRatedTitles',
   (ref, shelf: Shelf) =>
     mixedList<ListedTitle, [number]>(

@@ -3,7 +3,7 @@ import { useWatch } from '../../../../core/state/react.tsx'
 import { defineTexts } from '../../../../core/translations/languages.ts'
 import { useLanguage } from '../../../../ui/language.ts'
 import { canCast } from '../../../player/application/casting.ts'
-import { ReadingRow } from '../reading_row.tsx'
+import { ReadingRow } from './reading_row.tsx'
 
 export function CastingRow() {
   const text = texts(useLanguage())

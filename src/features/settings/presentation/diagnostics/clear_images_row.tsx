@@ -9,7 +9,7 @@ import { useLanguage } from '../../../../ui/language.ts'
 import { tellFailure } from '../../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { clearImageCaches, storedLogos } from '../../../diagnostics/application/image_caches.ts'
-import { ActionRow } from './action_row.tsx'
+import { ActionRow } from '../action_row.tsx'
 
 /** With what there is to clear below it. */
 export function ClearImagesRow() {

@@ -6,7 +6,7 @@ import { useLanguage } from '../../../../ui/language.ts'
 import { tellFailure } from '../../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { exportDiagnosticBundle } from '../../../diagnostics/application/diagnostic_bundle.ts'
-import { ActionRow } from './action_row.tsx'
+import { ActionRow } from '../action_row.tsx'
 
 const noticeMs = 8000
 

@@ -7,7 +7,7 @@ import {
   lastSuccessfulEpgRefresh,
   type EpgRefreshTimings,
 } from '../../../epg/application/epg_refresh_timings.ts'
-import { ReadingRow } from '../reading_row.tsx'
+import { ReadingRow } from './reading_row.tsx'
 import styles from './diagnostics.module.css'
 import { shortTime } from './error_entries.ts'
 

@@ -1,8 +1,8 @@
-import { focusTree } from '../../../ui/focus/focus_tree.ts'
-import type { KeyPress } from '../../../ui/focus/keys.ts'
-import { KeyRegion } from '../../../ui/focus/react.tsx'
-import { reducedMotion } from '../../../ui/motion/motion.ts'
-import { SettingRow, type SettingRowProps } from './settings_rows.tsx'
+import { focusTree } from '../../../../ui/focus/focus_tree.ts'
+import type { KeyPress } from '../../../../ui/focus/keys.ts'
+import { KeyRegion } from '../../../../ui/focus/react.tsx'
+import { reducedMotion } from '../../../../ui/motion/motion.ts'
+import { SettingRow, type SettingRowProps } from '../settings_rows.tsx'
 
 /** Something to read where the focus stops. If it is taller than its place, arrows go through it before they go on. */
 export const ReadingRow = (row: Omit<SettingRowProps, 'onSelect' | 'hasControls'>) => (

@@ -1,9 +1,9 @@
 import { useTransition } from 'react'
-import { SpinningIcon } from '../../../../ui/controls/marks.tsx'
-import type { IconName } from '../../../../ui/icons/glyphs.ts'
-import { Icon } from '../../../../ui/icons/icon.tsx'
-import { SettingRow, type SettingRowProps } from '../settings_rows.tsx'
-import styles from './diagnostics.module.css'
+import { SpinningIcon } from '../../../ui/controls/marks.tsx'
+import type { IconName } from '../../../ui/icons/glyphs.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
+import { SettingRow, type SettingRowProps } from './settings_rows.tsx'
+import styles from './settings_rows.module.css'
 
 /** Starts something that takes a while, once at a time. */
 export function ActionRow({
