@@ -10,7 +10,12 @@ import { openConnection } from '../platform/node/open_database.ts'
 let program: TestProgram
 let playlistId = 0
 beforeAll(async () => {
-  program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  const failures = ['Cartoon 1', 'Secret 2'].map((cname, i) => ({ ts: '2026-03-07', cid: i + 1, cname, msg: 'gone' }))
+  program = await TestProgram.start({
+    onboarding_completed_v1: true,
+    'startup.resumeLastChannel': false,
+    'diag.error_log_v1': JSON.stringify(failures),
+  })
   const connection = await openConnection(`${program.home}/documents/qorvane.sqlite`, 'write')
   playlistId = seedChannels(connection, 8, 4)
   seedTitles(connection, playlistId, 16, 2)
@@ -48,6 +53,7 @@ test.each<{ screen: string; location: string; typed?: string }>([
   { screen: 'the guide', location: '/epg-grid' },
   { screen: 'search', location: '/search?focus=1&scope=all', typed: 't' },
   { screen: 'recordings', location: '/recordings' },
+  { screen: 'playback errors', location: '/settings?section=diagnostics' },
   { screen: 'hidden categories', location: '/settings/hidden-categories' },
 ])('$screen: adult categories come and go with the lock', async ({ location, typed = '' }) => {
   const page = await program.open(location)

@@ -1,4 +1,3 @@
-import { errorLog } from '../../../core/errors/error_log.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { describeHostRedacted, redactErrorText, redactLogLine } from '../../../core/log/redaction.ts'
 import type { Container } from '../../../core/state/container.ts'
@@ -9,6 +8,7 @@ import { playerBackend } from '../../player/application/engines.ts'
 import { lastPlaybackStats } from '../../player/application/playback_reports.ts'
 import { collectStreamSecrets, redactReportText } from '../../player/application/stream_secrets.ts'
 import { packageName } from './crash_reports.ts'
+import { shownErrors } from './shown_errors.ts'
 
 /** Copies the bundle and keeps it as a file. Gives the file's path, or none where it couldn't be written. */
 export async function exportDiagnosticBundle(c: Container): Promise<string | null> {
@@ -38,7 +38,7 @@ export async function collectDiagnostics(c: Container) {
     platform: { os: os.name, os_version: os.version, locale: navigator.language },
     device_id: deviceId,
     playlists: playlists.map(describePlaylist),
-    error_log: c.read(errorLog).map(({ time, channelId, channelName, message }) => ({
+    error_log: c.read(shownErrors).map(({ time, channelId, channelName, message }) => ({
       ts: localIsoTime(time),
       channel_id: channelId,
       channel_name: channelName,

@@ -15,6 +15,7 @@ import { ConfirmDialog } from '../../../../ui/popups/confirm_dialog.tsx'
 import { tellCopied, tellFailure } from '../../../../ui/popups/failure_notice.ts'
 import { showAppDialog } from '../../../../ui/popups/popups.tsx'
 import { saveSettingWithNotice } from '../../../../ui/popups/setting_notice.ts'
+import { shownErrors } from '../../../diagnostics/application/shown_errors.ts'
 import { explainedRow, railZone, sectionZone, SettingsHeading } from '../settings_rows.tsx'
 import styles from './diagnostics.module.css'
 import { entryKeys, entryText, errorSentence, shortTime } from './error_entries.ts'
@@ -25,7 +26,7 @@ const logZone = 'settings.diagnostics.log'
 /** The failures of the player, the newest first. */
 export function ErrorLogSection() {
   const text = texts(useLanguage())
-  const entries = useWatch(errorLog)
+  const entries = useWatch(shownErrors)
   return (
     <section className={styles.log}>
       <SettingsHeading>{text.title}</SettingsHeading>

@@ -1,0 +1,29 @@
+import { errorLog, type ErrorLogEntry } from '../../../core/errors/error_log.ts'
+import { adultLockSetting } from '../../../core/settings/app_settings.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import { keyed, provider } from '../../../core/state/container.ts'
+import { fromDatabase } from '../../../platform/services.ts'
+import { lockedAdultCategoryIds } from '../../live/application/category_exclusion.ts'
+import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
+
+/** The failures of the player, the newest first. While the lock is closed, they name no channel that it keeps back. */
+export const shownErrors = provider('shownErrors', (ref): readonly ErrorLogEntry[] => {
+  const entries = ref.watch(errorLog)
+  if (!ref.watch(adultLockSetting) || ref.watch(adultContentUnlocked)) return entries
+  return entries.map((entry) =>
+    entry.channelId === null || ref.watch(isOpenChannel(entry.channelId))
+      ? entry
+      : { ...entry, channelId: null, channelName: null },
+  )
+})
+
+const loggedChannel = keyed('loggedChannel', (ref, id: number) => fromDatabase(ref, (db) => db.channels.findById, [id]))
+
+/** Of one that is gone, or not read yet, nobody can tell. */
+const isOpenChannel = keyed('isOpenChannel', (ref, id: number): boolean => {
+  const channel = valueOr(ref.watch(loggedChannel(id)), null)
+  if (!channel) return false
+  const { playlistId, categoryId } = channel
+  const locked = ref.watch(lockedAdultCategoryIds({ kind: 'live', playlistId }))
+  return locked.status === 'data' && (categoryId === null || !locked.value.has(categoryId))
+})
