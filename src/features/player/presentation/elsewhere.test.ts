@@ -5,13 +5,16 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { startReceiver, type SampleReceiver } from '../../../../tools/receiver/receiver.ts'
+import type { PreferencesService } from '../../../core/settings/preferences.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
 let provider: SampleProvider
 let receiver: SampleReceiver
+/** Other tests on this machine find it too. */
+const room = `Room ${process.pid}`
 /** First in PATH. */
 let programs: string
 
@@ -21,7 +24,11 @@ beforeAll(async () => {
     'liveTv.selectedCategory.1': '1',
     'home.ambient_backdrop_mode': 'on',
   }
-  ;[program, provider, receiver] = await Promise.all([TestProgram.start(settings), startProvider(), startReceiver()])
+  ;[program, provider, receiver] = await Promise.all([
+    TestProgram.start(settings),
+    startProvider(),
+    startReceiver({ name: room }),
+  ])
   programs = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
   vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
@@ -63,8 +70,8 @@ test('a film goes on in the living room and comes back, on an account for one co
   await expect.poll(() => isPlaying(page)).toBe(true)
   await page.getByLabel('Cast', { exact: true }).waitFor({ state: 'attached' })
   await press(page, 'Cast')
-  await press(page, 'Living room', 'ArrowDown')
-  await page.getByText('Casting to Living room').waitFor()
+  await press(page, room, 'ArrowDown')
+  await page.getByText(`Casting to ${room}`).waitFor()
   await expect.poll(() => receiver.state).toBe('PLAYING')
   expect(receiver.loads[0]!.currentTime).toBeGreaterThanOrEqual(30)
   // This device draws no more than it must.
@@ -97,4 +104,21 @@ test('a channel goes on in another program, and nothing of it plays here', async
     .poll(given)
     .toContain(`--http-user-agent=Kodi --meta-title=UK | News 1 -- ${provider.address}/live/demo/demo/1.ts`)
   await expect.poll(() => provider.openStreams).toBe(0)
+})
+
+test('what a receiver plays ends when the lock closes, wherever the user is', async () => {
+  const lock = (isOn: boolean) =>
+    (program.host.services.preferences as PreferencesService).write('parental.lock_enabled_v1', isOn)
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run("UPDATE categories SET name = 'XXX' WHERE name = 'Sport'")
+  connection.close()
+  await lock(false)
+  const page = await program.open('/player/1/2')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await press(page, 'Cast')
+  await press(page, room, 'ArrowDown')
+  await expect.poll(() => receiver.state).toBe('PLAYING')
+  await leavePlayer(page)
+  await lock(true)
+  await expect.poll(() => receiver.state).toBe('IDLE')
 })
