@@ -56,6 +56,24 @@ for (const { name, limit = 1, active, from = '20:59:30', until = '22:05:00', han
   },
   { name: 'in the hour of another', active: [recording(1, '21:30', '22:30')], conflicts: [1] },
   {
+    name: 'in the hour of two others, with room for one of them',
+    limit: 2,
+    active: [recording(1, '21:00', '22:00'), recording(2, '21:00', '22:00')],
+    conflicts: [1],
+  },
+  {
+    name: 'beside a long one and two short ones, with room for one at a time',
+    limit: 2,
+    active: [recording(1, '21:00', '21:20'), recording(2, '21:00', '22:00'), recording(3, '21:30', '22:00')],
+    conflicts: [2],
+  },
+  {
+    name: 'beside one that runs and one that could give way',
+    limit: 2,
+    active: [recording(1, '20:30', '21:30', 'running'), recording(2, '21:00', '22:00')],
+    conflicts: [1, 2],
+  },
+  {
     name: 'in the last minutes of one that runs',
     active: [recording(1, '20:00', '21:00', 'running')],
     conflicts: [1],

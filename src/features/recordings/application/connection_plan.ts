@@ -19,7 +19,7 @@ export interface Handover {
 export interface ConnectionPlan {
   window: PendingWindow
   handovers: readonly Handover[]
-  /** The recordings with which the account would have too many connections. */
+  /** The recordings with which the account would have too many connections; as few as can give way, if all can. */
   conflicts: readonly Recording[]
 }
 
@@ -56,24 +56,36 @@ export function planConnections(wanted: PendingWindow, active: readonly Recordin
   }
 
   for (;;) {
-    const crowd = limit > 0 ? crowding(window, others, limit) : []
+    const crowd = crowding(window, others, limit).flat()
     if (!crowd.some(handOver)) {
-      return { window, handovers: [...handovers.values()], conflicts: crowd.map(({ recording }) => recording) }
+      const isBlocked = crowd.some(({ recording }) => recording.status === 'running')
+      const conflicts = isBlocked ? [...new Set(crowd)] : leastInTheWay(window, others, limit)
+      return { window, handovers: [...handovers.values()], conflicts: conflicts.map(({ recording }) => recording) }
     }
   }
 }
 
-/** Who has a connection at a moment when there is none left for the new recording. One that ends then has none. */
-function crowding<Use extends { from: Date; until: Date }>(
-  { wakeAt, endAt }: PendingWindow,
-  others: readonly Use[],
-  limit: number,
-): Use[] {
+interface Use {
+  from: Date
+  until: Date
+}
+
+/** Who has a connection, for each moment when there is none left for the new recording. One that ends then has none. */
+function crowding<T extends Use>({ wakeAt, endAt }: PendingWindow, others: readonly T[], limit: number): T[][] {
+  if (limit <= 0) return []
   const moments = [wakeAt, ...others.map(({ from }) => from).filter((from) => wakeAt < from && from < endAt)]
-  const crowds = moments
+  return moments
     .map((moment) => others.filter(({ from, until }) => from <= moment && moment < until))
     .filter((open) => open.length >= limit)
-  return [...new Set(crowds.flat())]
+}
+
+function leastInTheWay<T extends Use>(window: PendingWindow, others: readonly T[], limit: number): T[] {
+  const crowds = crowding(window, others, limit)
+  if (crowds.length === 0) return []
+  const timesInTheWay = (one: T) => crowds.filter((crowd) => crowd.includes(one)).length
+  const worst = crowds.flat().reduce((a, b) => (timesInTheWay(b) > timesInTheWay(a) ? b : a))
+  const rest = others.filter((one) => one !== worst)
+  return [worst, ...leastInTheWay(window, rest, limit)]
 }
 
 const later = (a: Date, b: Date) => (a > b ? a : b)
