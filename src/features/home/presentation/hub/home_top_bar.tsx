@@ -81,7 +81,8 @@ function HomeClock() {
   const language = useLanguage()
   const { clockSize, badgeTextSize, isSpacious } = useLayoutMetrics()
   const [hours, rest = ''] = useClockTime()(now).split(':')
-  const [minutes, period] = rest.split(/\s/, 2)
+  // The Spanish "p. m." holds a space of its own kind.
+  const [minutes, period] = rest.split(' ')
   const date = new Intl.DateTimeFormat(numberFormatLocale(language), { weekday: 'short' }).format(now)
   const day = new Intl.DateTimeFormat(numberFormatLocale(language), { day: 'numeric', month: 'short' }).format(now)
   return (
