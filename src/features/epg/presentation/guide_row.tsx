@@ -82,7 +82,7 @@ export function GuideRow({
       <ProgrammeCell
         node={node}
         cellKey={cellKey(programme)}
-        programme={programme}
+        title={programme.title}
         time={fits(clockTime(programme.start), programme, scale) ? clockTime(programme.start) : null}
         isCut={!fits(programme.title, programme, scale)}
         air={airState(programme, now)}

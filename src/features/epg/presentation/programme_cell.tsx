@@ -1,4 +1,4 @@
-import type { GridProgramme } from '../../../database/epg_dao.ts'
+import { memo } from 'react'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useFocusRef } from '../../../ui/focus/react.tsx'
 import type { ProgramAirState } from '../application/programme_air.ts'
@@ -6,17 +6,17 @@ import styles from './programme_cell.module.css'
 
 /**
  * A hundred of them come with each page of the guide, so they only have the focus; presses are their row's. Whatever is cut
- * off or fades costs time with each key, so a time that doesn't fit is left out.
+ * off or fades costs time with each key, so a time that doesn't fit is left out. Most stay when the guide goes on.
  */
-export function ProgrammeCell({
-  programme: { title },
+export const ProgrammeCell = memo(function ProgrammeCell({
+  title,
   time,
   isCut,
   air,
   cellKey,
   node,
 }: {
-  programme: GridProgramme
+  title: string
   /** When it starts, if there is room to say so. */
   time: string | null
   /** The title may be longer than its lines. */
@@ -35,4 +35,4 @@ export function ProgrammeCell({
       <div className={styles.line}>{time !== null && <span dir="ltr">{time}</span>}</div>
     </div>
   )
-}
+})
