@@ -416,6 +416,13 @@ test('in the background nothing plays; back again it goes on, unless the user ha
   await player.onAppPaused()
   await player.onAppResumed()
   expect(player.state.phase).toBe('paused')
+
+  // The sleep timer may run out meanwhile.
+  await player.resume()
+  await player.onAppPaused()
+  await player.pause()
+  await player.onAppResumed()
+  expect(player.state.phase).toBe('paused')
 })
 
 test('a film that was just opening, or is to open in the background, waits for the user to come back', async () => {

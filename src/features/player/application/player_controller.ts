@@ -119,6 +119,7 @@ export class PlayerController extends PicturePlayer {
   }
 
   async pause() {
+    this.#resumesOnReturn = false
     const { engine } = this.slot
     if (!engine || (this.state.phase !== 'playing' && this.state.phase !== 'stalled')) return
     this.#events.notePause()
