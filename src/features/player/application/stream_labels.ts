@@ -1,3 +1,5 @@
+import { inEveryLanguage } from '../../../core/translations/languages.ts'
+
 /** How people read what an engine measures. What isn't known is "—". */
 export const unknownValue = '—'
 
@@ -51,3 +53,12 @@ const audioCodecs = new Map([
   ['truehd', 'TrueHD'],
   ['pcm', 'PCM'],
 ])
+
+export const statsTexts = {
+  resolution: { en: 'Resolution', fr: 'Résolution', es: 'Resolución', ar: 'الدقة' },
+  videoCodec: { en: 'Video codec', fr: 'Codec vidéo', es: 'Códec de vídeo', ar: 'ترميز الفيديو' },
+  audioCodec: { en: 'Audio codec', fr: 'Codec audio', es: 'Códec de audio', ar: 'ترميز الصوت' },
+  videoBitrate: { en: 'Video bitrate', fr: 'Débit vidéo', es: 'Tasa de bits de vídeo', ar: 'معدل بت الفيديو' },
+  audioBitrate: { en: 'Audio bitrate', fr: 'Débit audio', es: 'Tasa de bits de audio', ar: 'معدل بت الصوت' },
+  frameRate: inEveryLanguage(() => 'FPS'),
+}

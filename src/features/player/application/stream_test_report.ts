@@ -1,6 +1,13 @@
 import { redactErrorText, redactUrlCredentials } from '../../../core/log/redaction.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
-import { audioCodecLabel, bitrateLabel, frameRateLabel, resolutionLabel, videoCodecLabel } from './stream_labels.ts'
+import {
+  audioCodecLabel,
+  bitrateLabel,
+  frameRateLabel,
+  resolutionLabel,
+  statsTexts,
+  videoCodecLabel,
+} from './stream_labels.ts'
 import type { MediaProbeReport } from './stream_probe.ts'
 import { redactHeaderValue, redactRelativeUrl, redactReportText, resolveUrl } from './stream_secrets.ts'
 
@@ -90,13 +97,8 @@ function headerLines(heading: string, headers: Readonly<Record<string, string>>,
 }
 
 const texts = defineTexts({
+  ...statsTexts,
   playback: { en: 'Playback', fr: 'Lecture', es: 'Reproducción', ar: 'التشغيل' },
-  resolution: { en: 'Resolution', fr: 'Résolution', es: 'Resolución', ar: 'الدقة' },
-  videoCodec: { en: 'Video codec', fr: 'Codec vidéo', es: 'Códec de vídeo', ar: 'ترميز الفيديو' },
-  audioCodec: { en: 'Audio codec', fr: 'Codec audio', es: 'Códec de audio', ar: 'ترميز الصوت' },
-  videoBitrate: { en: 'Video bitrate', fr: 'Débit vidéo', es: 'Tasa de bits de vídeo', ar: 'معدل بت الفيديو' },
-  audioBitrate: { en: 'Audio bitrate', fr: 'Débit audio', es: 'Tasa de bits de audio', ar: 'معدل بت الصوت' },
-  frameRate: { en: 'FPS', fr: 'FPS', es: 'FPS', ar: 'FPS' },
   firstFrame: { en: 'First frame', fr: 'Première image', es: 'Primer fotograma', ar: 'الإطار الأول' },
   wouldNotPlay: {
     en: 'Server answered, but the stream would not play: ',

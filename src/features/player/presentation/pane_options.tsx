@@ -16,7 +16,6 @@ import { isCasting } from '../application/casting.ts'
 import { sourceTraits } from '../application/playback_source.ts'
 import { setSleepTimer, sleepMinutesLeft } from '../application/sleep_timer.ts'
 import { focusedPaneId, type SplitView } from '../application/split_view.ts'
-import styles from './pane_options.module.css'
 import type { PlayerPage } from './player_page.ts'
 import { showPlaybackStats } from './playback_stats_sheet.tsx'
 import { pickTrack } from './track_picker.tsx'
@@ -102,10 +101,7 @@ function Menu({ title, choices }: { title: string | null; choices: readonly Choi
   const text = texts(useLanguage())
   const minutesLeft = useWatch(sleepMinutesLeft)
   return (
-    <GlassSheet style={{ overflowY: 'auto' }}>
-      <h2 className={styles.title} dir="auto">
-        {title || text.thisPane}
-      </h2>
+    <GlassSheet title={title || text.thisPane}>
       {choices.map((choice, i) => (
         <MenuRow
           key={choice}

@@ -1,5 +1,5 @@
 import { useWatch } from '../../../core/state/react.tsx'
-import { defineTexts, inEveryLanguage } from '../../../core/translations/languages.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
@@ -11,6 +11,7 @@ import {
   bitrateLabel,
   frameRateLabel,
   resolutionLabel,
+  statsTexts,
   unknownValue,
   videoCodecLabel,
 } from '../application/stream_labels.ts'
@@ -52,13 +53,8 @@ function PlaybackStatsSheet({ title }: { title: string }) {
 }
 
 const texts = defineTexts({
+  ...statsTexts,
   waiting: { en: 'Waiting…', fr: 'En attente…', es: 'Esperando…', ar: 'في الانتظار…' },
-  resolution: { en: 'Resolution', fr: 'Résolution', es: 'Resolución', ar: 'الدقة' },
-  videoCodec: { en: 'Video codec', fr: 'Codec vidéo', es: 'Códec de vídeo', ar: 'ترميز الفيديو' },
-  audioCodec: { en: 'Audio codec', fr: 'Codec audio', es: 'Códec de audio', ar: 'ترميز الصوت' },
-  videoBitrate: { en: 'Video bitrate', fr: 'Débit vidéo', es: 'Tasa de bits de vídeo', ar: 'معدل بت الفيديو' },
-  audioBitrate: { en: 'Audio bitrate', fr: 'Débit audio', es: 'Tasa de bits de audio', ar: 'معدل بت الصوت' },
-  frameRate: inEveryLanguage(() => 'FPS'),
   droppedFrames: { en: 'Dropped frames', fr: 'Images perdues', es: 'Fotogramas perdidos', ar: 'الإطارات المفقودة' },
   decoder: { en: 'Decoder', fr: 'Décodeur', es: 'Decodificador', ar: 'وحدة فك الترميز' },
 })

@@ -66,8 +66,7 @@ function OpenWithSheet({ title }: { title: string }) {
   const close = useClosePopup<ExternalPlayer>()
   const text = texts(useLanguage())
   return (
-    <GlassSheet>
-      <h2 className={styles.title}>{text.openWith}</h2>
+    <GlassSheet title={text.openWith}>
       {title && (
         <p className={styles.subtitle} dir="auto">
           {title}
