@@ -130,7 +130,10 @@ test('opened and closed again and again, also before there is a picture, it leav
   expect(tv.mostOpen).toBe(1)
 })
 
-test('a second channel that is locked while it plays leaves the first one alone', async () => {
+test.each([
+  { when: 'it plays', isCovered: false },
+  { when: 'another page covers it', isCovered: true },
+])('a second channel that is locked while $when leaves the first one alone', async ({ isCovered }) => {
   await tv.settings.set('parental.lock_enabled_v1', true)
   tv.c.set(adultContentUnlocked, true)
   await tv.db.transaction(({ connection }) =>
@@ -140,7 +143,9 @@ test('a second channel that is locked while it plays leaves the first one alone'
   )
   await open(2)
   await plays('news', 'sport')
+  if (isCovered) stop()
   tv.c.set(adultContentUnlocked, false)
+  if (isCovered) stop = split.start()
   await plays('news')
   expect([split.isOn, openEngines()[0]!.volume]).toEqual([false, 1])
 })

@@ -173,6 +173,8 @@ export class SplitView {
     this.#stopSecond = () => {
       for (const stop of stops.splice(0)) stop()
     }
+    // It may have been locked while another page covered this one.
+    if (this.#second !== session) this.#stopSecond()
     settle()
   }
 
