@@ -130,6 +130,26 @@ test('opened and closed again and again, also before there is a picture, it leav
   expect(tv.mostOpen).toBe(1)
 })
 
+test('a recording that ends the wrong one of two pictures gives the connection back to the one in focus', async () => {
+  await open(2)
+  await plays('news', 'sport')
+  split.focus(0)
+  const now = new Date()
+  await tv.db.recordings.insertRecording({
+    playlistId: 1,
+    status: 'running',
+    channelNameAtRecordTime: 'Sport',
+    scheduledStartAt: now,
+    scheduledEndAt: now,
+  })
+  await expect.poll(() => openEngines().length).toBe(1)
+  expect(tv.c.read(splitView).heldPaneId).toBe(1)
+  // Its buffer has lasted until now.
+  openEngines()[0]!.fail('too many', { kind: 'concurrentLimit' })
+  await expect.poll(() => tv.engines.length).toBe(3)
+  await plays('news')
+})
+
 test.each([
   { when: 'it plays', isCovered: false },
   { when: 'another page covers it', isCovered: true },

@@ -63,6 +63,8 @@ export class SplitView {
   #closing: Promise<void> = Promise.resolve()
   /** Two streams have ended each other, whatever the limit. */
   #takesTurns = false
+  /** A recording has begun or ended, and no picture has failed since. */
+  #isRoomNew = false
   #isDue = false
   #isSettling = false
 
@@ -159,11 +161,19 @@ export class SplitView {
     const stops = [
       session.start(),
       this.#c.listen(streamLimit, settle),
-      this.#c.listen(runningRecordings, settle),
+      this.#c.listen(runningRecordings, () => {
+        this.#isRoomNew = true
+        settle()
+      }),
       this.#c.listen(splitViewQualitySetting, settle),
       this.#c.listen(isCasting, () => this.#c.read(isCasting) && this.keepOnly(this.#state.focusedPaneId)),
       ...players.map((player, id) =>
-        player.stateChanges.listen(({ phase }) => phase === 'playing' && this.#keepStill(id, undefined)),
+        player.stateChanges.listen(({ phase }) => {
+          if (phase === 'playing') this.#keepStill(id, undefined)
+          if (phase !== 'failed' || !this.#isRoomNew || id !== this.#state.focusedPaneId) return
+          this.#isRoomNew = false
+          settle()
+        }),
       ),
       watchTakenTurns(players, () => {
         this.#takesTurns = true
@@ -241,7 +251,7 @@ export class SplitView {
     this.#c.update(splitView, (now) => ({ ...now, stills: Object.assign([...now.stills], { [id]: still }) }))
   }
 
-  /** A recording may have ended the wrong one of the two pictures. */
+  /** A recording may have ended the wrong one of the two pictures, which shows once its buffer is empty. */
   #tryAgain() {
     const { state } = this.#c.read(paneController(this.#state.focusedPaneId))
     if (!this.#second || state.phase !== 'failed' || state.error.kind !== 'concurrentLimit') return
