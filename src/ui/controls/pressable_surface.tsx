@@ -110,6 +110,9 @@ type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPre
   onKey?: KeyHandler
 }
 
+let lastPointerDownAt = 0
+globalThis.addEventListener?.('pointerdown', ({ timeStamp }) => (lastPointerDownAt = timeStamp), true)
+
 interface Touch {
   timer?: ReturnType<typeof setTimeout>
   /** It came down here, and its click is still to come. */
@@ -202,12 +205,13 @@ export function usePress(actions: Press) {
       const { x, y } = touch.current
       if (Math.hypot(event.clientX - x, event.clientY - y) > trembleWay) endTouch()
     },
-    onClick(event: { detail: number; stopPropagation(): void }) {
+    onClick(event: { detail: number; timeStamp: number; stopPropagation(): void }) {
       event.stopPropagation()
       const { isOurs } = touch.current
       touch.current.isOurs = false
-      // A finger held something else, and its menu came up under it. Only a pointer's clicks are counted.
-      if (event.detail > 0 && !isOurs) return
+      // A finger held something else, and its menu came up under it. What slid under a short tap is meant.
+      const isPointer = event.detail > 0
+      if (isPointer && !isOurs && event.timeStamp - lastPointerDownAt > longPressMs) return
       if (touch.current.fired) return void (touch.current.fired = false)
       focusTree.focus(node)
       const { onTap, onSelect } = latest.current
