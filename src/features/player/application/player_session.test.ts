@@ -267,4 +267,21 @@ test('back in live TV the preview has the last channel, also one that failed', a
   second.returnToPreview()
   stop()
   await expect.poll(() => preview.state.channelId).toBe(contentId(tv.sources.sport))
+
+  // Whoever leaves at once hasn't seen the channel here yet,
+  expect(player().takeOver(preview)).toBe(true)
+  open({ itemId: 2 }).returnToPreview()
+  stop()
+  expect(preview.state.channelId).toBe(contentId(tv.sources.sport))
+
+  // or the next one.
+  await preview.stop()
+  const third = open({ itemId: 1 })
+  await plays('news.ts')
+  tv.engine.start()
+  third.switchTo(tv.sources.sport.channel)
+  third.returnToPreview()
+  stop()
+  await plays('sport.ts')
+  expect(preview.state.channelId).toBe(contentId(tv.sources.sport))
 })

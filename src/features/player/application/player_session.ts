@@ -143,10 +143,14 @@ export class PlayerSession {
   letPlay() {
     if (!this.isHeld) return
     this.isHeld = false
-    const { source, isStandingBy } = this.#player
-    // Another channel may be on its way.
-    const isWanted = source && channelOf(source)?.id === this.state.channel?.id
-    if (isStandingBy && isWanted) this.#player.resume().catch(reportError)
+    if (this.#player.isStandingBy && this.#hasChannel) this.#player.resume().catch(reportError)
+  }
+
+  /** Not while another channel is on its way. What came from the preview is there before the page knows it. */
+  get #hasChannel() {
+    const { source } = this.#player
+    const { channel } = this.state
+    return source !== null && (channel === null || channelOf(source)?.id === channel.id)
   }
 
   /** The preview goes on with the channel, over the same connection if it can. Not when another player has it. */
@@ -156,7 +160,7 @@ export class PlayerSession {
     const isMuted = this.#c.read(previewMuted)
     const { channel } = this.state
     this.#visit?.abort()
-    if (preview.takeOver(this.#player, isMuted)) return
+    if (this.#hasChannel && preview.takeOver(this.#player, isMuted)) return
     const previewAnew = async () => {
       await this.#player.stop()
       if (channel) await preview.preview(channel.id, isMuted)

@@ -62,6 +62,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
   await page.keyboard.press('PageDown')
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
+  await expect.poll(() => requests.length).toBe(1)
   await expect.poll(() => isPlaying(page)).toBe(true)
   await leavePlayer(page)
   await focus(page, 'News 15 HD')
