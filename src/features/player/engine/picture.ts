@@ -55,21 +55,34 @@ export class Picture {
   async #makeFloating() {
     const video = this.#element instanceof HTMLVideoElement ? this.#element : await mirrorOf(this.#element)
     video.addEventListener('enterpictureinpicture', () => this.#pictureInPictureChanges.emit(true))
-    video.addEventListener('leavepictureinpicture', () => {
-      if (!video.paused) playOnOnceClosed(video)
-      this.#pictureInPictureChanges.emit(false)
-    })
+    video.addEventListener('leavepictureinpicture', () => this.#pictureInPictureChanges.emit(false))
+    playOnOnceClosed(video)
     return video
   }
 }
 
-/** Whoever closes the small window wants the picture back here, but then Chromium pauses what has an end. */
+/**
+ * Whoever closes the small window wants the picture back here, but Chromium pauses what has an end: shortly before it tells
+ * that the window is closed, or after.
+ */
 function playOnOnceClosed(video: HTMLVideoElement) {
+  const togetherMs = 1000
+  let pausedAt = -Infinity
+  let closedAt = -Infinity
   const playOn = () => {
+    if (Math.abs(pausedAt - closedAt) > togetherMs) return
+    closedAt = -Infinity
     // Out of sight it is to be paused.
     if (document.visibilityState === 'visible') video.play().catch(() => {}) // something else is being opened
   }
-  video.addEventListener('pause', playOn, { once: true, signal: AbortSignal.timeout(1000) })
+  video.addEventListener('pause', ({ timeStamp }) => {
+    pausedAt = timeStamp
+    playOn()
+  })
+  video.addEventListener('leavepictureinpicture', ({ timeStamp }) => {
+    closedAt = timeStamp
+    playOn()
+  })
 }
 
 /** Takes the picture out of a place that may be gone soon: outside the page's content a `<video>` would stop. */
