@@ -272,7 +272,7 @@ test('back in live TV the preview has the last channel, also one that failed', a
   expect(player().takeOver(preview)).toBe(true)
   open({ itemId: 2 }).returnToPreview()
   stop()
-  expect(preview.state.channelId).toBe(contentId(tv.sources.sport))
+  await expect.poll(() => preview.state.channelId).toBe(contentId(tv.sources.sport))
 
   // or the next one.
   await preview.stop()

@@ -143,14 +143,10 @@ export class PlayerSession {
   letPlay() {
     if (!this.isHeld) return
     this.isHeld = false
-    if (this.#player.isStandingBy && this.#hasChannel) this.#player.resume().catch(reportError)
-  }
-
-  /** Not while another channel is on its way. What came from the preview is there before the page knows it. */
-  get #hasChannel() {
-    const { source } = this.#player
-    const { channel } = this.state
-    return source !== null && (channel === null || channelOf(source)?.id === channel.id)
+    const { source, isStandingBy } = this.#player
+    // Another channel may be on its way.
+    const isWanted = source && channelOf(source)?.id === this.state.channel?.id
+    if (isStandingBy && isWanted) this.#player.resume().catch(reportError)
   }
 
   /** The preview goes on with the channel, over the same connection if it can. Not when another player has it. */
@@ -158,9 +154,11 @@ export class PlayerSession {
     if (this.#player.isStandingBy) return
     const preview = this.#c.read(channelPreview)
     const isMuted = this.#c.read(previewMuted)
-    const { channel } = this.state
+    const { source } = this.#player
+    // What came from the preview is there before the page knows it.
+    const channel = this.state.channel ?? (source && channelOf(source))
     this.#visit?.abort()
-    if (this.#hasChannel && preview.takeOver(this.#player, isMuted)) return
+    if (source && channelOf(source)?.id === channel?.id && preview.takeOver(this.#player, isMuted)) return
     const previewAnew = async () => {
       await this.#player.stop()
       if (channel) await preview.preview(channel.id, isMuted)
