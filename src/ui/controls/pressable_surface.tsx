@@ -13,6 +13,7 @@ import { FocusParent, useAutofocus, useFocusNode, useFocusRef } from '../focus/r
 import type { KeyHandler, KeyPress } from '../focus/keys.ts'
 import '../layout/shapes.css'
 import { classNames } from './class_names.ts'
+import { countAsHeld, isFromHeldFinger } from './held_finger.ts'
 import styles from './pressable_surface.module.css'
 
 const longPressMs = 500
@@ -110,18 +111,6 @@ type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPre
   onKey?: KeyHandler
 }
 
-let lastPointerDownAt = 0
-globalThis.addEventListener?.('pointerdown', ({ timeStamp }) => (lastPointerDownAt = timeStamp), true)
-
-interface Touch {
-  timer?: ReturnType<typeof setTimeout>
-  /** It came down here, and its click is still to come. */
-  isOurs: boolean
-  fired: boolean
-  readonly x: number
-  readonly y: number
-}
-
 /** Keys, fingers and focus of one surface. Timers never call back once the focus or the surface is gone. */
 export function usePress(actions: Press) {
   const { node } = actions
@@ -183,7 +172,7 @@ export function usePress(actions: Press) {
     }
   }, [node])
 
-  const touch = useRef<Touch>({ isOurs: false, fired: false, x: 0, y: 0 })
+  const touch = useRef<{ timer?: ReturnType<typeof setTimeout>; x: number; y: number }>({ x: 0, y: 0 })
   const endTouch = useCallback(() => clearTimeout(touch.current.timer), [])
   useEffect(() => endTouch, [endTouch])
   if (actions.disabled) return {}
@@ -191,10 +180,10 @@ export function usePress(actions: Press) {
     onPointerDown(event: ReactPointerEvent) {
       if (event.button !== 0) return
       endTouch()
-      touch.current = { isOurs: true, fired: false, x: event.clientX, y: event.clientY }
+      touch.current = { x: event.clientX, y: event.clientY }
       if (!actions.onLongPress) return
       touch.current.timer = setTimeout(() => {
-        touch.current.fired = true
+        countAsHeld()
         latest.current.onLongPress?.()
       }, longPressMs)
     },
@@ -205,14 +194,9 @@ export function usePress(actions: Press) {
       const { x, y } = touch.current
       if (Math.hypot(event.clientX - x, event.clientY - y) > trembleWay) endTouch()
     },
-    onClick(event: { detail: number; timeStamp: number; stopPropagation(): void }) {
+    onClick(event: { detail: number; stopPropagation(): void }) {
       event.stopPropagation()
-      const { isOurs } = touch.current
-      touch.current.isOurs = false
-      // A finger held something else, and its menu came up under it. What slid under a short tap is meant.
-      const isPointer = event.detail > 0
-      if (isPointer && !isOurs && event.timeStamp - lastPointerDownAt > longPressMs) return
-      if (touch.current.fired) return void (touch.current.fired = false)
+      if (isFromHeldFinger(event)) return
       focusTree.focus(node)
       const { onTap, onSelect } = latest.current
       ;(onTap ?? onSelect)?.()
