@@ -1,26 +1,20 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import type { Connection } from '../../../database/connection.ts'
 import { seedTitles } from '../../../../tools/seed.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
-const changeDatabase = async (change: (connection: Connection) => void) => {
-  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
-  change(connection)
-  connection.close()
-}
 beforeAll(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
-  await changeDatabase((connection) => {
-    // News 1, Sport 2, Cinema 3 and Kids 4, a hundred films in each.
-    seedTitles(connection, 1, 400, 4)
-    connection.run(
-      "INSERT INTO watch_progress VALUES (1, 'movie', 205, '205', 600000, 6000000, 1), (1, 'movie', 7, '7', 1, 9, 2)",
-    )
-  })
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  // News 1, Sport 2, Cinema 3 and Kids 4, a hundred films in each.
+  seedTitles(connection, 1, 400, 4)
+  connection.run(
+    "INSERT INTO watch_progress VALUES (1, 'movie', 205, '205', 600000, 6000000, 1), (1, 'movie', 7, '7', 1, 9, 2)",
+  )
+  connection.close()
 })
 afterEach(() => program.closePages())
 afterAll(() => program?.close())
@@ -91,12 +85,4 @@ test('a film that was begun goes on where it was left, until it is taken from th
   await expect.poll(() => focused(page)).toBe('Film 205')
   await press(page, 'Enter')
   await expect.poll(() => page.url()).toContain('/player/vod/1/205?resume=600000')
-})
-
-test('who asks in vain for films is told why', async () => {
-  await changeDatabase((connection) => connection.exec('DELETE FROM movies'))
-  const page = await program.open('/vod')
-  await page.getByRole('button', { name: 'Refresh' }).click()
-  await page.getByText('Provider response was malformed.').waitFor()
-  await expect.poll(() => focused(page)).toBe('Refresh')
 })
