@@ -30,6 +30,9 @@ class Service {
   tomorrow(day: Date) {
     return { day: new Date(day.getTime() + 86_400_000), none: null }
   }
+  leaveOut(first: string | null = 'default', second = 'default') {
+    return [first, second]
+  }
   refuse(): never {
     throw new Refused(403, new Error('the provider said no'))
   }
@@ -64,6 +67,8 @@ test('values, dates and rows arrive as they were', async () => {
   const { service } = connect()
   expect(await service.add(2, 3)).toBe(5)
   expect(await service.tomorrow(new Date(0))).toEqual({ day: new Date(86_400_000), none: null })
+  expect(await service.leaveOut(undefined, 'given')).toEqual(['default', 'given'])
+  expect(await service.leaveOut(null)).toEqual([null, 'default'])
   const rows = await service.rows(1001)
   expect(rows).toHaveLength(1001)
   expect(rows[1000]).toEqual({ id: 1000, isFavorite: false })

@@ -280,13 +280,14 @@ function methodOf(service: object, method: string): Callback | undefined {
   return typeof value === 'function' ? (value as Callback) : undefined
 }
 
-/** JSON, with dates, callbacks and signals as marked objects. */
+/** JSON, with dates, callbacks and signals as marked objects, and so what is left out in the middle of a list. */
 function encode(value: unknown, callbacks?: Callback[], signals?: AbortSignal[]): string {
   if (value === undefined) return ''
   return JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
     // `plain` has been through toJSON already, which turns a date into a text.
     const original = this[key]
     if (original instanceof Date) return { $date: original.getTime() }
+    if (original === undefined && Array.isArray(this)) return { $none: 1 }
     if (typeof original === 'function' && callbacks) return { $callback: callbacks.push(original as Callback) - 1 }
     if (original instanceof AbortSignal && signals) return { $signal: signals.push(original) - 1 }
     return plain
@@ -303,8 +304,9 @@ function decode(
     if (typeof value !== 'object' || value === null) return value
     const keys = Object.keys(value)
     if (keys.length !== 1) return value
-    const marked = value as { $date?: unknown; $callback?: unknown; $signal?: unknown }
+    const marked = value as { $date?: unknown; $callback?: unknown; $signal?: unknown; $none?: unknown }
     if (typeof marked.$date === 'number') return new Date(marked.$date)
+    if (marked.$none === 1) return undefined
     if (typeof marked.$callback === 'number' && callback) return callback(marked.$callback)
     if (typeof marked.$signal === 'number' && signal) return signal(marked.$signal)
     return value
