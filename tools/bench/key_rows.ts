@@ -1,12 +1,16 @@
 import type { Page } from 'playwright-core'
+import type { DevicePerfTier } from '../../src/core/device/perf_tier.ts'
 import { channelsOf, launch, realPage, startProgram } from './page_rows.ts'
 import { seedGuide, seedTitles } from '../seed.ts'
 import { AccessObjects } from '../../src/database/access_objects.ts'
 import { timed, type BenchRow } from './row.ts'
 
+/** What the program takes a machine for whose processor is 6 times slower. */
+const slow = 'low'
+
 /** 50,000 channels in 500 categories, with something on each. */
 async function startLiveTv() {
-  const { address, connection, playlistId, close } = await startProgram(realPage, 500)
+  const { address, connection, playlistId, close } = await startProgram(realPage, { categoryCount: 500, tier: slow })
   connection.run("INSERT INTO epg_channels (playlist_id, provider_channel_id, display_names) VALUES (?, 'all', '[]')", [
     playlistId,
   ])
@@ -22,7 +26,7 @@ async function startLiveTv() {
 
 /** 100,000 films in 500 categories, and as many series. */
 async function startFilms() {
-  const { address, connection, playlistId, close } = await startProgram(realPage)
+  const { address, connection, playlistId, close } = await startProgram(realPage, { tier: slow })
   seedTitles(connection, playlistId, 100_000, 500)
   return { address: address.replace('/?', '/vod?'), close }
 }
@@ -33,8 +37,8 @@ async function startHome() {
 }
 
 /** 10,000 channels with programmes all day. */
-async function startGuide() {
-  const { address, connection, playlistId, close } = await startProgram(realPage)
+async function startGuide(tier: DevicePerfTier = slow) {
+  const { address, connection, playlistId, close } = await startProgram(realPage, { tier })
   connection.run('DELETE FROM channels WHERE sort_order >= 10000')
   // In the evening today's programmes would end with the first page.
   seedGuide(connection, playlistId, { daysAhead: 2 })
@@ -43,7 +47,7 @@ async function startGuide() {
 
 /** Of 1,000 channels, half of them with a word about what is missing. */
 async function startRecordings() {
-  const { address, connection, close } = await startProgram(realPage)
+  const { address, connection, close } = await startProgram(realPage, { tier: slow })
   connection.run(`
     INSERT INTO recordings (playlist_id, channel_name_at_record_time, program_title_at_record_time, status, error_message,
         file_path, file_size_bytes, scheduled_start_at, scheduled_end_at, source_kind, source_key, category_metadata_known)
@@ -206,7 +210,7 @@ const guidePageRow: BenchRow = {
   goal: 12,
   unit: 'ms',
   async prepare() {
-    const { address, close } = await startGuide()
+    const { address, close } = await startGuide('medium')
     const browser = await launch()
     const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
     await page.goto(address)

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import packageInfo from '../../package.json' with { type: 'json' }
-import { formatPerfTier } from '../../src/core/device/perf_tier.ts'
+import { formatPerfTier, type DevicePerfTier } from '../../src/core/device/perf_tier.ts'
 import { openConnection } from '../../src/platform/node/open_database.ts'
 import { seedChannels } from '../seed.ts'
 import { ensurePage } from '../setup.mjs'
@@ -21,13 +21,16 @@ const here = fileURLToPath(new URL('.', import.meta.url))
 const root = join(here, '..', '..')
 
 /** A program folder with 50,000 channels and a host on it, which shows the real page or the one that measures. */
-export async function startProgram(buildPage: (home: string) => Promise<string>, categoryCount?: number) {
+export async function startProgram(
+  buildPage: (home: string) => Promise<string>,
+  { categoryCount, tier = 'medium' }: { categoryCount?: number; tier?: DevicePerfTier } = {},
+) {
   const home = await mkdtemp(join(tmpdir(), 'qorvane-bench-'))
   const pageFolder = await buildPage(home)
   await mkdir(join(home, 'documents'))
-  // Else the program measures in its first seconds how fast it draws, and may leave out its motions in the next run.
-  const tier = formatPerfTier('medium', packageInfo.version)
-  await writeFile(join(home, 'preferences.json'), JSON.stringify({ 'device.perf_tier_v1': tier }))
+  // Else the program measures it in its first seconds, and what else runs then decides whether it leaves out motions.
+  const stored = formatPerfTier(tier, packageInfo.version)
+  await writeFile(join(home, 'preferences.json'), JSON.stringify({ 'device.perf_tier_v1': stored }))
   const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
   const playlistId = seedChannels(connection, channelCount, categoryCount)
   const host = spawn(process.execPath, [join(here, 'host.ts'), home, pageFolder], {
