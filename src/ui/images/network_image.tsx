@@ -71,8 +71,9 @@ function Picture({
         const frame = image.current!.parentElement!
         if (frame.dataset.loaded !== undefined) return
         frame.dataset.loaded = kind
-        // A transition in the style would tell the whole page of its every step, and posters come by the dozen.
-        image.current!.animate({ opacity: [0, 1] }, 120)
+        // A transition in the style would tell the whole page of its every step, and posters come by the dozen: each that
+        // fades is a layer of its own meanwhile.
+        if (!('lowTier' in document.documentElement.dataset)) image.current!.animate({ opacity: [0, 1] }, 120)
       }}
     />
   )
