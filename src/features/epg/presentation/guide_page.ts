@@ -8,7 +8,6 @@ import type { GridProgramme } from '../../../database/epg_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { focusMemory } from '../../../ui/focus/focus_memory.ts'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
-import { nextFrame } from '../../../ui/motion/frames.ts'
 import { RowPool } from '../../../ui/lists/row_pool.ts'
 import { RowsAcross } from '../../../ui/lists/rows_across.ts'
 import { lastWatchedChannelId } from '../../live/application/last_watched.ts'
@@ -255,10 +254,7 @@ export class GuidePage {
     }
     if (!isNewest()) return false
     flushSync(() => this.#c.set(guideWindowState, window))
-    if (underFinger) return true
-    // Still before anything is painted, but as work of its own: scrolling lays out all the new programmes.
-    await nextFrame()
-    this.across.backIntoRange()
+    if (!underFinger) this.across.backIntoRange()
     return true
   }
 }
