@@ -70,6 +70,8 @@ test("a channel's sheet by remote: hidden and back, a number that is taken, head
     await page.keyboard.type(number)
     await page.getByRole('button', { name: 'Save' }).click()
     await page.getByText(notice).waitFor()
+    // Its button must not be taken for that of the next one.
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
 
   await choose(page, 'Edit channel headers')
