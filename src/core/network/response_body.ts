@@ -62,3 +62,7 @@ async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): Asy
 export async function readJson(response: HttpResponse, maxBytes: number): Promise<unknown> {
   return JSON.parse(await readText(response, maxBytes))
 }
+
+/** What JSON calls an object. */
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

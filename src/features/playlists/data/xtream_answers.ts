@@ -2,6 +2,7 @@
  * What Xtream Codes servers answer, made into records. Each panel has its own mix of numbers and texts for one and the
  * same value, so everything is read loosely, and an entry without id or name is left out.
  */
+import { isObject } from '../../../core/network/response_body.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import { XtreamAuthException, XtreamFormatException } from './import_errors.ts'
 
@@ -193,10 +194,6 @@ export function readYear(entry: Entry): number | null {
 function yearFromDateText(entry: Entry, key: string): number | null {
   const year = /^\d{4}/.exec(looseString(entry, key) ?? '')
   return year && Number(year[0])
-}
-
-export function isObject(value: unknown): value is Entry {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 export function looseString(entry: Entry, key: string): string | null {

@@ -1,8 +1,9 @@
 /** What Xtream Codes servers tell of a single film or series. A blank text is no detail. */
+import { isObject } from '../../../core/network/response_body.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import type { NewEpisode } from '../../../database/schema.ts'
 import { XtreamFormatException } from './import_errors.ts'
-import { isObject, looseInt, looseString, readYear, streamAddresses, type Entry } from './xtream_answers.ts'
+import { looseInt, looseString, readYear, streamAddresses, type Entry } from './xtream_answers.ts'
 
 /** A detail that is missing leaves the stored one as it is. */
 export function readVodInfo(answer: unknown) {

@@ -165,8 +165,7 @@ export class PortalSync implements PortalSender {
   async queueLocalPlaylistsForWeb(): Promise<number> {
     const count = await this.#runtime.database.transaction((db) => {
       const now = Date.now()
-      const rows = [...db.playlists.selectLivePlaylists()].map(({ id }) => db.playlists.findPlaylistRow(id)!)
-      const local = rows
+      const local = [...db.playlists.selectLivePlaylists()]
         .filter((row) => creationMarks(row, new Date(now)))
         .toSorted((a, b) => (b.lastUsedAt?.getTime() ?? 0) - (a.lastUsedAt?.getTime() ?? 0))
       for (const [i, row] of local.entries()) {

@@ -1,7 +1,7 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { HttpClient, HttpRequest } from '../../../core/network/http.ts'
 import { withHealthReports, withRetries, type RetryOptions } from '../../../core/network/interceptors.ts'
-import { readText } from '../../../core/network/response_body.ts'
+import { isObject, readText } from '../../../core/network/response_body.ts'
 import { portalKeySetting } from '../../../core/settings/app_settings.ts'
 import { confirmSettingPersisted } from '../../../core/settings/settings_store.ts'
 import type { Playlist } from '../../../database/records.ts'
@@ -13,7 +13,7 @@ import {
   PortalContentRefusedException,
   PortalKeyNotStored,
 } from './portal_errors.ts'
-import { isObject, readRemotePlaylist, type RemotePlaylist } from './remote_playlist.ts'
+import { readRemotePlaylist, type RemotePlaylist } from './remote_playlist.ts'
 
 const maxAnswerBytes = 8 * 1024 * 1024
 

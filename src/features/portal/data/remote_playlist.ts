@@ -1,3 +1,4 @@
+import { isObject } from '../../../core/network/response_body.ts'
 import type { PlaylistKind } from '../../../database/records.ts'
 
 /** A playlist as the portal has it. */
@@ -49,8 +50,6 @@ export function readRemotePlaylist(value: unknown): RemotePlaylist {
   }
 }
 
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown) => typeof value === 'string'
 const isFlag = (value: unknown) => typeof value === 'boolean'
 const isWhole = (value: unknown): value is number => Number.isSafeInteger(value)
