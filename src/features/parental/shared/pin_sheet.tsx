@@ -1,5 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { playRefusalHaptic } from '../../../core/device/haptics.ts'
+import { formatClockDuration } from '../../../core/text/clock.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { keyHandler, type KeyRow } from '../../../ui/focus/keys.ts'
@@ -103,8 +104,7 @@ const pinKeys: KeyRow<PinEntry>[] = [
 function statusText({ isChecking, isWrong, lockedForMs }: PinEntryState, text: PinTexts, wrongText = text.wrong) {
   if (isChecking) return text.checking
   if (lockedForMs === 0) return isWrong && wrongText
-  const seconds = Math.ceil(lockedForMs / 1000)
-  return text.wait + `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  return text.wait + formatClockDuration(Math.ceil(lockedForMs / 1000) * 1000)
 }
 
 const texts = defineTexts({

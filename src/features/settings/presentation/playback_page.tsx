@@ -22,7 +22,6 @@ export function PlaybackPage() {
   const text = texts(language)
   const { connectTimeoutHelp, receiveTimeoutHelp } = localizations(language)
   const isTelevision = useWatch(televisionFlag)
-  const bufferSeconds = useWatch(bufferSizeSetting)
   return (
     <SettingsRows
       zoneId={sectionZone('playback')}
@@ -61,7 +60,7 @@ export function PlaybackPage() {
             icon="buffer"
             title={text.buffer}
             help={text.bufferHelp}
-            current={text.bufferEstimate(bufferSeconds, Math.round(bufferBytesForSeconds(bufferSeconds) / 1_048_576))}
+            current={(seconds) => text.bufferEstimate(seconds, Math.round(bufferBytesForSeconds(seconds) / 1_048_576))}
             describe={(seconds) => countedSeconds[language](seconds) + text.buffered}
             setting={bufferSizeSetting}
           />
@@ -71,7 +70,7 @@ export function PlaybackPage() {
             icon="timeLimit"
             title={text.connect}
             help={text.connectHelp}
-            current={countedSeconds[language](useWatch(connectTimeoutSetting))}
+            current={countedSeconds[language]}
             describe={connectTimeoutHelp}
             setting={connectTimeoutSetting}
           />
@@ -81,7 +80,7 @@ export function PlaybackPage() {
             icon="timeLimit"
             title={text.receive}
             help={text.receiveHelp}
-            current={countedSeconds[language](useWatch(receiveTimeoutSetting))}
+            current={countedSeconds[language]}
             describe={receiveTimeoutHelp}
             setting={receiveTimeoutSetting}
           />

@@ -13,10 +13,13 @@ import styles from './seconds_stepper_row.module.css'
 export function SecondsStepperRow({
   setting,
   describe,
+  current,
   ...row
-}: Omit<SettingRowProps, 'subtitle' | 'trailing' | 'onSelect' | 'hasControls'> & {
+}: Omit<SettingRowProps, 'subtitle' | 'current' | 'trailing' | 'onSelect' | 'hasControls'> & {
   setting: ReturnType<typeof boundedSetting>
   describe: (seconds: number) => string
+  /** In the explanation. */
+  current: (seconds: number) => string
 }) {
   const c = useContainer()
   const seconds = useWatch(setting)
@@ -56,6 +59,7 @@ export function SecondsStepperRow({
         {...row}
         hasControls
         subtitle={describe(seconds)}
+        current={current(seconds)}
         trailing={
           <div className={styles.controls}>
             {button(-1, seconds > lowest)}

@@ -38,7 +38,8 @@ const accents: Record<SettingsSection, SectionAccent> = {
 export function SettingsScreen({
   args,
 }: {
-  /** Opened at once, if there is such a section. */ args: SettingsSection | null
+  /** Opened at once, if there is such a section. */
+  args: SettingsSection | null
 }) {
   const c = useContainer()
   const [section, setSection] = useState<SettingsSection>(args ?? 'appearance')

@@ -1,6 +1,7 @@
 import { focusTree } from '../../../../ui/focus/focus_tree.ts'
 import type { KeyPress } from '../../../../ui/focus/keys.ts'
 import { KeyRegion } from '../../../../ui/focus/react.tsx'
+import { rowAxis } from '../../../../ui/lists/item_axis.ts'
 import { reducedMotion } from '../../../../ui/motion/motion.ts'
 import { SettingRow, type SettingRowProps } from '../settings_rows.tsx'
 
@@ -14,7 +15,7 @@ export const ReadingRow = (row: Omit<SettingRowProps, 'onSelect' | 'hasControls'
 function readOn({ key, phase }: KeyPress): boolean {
   const row = focusTree.primary?.element
   if (phase === 'up' || (key !== 'up' && key !== 'down') || !row) return false
-  const scroller = scrollerAround(row)
+  const scroller = rowAxis.scrollerOf(row)
   const [text, view] = [row.getBoundingClientRect(), scroller.getBoundingClientRect()]
   const hidden = key === 'down' ? text.bottom - view.bottom : view.top - text.top
   if (hidden <= 1) return false
@@ -25,9 +26,3 @@ function readOn({ key, phase }: KeyPress): boolean {
 
 /** So that its end is seen to be one. */
 const edge = 16
-
-function scrollerAround(element: HTMLElement): HTMLElement {
-  let scroller = element.parentElement!
-  while (scroller.parentElement && getComputedStyle(scroller).overflowY !== 'auto') scroller = scroller.parentElement
-  return scroller
-}
