@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
 import { isTvLayout } from '../../../core/device/layout.ts'
 import { splitViewQualitySetting } from '../../../core/settings/app_settings.ts'
 import { useContainer } from '../../../core/state/react.tsx'
@@ -15,11 +15,8 @@ import { paneController } from '../application/players.ts'
 export function useHeavyNotice() {
   const c = useContainer()
   const navigator = useNavigator()
-  const isTold = useRef(false)
   useEffect(() => {
-    if (isTold.current) return
     return watchFrameDrops(c.read(paneController(1)), () => {
-      isTold.current = true
       const text = texts(c.read(appLanguage))
       const canBeLower = c.read(splitViewQualitySetting) === 'auto'
       const action = { label: text.settings, run: () => navigator.open(settingsLocation('playback')) }

@@ -26,6 +26,7 @@ import { CastingPanel } from './casting_panel.tsx'
 import { ChannelPanel } from './channel_panel.tsx'
 import { useControlsVisibility } from './controls_visibility.ts'
 import { HeldSeek } from './held_seek.ts'
+import { Darkness, OutputLevelCard } from './output_levels.tsx'
 import { openPaneOptions } from './pane_options.tsx'
 import { usePaneStatus } from './pane_status.ts'
 import { PlayerBottomBar, PlayerTopBar } from './player_controls.tsx'
@@ -188,6 +189,8 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
                 <StatusNotice paneId={0} />
               </>
             )}
+            <OutputLevelCard />
+            <Darkness />
             <div className={styles.card}>
               <ZapCards session={split.main} />
             </div>

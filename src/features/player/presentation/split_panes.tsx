@@ -15,7 +15,6 @@ import { paneController, paneState } from '../application/players.ts'
 import { runningRecordings, splitView, streamLimit, type SplitView } from '../application/split_view.ts'
 import { PlayerPicture } from '../shared/player_picture.tsx'
 import { useFingers } from './fingers.ts'
-import { Darkness, OutputLevelCard } from './output_levels.tsx'
 import { usePaneStatus } from './pane_status.ts'
 import { useHeavyNotice } from './heavy_notice.ts'
 import { pictureGestures } from './picture_gestures.ts'
@@ -38,18 +37,10 @@ export function SplitPanes(panes: Panes) {
   const isStacked = useLayout(isHigh)
   useHeavyNotice()
   return (
-    <>
-      <div
-        className={styles.panes}
-        data-stacked={isStacked || undefined}
-        data-buttons={panes.showsButtons || undefined}
-      >
-        <SplitPane id={0} {...panes} />
-        <SplitPane id={1} {...panes} />
-      </div>
-      <OutputLevelCard />
-      <Darkness />
-    </>
+    <div className={styles.panes} data-stacked={isStacked || undefined} data-buttons={panes.showsButtons || undefined}>
+      <SplitPane id={0} {...panes} />
+      <SplitPane id={1} {...panes} />
+    </div>
   )
 }
 

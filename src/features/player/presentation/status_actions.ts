@@ -1,5 +1,4 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
@@ -44,7 +43,6 @@ export function useStatusActions(session: PlayerSession, { c, player, leave, ope
 }
 
 const texts = defineTexts({
-  copied: buttonTexts.copied,
   contact: {
     en: 'Contact your provider to renew or check your account',
     fr: 'Contacte ton fournisseur pour renouveler ou vérifier ton compte',

@@ -1,11 +1,8 @@
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 
 /** Why there is no picture, and what helps. */
 export const statusTexts = defineTexts({
-  ...buttonTexts,
   replay: { en: 'Replay', fr: 'Revoir', es: 'Ver de nuevo', ar: 'إعادة التشغيل' },
-  back: { en: 'Back', fr: 'Retour', es: 'Atrás', ar: 'رجوع' },
   goToLive: { en: 'Go to Live', fr: 'Aller au direct', es: 'Ir a en vivo', ar: 'الانتقال إلى البث المباشر' },
   otherChannels: { en: 'Other channels', fr: 'Autres chaînes', es: 'Otros canales', ar: 'قنوات أخرى' },
   copyError: { en: 'Copy error', fr: "Copier l'erreur", es: 'Copiar error', ar: 'نسخ الخطأ' },

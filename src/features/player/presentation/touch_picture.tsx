@@ -4,7 +4,6 @@ import { useFocusRef } from '../../../ui/focus/react.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { PlayerPicture } from '../shared/player_picture.tsx'
 import { useFingers } from './fingers.ts'
-import { Darkness, OutputLevelCard } from './output_levels.tsx'
 import { pictureGestures } from './picture_gestures.ts'
 import type { PlayerPage } from './player_page.ts'
 import styles from './player_screen.module.css'
@@ -17,12 +16,8 @@ export function TouchPicture({ node, page }: { node: FocusNode; page: PlayerPage
   )
   const fingers = useFingers(pictureGestures({ ...page, layout }))
   return (
-    <>
-      <div ref={ref} className={styles.picture} {...fingers}>
-        <PlayerPicture player={page.player} />
-      </div>
-      <OutputLevelCard />
-      <Darkness />
-    </>
+    <div ref={ref} className={styles.picture} {...fingers}>
+      <PlayerPicture player={page.player} />
+    </div>
   )
 }

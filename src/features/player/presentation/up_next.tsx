@@ -3,7 +3,6 @@ import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import type { Provider } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { untilData } from '../../../core/state/until_data.ts'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
 import { AccentPillButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
@@ -111,7 +110,6 @@ function UpNextCard({
 }
 
 const texts = defineTexts({
-  ...buttonTexts,
   next: {
     en: (season: number, episode: number) => `Next: S${season}E${episode}`,
     fr: (season, episode) => `Suivant : S${season}E${episode}`,
