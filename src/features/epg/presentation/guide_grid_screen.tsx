@@ -83,23 +83,17 @@ function GuideBody({
   /** Whose programmes can't be read. */
   const [failed, setFailed] = useState<GuideBlocks | null>(null)
   const openPlaylists = () => navigator.open('/playlists')
+  const place = { page, above }
 
   if (playlist.status === 'error' || channels.status === 'error') {
     return (
-      <Problem
-        page={page}
-        above={above}
-        message={text.noChannelList}
-        label={text.tryAgain}
-        onSelect={() => readLiveListsAgain(c)}
-      />
+      <Problem {...place} message={text.noChannelList} label={text.tryAgain} onSelect={() => readLiveListsAgain(c)} />
     )
   }
   if (playlist.status === 'data' && playlist.value === null) {
     return (
       <Problem
-        page={page}
-        above={above}
+        {...place}
         icon="noPlaylists"
         message={text.noPlaylist}
         label={text.choosePlaylist}
@@ -117,13 +111,12 @@ function GuideBody({
       if (playlist.value !== null) c.invalidate(guideSpan(playlist.value))
       setFailed(null)
     }
-    return <Problem page={page} above={above} message={text.noGuide} label={text.tryAgain} onSelect={retry} />
+    return <Problem {...place} message={text.noGuide} label={text.tryAgain} onSelect={retry} />
   }
   if (list.length === 0) {
     return isFiltered ? (
       <Problem
-        page={page}
-        above={above}
+        {...place}
         icon="noGuide"
         message={text.allFiltered}
         label={text.showAllChannels}
@@ -131,8 +124,7 @@ function GuideBody({
       />
     ) : (
       <Problem
-        page={page}
-        above={above}
+        {...place}
         icon="noChannels"
         message={text.noChannels}
         label={text.managePlaylists}

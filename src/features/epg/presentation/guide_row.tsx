@@ -66,8 +66,9 @@ export function GuideRow({
     page.isInColumn = isInColumn
   }
   const open = (programme: GridProgramme) => void openProgramme(c, navigator, channel, programme).catch(reportError)
-  const draw = (programme: GridProgramme, node: FocusNode) =>
-    isEmpty ? (
+  const draw = (programme: GridProgramme, node: FocusNode) => {
+    const time = clockTime(programme.start)
+    return isEmpty ? (
       <PressableSurface
         node={node}
         label={normalisedTitle(channel).title + text.noGuide}
@@ -83,11 +84,12 @@ export function GuideRow({
         node={node}
         cellKey={cellKey(programme)}
         title={programme.title}
-        time={fits(clockTime(programme.start), programme, scale) ? clockTime(programme.start) : null}
+        time={fits(time, programme, scale) ? time : null}
         isCut={!fits(programme.title, programme, scale)}
         air={airState(programme, now)}
       />
     )
+  }
   return (
     <div className={styles.row}>
       <FocusZoneRegion

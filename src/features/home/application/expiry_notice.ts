@@ -1,6 +1,7 @@
 import { setting, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import { byKey, provider, type Container } from '../../../core/state/container.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
+import { localIsoTime } from '../../../core/text/clock.ts'
 import { effectivePlaylist } from '../../playlists/application/playlist_state.ts'
 import { accountDaysLeft, providerAccountState } from '../../playlists/application/provider_account.ts'
 
@@ -63,7 +64,4 @@ function readDismissal(stored: string | null): Dismissal | null {
 }
 
 /** "2026-03-07", in the device's time zone. */
-function localDateText(time: Date): string {
-  const part = (number: number) => String(number).padStart(2, '0')
-  return `${time.getFullYear()}-${part(time.getMonth() + 1)}-${part(time.getDate())}`
-}
+const localDateText = (time: Date) => localIsoTime(time).slice(0, 10)

@@ -6,7 +6,7 @@ import type { ChannelLogo } from '../../../ui/home_art/logo_places.ts'
 import { unsuitableCategoryIds } from '../../live/application/category_exclusion.ts'
 import { playlistChannelCount } from '../../playlists/application/playlist_counts.ts'
 import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
-import type { BrowseSection } from '../../vod/application/browse_section.ts'
+import type { BrowseSection, Shelf } from '../../vod/application/browse_section.ts'
 import { mixedList } from '../../vod/application/title_lists.ts'
 
 // Pictures of the selected playlist, for the hub's tiles and backdrop. Hidden and adult categories give none, whatever
@@ -17,19 +17,19 @@ const titlesToLookAt = 32
 /** Of each kind, those with the best pictures first. */
 const titlesWithArt = keyed(
   'titlesWithArt',
-  (ref, shelf: { section: BrowseSection; playlistId: number }) =>
+  (ref, shelf: Shelf) =>
     mixedList<ListedTitle, [number]>(ref, shelf, (db) => db[shelf.section].listTitlesWithArt, titlesToLookAt),
   { keepMs: Infinity },
 )
 const newestTitles = keyed(
   'newestTitlesWithArt',
-  (ref, shelf: { section: BrowseSection; playlistId: number }) =>
+  (ref, shelf: Shelf) =>
     mixedList<ListedTitle, [number]>(ref, shelf, (db) => db[shelf.section].listNewestTitles, titlesToLookAt),
   { keepMs: Infinity },
 )
 const bestTitles = keyed(
   'bestTitlesWithArt',
-  (ref, shelf: { section: BrowseSection; playlistId: number }) =>
+  (ref, shelf: Shelf) =>
     mixedList<ListedTitle, [number]>(ref, shelf, (db) => db[shelf.section].listTopRatedTitles, titlesToLookAt),
   { keepMs: Infinity },
 )
@@ -45,7 +45,7 @@ export interface HomeArt {
   readonly backdrops: { readonly movies: string | null; readonly series: string | null }
 }
 
-const noArt: HomeArt = {
+export const noArt: HomeArt = {
   channels: [],
   movies: [],
   series: { lead: [], row: [] },
@@ -129,12 +129,6 @@ export function splitPosterFan(pictures: readonly string[]): HomeArt['series'] {
   return { lead: pictures.slice(0, large), row: pictures.slice(large, large + 6) }
 }
 
-export interface HomeCounts {
-  readonly channels: number
-  readonly movies: number
-  readonly series: number
-}
-
 const movieCount = keyed('movieCount', (ref, playlistId: number) =>
   fromDatabase(ref, (db) => db.movies.countMovies, [playlistId]),
 )
@@ -143,7 +137,7 @@ const seriesCount = keyed('seriesCount', (ref, playlistId: number) =>
 )
 
 /** Of the selected playlist; each as soon as it is known. Hidden ones count too. */
-export const homeCounts = provider('homeCounts', (ref): { readonly [Kind in keyof HomeCounts]: Async<number> } => {
+export const homeCounts = provider('homeCounts', (ref): Readonly<Record<'channels' | BrowseSection, Async<number>>> => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data') {
     const unknown = withLast<number>(playlist)

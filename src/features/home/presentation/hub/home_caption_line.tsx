@@ -59,7 +59,8 @@ const homeCaption = provider('homeCaption', (ref): string => {
       return age === null ? text.tapToRefresh : text.lastSync(age)
     }
     if (list.value.length === 0) return text.addFirst
-    return `${text.playlistCount(list.value.length)} · ${age === null ? text.neverRefreshed : text.refreshed(age)}`
+    const refreshed = age === null ? text.neverRefreshed : text.refreshed(age)
+    return localizations(language).playlistCountLine(list.value.length, refreshed)
   }
   const counts = ref.watch(homeCounts)
   const [channels, movies, series] = [counts.channels, counts.movies, counts.series].map((one) =>
@@ -220,18 +221,6 @@ const texts = defineTexts({
     es: 'marca un canal para añadirlo aquí',
     ar: 'ميّز قناة بنجمة لإضافتها هنا',
   },
-  playlistCount: counted({
-    en: { one: '1 playlist', other: '{n} playlists' },
-    fr: { zero: 'aucune playlist', one: '1 playlist', other: '{n} playlists' },
-    es: { one: '1 lista', other: '{n} listas' },
-    ar: {
-      zero: 'لا قوائم تشغيل',
-      one: 'قائمة تشغيل واحدة',
-      two: 'قائمتا تشغيل',
-      few: '{n} قوائم تشغيل',
-      other: '{n} قائمة تشغيل',
-    },
-  }),
   catchup: {
     en: 'replay the last 7 days',
     fr: 'revois les 7 derniers jours',

@@ -17,7 +17,7 @@ import { useLayout } from '../../../../ui/theme/screen.ts'
 import { recentChannels } from '../../../live/application/own_lists.ts'
 import { channelPlayerLocation } from '../../../locations.ts'
 import { playlistList } from '../../../playlists/application/playlist_state.ts'
-import { homeArt, homeCounts, type HomeArt } from '../../application/home_art.ts'
+import { homeArt, homeCounts, noArt, type HomeArt } from '../../application/home_art.ts'
 import { focusedHomeItem, homeLabels, homeTiles, type HomeItem, type HomeTile } from './home_items.ts'
 import { overNotice } from './home_notice.tsx'
 import styles from './home_screen.module.css'
@@ -34,7 +34,7 @@ export function HomeTiles({ first, onSelect }: { first: HomeItem; onSelect: (ite
   const last = valueOr(useWatch(recentChannels, latestOf), [])[0]
   const lastName = last && normalisedTitle(last).title
   const tiles = useTileTexts(lastName)
-  const art = valueOr(useWatch(homeArt, latestOf), null)
+  const art = valueOr(useWatch(homeArt, latestOf), noArt)
   const text = homeTexts(language)
   const labels = homeLabels(language)
   const isFirst = homeTiles.some((tile) => tile === first)
@@ -104,16 +104,7 @@ function useTileTexts(lastName: string | undefined): TileTexts[] {
   })
 }
 
-const nothing: HomeArt = {
-  channels: [],
-  movies: [],
-  series: { lead: [], row: [] },
-  seriesPosters: [],
-  backdrops: { movies: null, series: null },
-}
-
-function tileArt(tile: HomeTile, art: HomeArt | null, words: ReactNode) {
-  const { channels, movies, series, seriesPosters } = art ?? nothing
+function tileArt(tile: HomeTile, { channels, movies, series, seriesPosters }: HomeArt, words: ReactNode) {
   if (words !== null) {
     const stage = { text: words, layout: uprightTileLayout }
     if (tile === 'live') return <LogoPlateStage {...stage} channels={channels} />
