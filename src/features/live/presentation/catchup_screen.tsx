@@ -28,7 +28,8 @@ export function CatchupScreen() {
       summary={(channels) => {
         const { length } = channels
         const count = localizations(language).playlistChannelCount(length, formatCompactCount(language, length))
-        return `${count} · ${daysText(Math.max(...channels.map(archiveDays)))}`
+        const longest = channels.reduce((days, channel) => Math.max(days, archiveDays(channel)), 0)
+        return `${count} · ${daysText(longest)}`
       }}
       channels={catchupChannels}
       empty={

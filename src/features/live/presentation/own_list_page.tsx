@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { latestOf, type Async } from '../../../core/state/async.ts'
+import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import type { Provider } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
@@ -61,11 +61,7 @@ export function OwnListPage({
           {above?.content}
           <RowList
             zoneId={`${section}.channels`}
-            memoryKey={{
-              scope: section,
-              section: 'channels',
-              ownerId: playlist.status === 'data' ? (playlist.value ?? undefined) : undefined,
-            }}
+            memoryKey={{ scope: section, section: 'channels', ownerId: valueOr(playlist, null) ?? undefined }}
             rows={list.value}
             rowKey={keyOf}
             rowHeight={rowHeight}

@@ -19,6 +19,7 @@ import {
   PlaylistNotFound,
   type LockedVerb,
 } from './playlist_refusals.ts'
+import { hasSource } from './playlist_source.ts'
 import { deletionMark, editMarks, noPortal, type PortalSender } from './portal_marks.ts'
 
 /** A playlist as the user types it in. */
@@ -95,10 +96,8 @@ export class PlaylistRepository {
   /** In which the archive of an Xtream server reads times; none where it doesn't say. */
   async findServerTimeZone(id: number): Promise<string | null> {
     const playlist = await getPlaylist(this.#runtime.database, id)
-    const { host, username, password } = playlist
-    if (playlist.kind !== 'xtream' || !host || !username || !password) return null
-    const client = playlistXtreamClient(this.#runtime, { ...playlist, host, username, password })
-    return (await client.getUserInfo()).timeZone
+    if (playlist.kind !== 'xtream' || !hasSource(playlist)) return null
+    return (await playlistXtreamClient(this.#runtime, playlist).getUserInfo()).timeZone
   }
 
   /** The channel is now the first of those last watched. */

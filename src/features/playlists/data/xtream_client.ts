@@ -88,9 +88,15 @@ type XtreamSource = Pick<Playlist, 'host' | 'username' | 'password' | 'userAgent
 
 /** With the playlist's own headers: some providers answer nobody else. */
 export function playlistXtreamClient(runtime: NetworkRuntime, playlist: XtreamSource): XtreamClient {
-  const { host, username, password } = playlist
-  const credentials = { host: host ?? '', username: username ?? '', password: password ?? '' }
-  return new XtreamClient(credentials, createPlaylistHttpClient(runtime, playlist))
+  return new XtreamClient(credentialsOf(playlist), createPlaylistHttpClient(runtime, playlist))
+}
+
+export function credentialsOf({
+  host,
+  username,
+  password,
+}: Pick<Playlist, keyof XtreamCredentials>): XtreamCredentials {
+  return { host: host ?? '', username: username ?? '', password: password ?? '' }
 }
 
 export function networkException(message: string, failure: HttpFailure): XtreamNetworkException {

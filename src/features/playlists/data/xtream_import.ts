@@ -16,7 +16,7 @@ import {
   type ImportRuntime,
 } from './import_contract.ts'
 import { streamAddresses, type XtreamCategory } from './xtream_answers.ts'
-import { playlistXtreamClient } from './xtream_client.ts'
+import { credentialsOf, playlistXtreamClient } from './xtream_client.ts'
 
 /** Puts the account's channels in the place of the playlist's old ones; null when the user deleted it meanwhile. */
 export async function importXtreamLive(
@@ -110,14 +110,13 @@ export async function importXtreamSeries(
 }
 
 /** Episodes come with their series' page alone, but their addresses hold a login that may be an old one. */
-function renewEpisodeAddresses(db: DatabaseTransaction, { id, host, username, password }: Playlist) {
-  const credentials = { host: host ?? '', username: username ?? '', password: password ?? '' }
-  const addressOf = streamAddresses(credentials, 'series')
+function renewEpisodeAddresses(db: DatabaseTransaction, playlist: Playlist) {
+  const addressOf = streamAddresses(credentialsOf(playlist), 'series')
   const start = addressOf('', '').slice(0, -1)
   const old = db.connection.values(
     `SELECT provider_episode_id, container_extension, id FROM episodes
      WHERE playlist_id = ? AND substr(stream_url, 1, ?) <> ?`,
-    [id, start.length, start],
+    [playlist.id, start.length, start],
   ) as [string, string | null, number][]
   db.connection.runMany(
     'UPDATE episodes SET stream_url = ? WHERE id = ?',
