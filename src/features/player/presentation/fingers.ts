@@ -114,6 +114,12 @@ export class Fingers {
     },
   }
 
+  /** What they were on is gone: nothing may follow from them any more. */
+  forget() {
+    clearTimeout(this.#firstTap)
+    clearTimeout(this.#holding)
+  }
+
   #begin({ pointerId: id, clientX: x, clientY: y, currentTarget }: FingerEvent) {
     this.#drop()
     this.#down.clear()
@@ -166,10 +172,8 @@ export function useFingers(target: FingerTarget) {
   useLayoutEffect(() => {
     latest.current = target
   })
-  const [handlers] = useState(() => ({
-    ...new Fingers(() => latest.current).handlers,
-    // The browser has a menu of its own for a finger that rests.
-    onContextMenu: (event: { preventDefault(): void }) => event.preventDefault(),
-  }))
-  return handlers
+  const [fingers] = useState(() => new Fingers(() => latest.current))
+  useLayoutEffect(() => () => fingers.forget(), [fingers])
+  // The browser has a menu of its own for a finger that rests.
+  return { ...fingers.handlers, onContextMenu: (event: { preventDefault(): void }) => event.preventDefault() }
 }
