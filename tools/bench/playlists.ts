@@ -1,6 +1,6 @@
 import { playlistFromRow } from '../../src/database/records.ts'
-import { importM3u } from '../../src/features/playlists/data/m3u_import.ts'
-import { parseM3u } from '../../src/features/playlists/data/m3u_parser.ts'
+import { importM3u } from '../../src/features/catalogue/data/m3u_import.ts'
+import { parseM3u } from '../../src/features/catalogue/data/m3u_parser.ts'
 import { Catalogue } from '../provider/catalogue.ts'
 import { inChunks } from '../provider/answer.ts'
 import { playlist } from '../provider/playlist.ts'

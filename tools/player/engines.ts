@@ -2,9 +2,9 @@ import { appDatabase, catalogue, platform } from '../../src/platform/services.ts
 import { settingsStore } from '../../src/core/settings/setting.ts'
 import { SettingsStore } from '../../src/core/settings/settings_store.ts'
 import { Container } from '../../src/core/state/container.ts'
-import { channelPreview, paneController } from '../../src/features/player/application/players.ts'
-import { createPlayerEngine, type EngineOptions } from '../../src/features/player/engine/create_engine.ts'
-import type { EngineProfile, PlayerEngine } from '../../src/features/player/engine/player_engine.ts'
+import { channelPreview, paneController } from '../../src/features/playback/application/players.ts'
+import { createPlayerEngine, type EngineOptions } from '../../src/features/playback/engine/create_engine.ts'
+import type { EngineProfile, PlayerEngine } from '../../src/features/playback/player_engine.ts'
 import { connectToHost } from '../../src/platform/page/connection.ts'
 
 export interface HeardEvent {

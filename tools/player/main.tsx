@@ -1,7 +1,7 @@
 /** The page of `npm run player`: opens an address on each engine, and shows the picture and all that the engine tells. */
 import { StrictMode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import type { PlayerBackend } from '../../src/features/player/engine/player_engine.ts'
+import type { PlayerBackend } from '../../src/features/playback/player_engine.ts'
 import { applyTheme } from '../../src/ui/theme/theme.ts'
 import styles from './main.module.css'
 import { Pane } from './pane.tsx'

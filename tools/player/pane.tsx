@@ -5,7 +5,7 @@ import {
   type PlaybackStats,
   type PlayerBackend,
   type Track,
-} from '../../src/features/player/engine/player_engine.ts'
+} from '../../src/features/playback/player_engine.ts'
 import { watchedEngine, type HeardEvent, type WatchedEngine } from './engines.ts'
 import styles from './main.module.css'
 

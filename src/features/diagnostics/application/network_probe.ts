@@ -4,7 +4,7 @@ import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
 import type { Container } from '../../../core/state/container.ts'
 import type { ReachedServer } from '../../../platform/contracts.ts'
 import { appDatabase, platform } from '../../../platform/services.ts'
-import { choosePlaylist, selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { choosePlaylist, selectedPlaylistId } from '../../library/application/playlist_state.ts'
 
 export type ProbeFailure = 'timedOut' | 'noResponse' | 'badCertificate' | 'unreachable'
 

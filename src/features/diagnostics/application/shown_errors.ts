@@ -3,8 +3,8 @@ import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { keyed, provider } from '../../../core/state/container.ts'
 import { fromDatabase } from '../../../platform/services.ts'
-import { lockedAdultCategoryIds } from '../../live/application/category_exclusion.ts'
-import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
+import { lockedAdultCategoryIds } from '../../library/application/category_exclusion.ts'
+import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 
 /** The failures of the player, the newest first. While the lock is closed, they name no channel that it keeps back. */
 export const shownErrors = provider('shownErrors', (ref): readonly ErrorLogEntry[] => {

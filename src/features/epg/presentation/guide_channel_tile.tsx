@@ -3,7 +3,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
-import { channelNumberText } from '../../live/shared/channel_title.tsx'
+import { channelNumberText } from '../../library/shared/channel_title.tsx'
 import styles from './guide_channel_tile.module.css'
 import type { GuideMetrics } from './guide_metrics.ts'
 

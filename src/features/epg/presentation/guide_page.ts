@@ -10,7 +10,7 @@ import { focusMemory } from '../../../ui/focus/focus_memory.ts'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { RowPool } from '../../../ui/lists/row_pool.ts'
 import { RowsAcross } from '../../../ui/lists/rows_across.ts'
-import { lastWatchedChannelId } from '../../live/application/last_watched.ts'
+import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
 import { GuideBlocks, guideWindowState } from '../application/guide_programmes.ts'
 import {
   atTimeOf,

@@ -6,9 +6,9 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { AppDatabase } from '../../../platform/app_database.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { messageContext } from '../../../ui/message_context.ts'
-import { categoryChannels } from './channel_lists.ts'
+import { categoryChannels } from '../../library/application/channel_lists.ts'
 import { arrangedChannels, keepLifted, liftChannel, moveLiftedTo } from './channel_moves.ts'
-import { editMode, startEditing } from './edit_mode.ts'
+import { editMode, startEditing } from '../../library/application/edit_mode.ts'
 
 /** Channels 1 and 2 are favourites. */
 function edited(arrange: () => Promise<void> = async () => {}) {

@@ -3,8 +3,8 @@ import { provider, type Container, type Ref } from '../../../core/state/containe
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
-import { categoryChannels, channelSortMode } from './channel_lists.ts'
-import { changeEditMode, editMode, stopEditing, type Lift } from './edit_mode.ts'
+import { categoryChannels, channelSortMode } from '../../library/application/channel_lists.ts'
+import { changeEditMode, editMode, stopEditing, type Lift } from '../../library/application/edit_mode.ts'
 
 const longestWaitMs = 3000
 

@@ -6,12 +6,12 @@ import { Container, state } from '../../../core/state/container.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { xtreamStreamIdFromUrl } from '../../../database/channel_streams.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
-import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
-import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
-import { lockedCategoryIds, unsuitableCategoryIds } from './category_exclusion.ts'
-import { parseChannelNameTags } from './channel_name_tags.ts'
-import { selectedPlaylistChannels, visibleLiveChannels } from './channel_lists.ts'
-import { channelHttpHeaders, resolveChannelPlayback } from './channel_playback.ts'
+import { adultContentUnlocked } from '../../library/application/adult_content.ts'
+import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
+import { lockedCategoryIds, unsuitableCategoryIds } from '../../library/application/category_exclusion.ts'
+import { parseChannelNameTags } from '../../library/application/channel_name_tags.ts'
+import { selectedPlaylistChannels, visibleLiveChannels } from '../../library/application/channel_lists.ts'
+import { channelHttpHeaders, resolveChannelPlayback } from '../../library/application/channel_playback.ts'
 
 test.each([
   ['FR - CNN', 'CNN', null, null],

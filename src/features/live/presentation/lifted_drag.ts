@@ -3,7 +3,7 @@ import { useContainer } from '../../../core/state/react.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useDrag } from '../../../ui/popups/drag.ts'
 import { keepLifted, moveLiftedBy, moveLiftedTo } from '../application/channel_moves.ts'
-import { editMode } from '../application/edit_mode.ts'
+import { editMode } from '../../library/application/edit_mode.ts'
 
 const stepAtEdgeMs = 100
 

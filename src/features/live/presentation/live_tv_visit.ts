@@ -1,12 +1,12 @@
 import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
-import { channelPreview } from '../../player/application/players.ts'
-import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
-import { visibleLiveCategories } from '../application/channel_lists.ts'
+import { channelPreview } from '../../playback/application/players.ts'
+import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
+import { visibleLiveCategories } from '../../library/application/channel_lists.ts'
 import { finishEditing } from '../application/channel_moves.ts'
-import { selectedLiveCategoryId, selectLiveCategory } from '../application/chosen_category.ts'
-import { isEditing } from '../application/edit_mode.ts'
-import { focusedChannelId } from '../application/live_preview.ts'
+import { selectedLiveCategoryId, selectLiveCategory } from '../../library/application/chosen_category.ts'
+import { isEditing } from '../../library/application/edit_mode.ts'
+import { focusedChannelId } from '../../playback/application/live_preview.ts'
 import { focusLastWatched } from './live_focus.ts'
 
 /** What goes on by itself while live TV is in view. Gives the way out. */

@@ -12,9 +12,14 @@ import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
-import { channelPreview, channelPreviewState } from '../../player/application/players.ts'
-import { PlayerPicture } from '../../player/shared/player_picture.tsx'
-import { openChannelPlayer, previewMuted, setPreviewMuted, shownChannel } from '../application/live_preview.ts'
+import { channelPreview, channelPreviewState } from '../../playback/application/players.ts'
+import { PlayerPicture } from '../../playback/shared/player_picture.tsx'
+import {
+  openChannelPlayer,
+  previewMuted,
+  setPreviewMuted,
+  shownChannel,
+} from '../../playback/application/live_preview.ts'
 import { ChannelNowNextPreview } from '../shared/channel_now_next_preview.tsx'
 import styles from './preview_pane.module.css'
 

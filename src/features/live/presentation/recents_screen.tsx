@@ -4,8 +4,8 @@ import { defineTexts, formatCompactCount } from '../../../core/translations/lang
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { openChannelPlayer } from '../application/live_preview.ts'
-import { recentChannels } from '../application/own_lists.ts'
+import { openChannelPlayer } from '../../playback/application/live_preview.ts'
+import { recentChannels } from '../../library/application/own_lists.ts'
 import { LiveChannelRow, useChannelRowLabel } from '../shared/live_channel_row.tsx'
 import { OwnListPage } from './own_list_page.tsx'
 

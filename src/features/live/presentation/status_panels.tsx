@@ -6,7 +6,7 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
-import { playlistWork } from '../../playlists/application/playlist_work.ts'
+import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 
 /** The provider sent none, or all are hidden. */
 export function ChannelsEmptyState({ playlistId, node }: { playlistId: number; node?: FocusNode }) {

@@ -14,7 +14,7 @@ import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { activeGuideRevision, watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
 import styles from './channel_now_next_preview.module.css'
-import { ChannelTitle } from './channel_title.tsx'
+import { ChannelTitle } from '../../library/shared/channel_title.tsx'
 import { NowProgressBar } from './now_progress_bar.tsx'
 
 /** A channel's name, its picture if there is one, and what is on now and next. */

@@ -14,8 +14,8 @@ import { useLanguage } from '../../../ui/language.ts'
 import { tellCopied, tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useClosePopup } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
-import type { MediaProbeReport, StreamProbeResult, StreamProbes } from '../../player/application/stream_probe.ts'
-import { buildStreamTestReport, httpErrorText, playbackSummary } from '../../player/application/stream_test_report.ts'
+import type { MediaProbeReport, StreamProbeResult, StreamProbes } from '../../playback/application/stream_probe.ts'
+import { buildStreamTestReport, httpErrorText, playbackSummary } from '../../playback/application/stream_test_report.ts'
 import styles from './stream_test_sheet.module.css'
 
 const streamProbes = catalogueService<StreamProbes>('streamProbes')

@@ -5,7 +5,7 @@ import {
   activeLiveCategoryId,
   channelsOfCategory,
   visibleLiveCategories,
-} from '../../live/application/channel_lists.ts'
+} from '../../library/application/channel_lists.ts'
 
 /** What the user looks through while a channel plays; none stands for all. Only a pick makes it live TV's category. */
 export const browsedCategoryId = state<number | null>('browsedCategoryId', null)

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { playerRouteArgs, type PlayerRouteArgs } from '../../locations.ts'
-import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
-import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
-import { castSession, isCasting, playOnReceiver } from './casting.ts'
-import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
-import { fixturePlayer } from './fixture_player.ts'
-import { contentId } from './playback_source.ts'
+import { adultContentUnlocked } from '../../library/application/adult_content.ts'
+import { selectedPlaylistId } from '../../library/application/playlist_state.ts'
+import { castSession, isCasting, playOnReceiver } from '../../playback/application/casting.ts'
+import { isPlaylistRecording } from '../../library/application/recording_list.ts'
+import { fixturePlayer } from '../../playback/application/fixture_player.ts'
+import { contentId } from '../../playback/application/playback_source.ts'
 import { PlayerSession } from './player_session.ts'
-import { channelPreview, paneController } from './players.ts'
+import { channelPreview, paneController } from '../../playback/application/players.ts'
 
 const receiver = { device: { id: '1', name: 'Living room', model: null }, isLost: false }
 

@@ -9,17 +9,23 @@ import {
   moviePlayerLocation,
   type PlayerRouteArgs,
 } from '../../locations.ts'
-import { activeLiveCategoryId, visibleLiveChannels } from '../../live/application/channel_lists.ts'
-import { pendingChannelFocus, previewMuted } from '../../live/application/live_preview.ts'
-import { selectedPlaylistId } from '../../playlists/application/playlist_state.ts'
+import { activeLiveCategoryId, visibleLiveChannels } from '../../library/application/channel_lists.ts'
+import { pendingChannelFocus, previewMuted } from '../../playback/application/live_preview.ts'
+import { selectedPlaylistId } from '../../library/application/playlist_state.ts'
 import { lastSeenEpisode } from '../../vod/application/series_episodes.ts'
-import { Emitter } from '../engine/emitter.ts'
-import { castSession, isCasting, isOnReceiver, playOnReceiver, positionOnReceiver } from './casting.ts'
-import { isPlaylistRecording } from '../../recordings/application/recording_list.ts'
-import { contentKind, findContent, lockOf } from './content_lookup.ts'
-import { channelOf, type LiveChannelSource, type PlaybackSource } from './playback_source.ts'
-import type { PlayerController } from './player_controller.ts'
-import { channelPreview, paneController } from './players.ts'
+import { Emitter } from '../../../core/state/emitter.ts'
+import {
+  castSession,
+  isCasting,
+  isOnReceiver,
+  playOnReceiver,
+  positionOnReceiver,
+} from '../../playback/application/casting.ts'
+import { isPlaylistRecording } from '../../library/application/recording_list.ts'
+import { contentKind, findContent, lockOf } from '../../playback/application/content_lookup.ts'
+import { channelOf, type LiveChannelSource, type PlaybackSource } from '../../playback/application/playback_source.ts'
+import type { PlayerController } from '../../playback/application/player_controller.ts'
+import { channelPreview, paneController } from '../../playback/application/players.ts'
 import { neighbourOf, type ZapStep } from './zapping.ts'
 
 export interface PlayerSessionState {

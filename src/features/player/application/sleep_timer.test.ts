@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
-import { fixturePlayer } from './fixture_player.ts'
-import { channelPreview, paneController } from './players.ts'
+import { fixturePlayer } from '../../playback/application/fixture_player.ts'
+import { channelPreview, paneController } from '../../playback/application/players.ts'
 import { setSleepTimer, sleepMinutesLeft } from './sleep_timer.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>

@@ -1,6 +1,6 @@
 import { provider, state, type Container, type Ref } from '../../../core/state/container.ts'
-import { isSameContent } from './playback_source.ts'
-import { channelPreview, paneController } from './players.ts'
+import { isSameContent } from '../../playback/application/playback_source.ts'
+import { channelPreview, paneController } from '../../playback/application/players.ts'
 import { focusedPaneId } from './split_view.ts'
 
 const minuteMs = 60_000

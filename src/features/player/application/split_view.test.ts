@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { untilData } from '../../../core/state/until_data.ts'
-import { adultContentUnlocked } from '../../parental/application/adult_content.ts'
+import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 import { playerRouteArgs } from '../../locations.ts'
-import { playlistList } from '../../playlists/application/playlist_state.ts'
-import { castSession } from './casting.ts'
-import type { FakeEngine } from './fake_engine.ts'
-import { fixturePlayer } from './fixture_player.ts'
+import { playlistList } from '../../library/application/playlist_state.ts'
+import { castSession } from '../../playback/application/casting.ts'
+import type { FakeEngine } from '../../playback/application/fake_engine.ts'
+import { fixturePlayer } from '../../playback/application/fixture_player.ts'
 import { SplitView, splitView } from './split_view.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>

@@ -1,4 +1,4 @@
-import type { PlayerController } from './player_controller.ts'
+import type { PlayerController } from '../../playback/application/player_controller.ts'
 
 /** A player may notice some seconds late that its stream has ended. */
 const noticedMs = 15_000

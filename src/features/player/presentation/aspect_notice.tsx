@@ -3,9 +3,9 @@ import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts, inEveryLanguage } from '../../../core/translations/languages.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { paneController } from '../application/players.ts'
+import { paneController } from '../../playback/application/players.ts'
 import { focusedPaneId } from '../application/split_view.ts'
-import type { AspectMode } from '../engine/player_engine.ts'
+import type { AspectMode } from '../../playback/player_engine.ts'
 import styles from './aspect_notice.module.css'
 
 /** Changes how the picture fills the screen, and names the new way for a moment. */

@@ -4,7 +4,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
-import { paneController } from '../application/players.ts'
+import { paneController } from '../../playback/application/players.ts'
 import { PlayerIconButton } from './player_icon_button.tsx'
 
 /** On a phone: the picture goes on above other windows. */

@@ -8,8 +8,8 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { layoutScreen } from '../../../ui/theme/screen.ts'
 import { settingsLocation } from '../../locations.ts'
-import { watchFrameDrops } from '../application/frame_drops.ts'
-import { paneController } from '../application/players.ts'
+import { watchFrameDrops } from '../../playback/application/frame_drops.ts'
+import { paneController } from '../../playback/application/players.ts'
 
 /** Says once that two streams are too much for this device. */
 export function useHeavyNotice() {

@@ -1,5 +1,5 @@
-import type { PlayerController } from '../application/player_controller.ts'
-import { Emitter } from '../engine/emitter.ts'
+import type { PlayerController } from '../../playback/application/player_controller.ts'
+import { Emitter } from '../../../core/state/emitter.ts'
 
 export const skipMs = 10_000
 const tickMs = 200

@@ -3,7 +3,12 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { changingLevel, outputLevels, screenBrightness, type OutputLevel } from '../application/device_output.ts'
+import {
+  changingLevel,
+  outputLevels,
+  screenBrightness,
+  type OutputLevel,
+} from '../../playback/application/device_output.ts'
 import styles from './output_levels.module.css'
 
 /** How loud or bright it is, while a finger changes that. */

@@ -1,6 +1,6 @@
 import { focusHapticTick } from '../../../core/device/haptics.ts'
 import { isRightToLeft } from '../../../ui/focus/focus_zone.ts'
-import { changingLevel, outputLevels, type OutputLevel } from '../application/device_output.ts'
+import { changingLevel, outputLevels, type OutputLevel } from '../../playback/application/device_output.ts'
 import { swipeOf, type FingerDrag, type FingerPlace, type FingerTarget } from './fingers.ts'
 import { skipMs } from './held_seek.ts'
 import type { PlayerPage } from './player_page.ts'

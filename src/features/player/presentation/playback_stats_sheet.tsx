@@ -4,7 +4,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
-import { paneStats } from '../application/players.ts'
+import { paneStats } from '../../playback/application/players.ts'
 import { focusedPaneId } from '../application/split_view.ts'
 import {
   audioCodecLabel,
@@ -14,8 +14,8 @@ import {
   statsTexts,
   unknownValue,
   videoCodecLabel,
-} from '../application/stream_labels.ts'
-import { noStats } from '../engine/player_engine.ts'
+} from '../../playback/application/stream_labels.ts'
+import { noStats } from '../../playback/player_engine.ts'
 import styles from './playback_stats_sheet.module.css'
 
 export const showPlaybackStats = (navigator: Navigator, title: string) =>

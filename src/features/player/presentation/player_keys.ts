@@ -1,6 +1,6 @@
 import { directionOf, isRightToLeft } from '../../../ui/focus/focus_zone.ts'
 import type { KeyName, KeyPress, KeyRow } from '../../../ui/focus/keys.ts'
-import type { PlayerController } from '../application/player_controller.ts'
+import type { PlayerController } from '../../playback/application/player_controller.ts'
 import type { SeekDirection } from './held_seek.ts'
 import type { PlayerPage } from './player_page.ts'
 

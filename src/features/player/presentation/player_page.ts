@@ -1,6 +1,6 @@
 import type { Container } from '../../../core/state/container.ts'
 import type { FocusDirection } from '../../../ui/focus/focus_zone.ts'
-import type { PlayerController } from '../application/player_controller.ts'
+import type { PlayerController } from '../../playback/application/player_controller.ts'
 import type { ZapStep } from '../application/zapping.ts'
 import type { HeldSeek } from './held_seek.ts'
 

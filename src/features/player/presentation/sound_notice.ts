@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useContainer } from '../../../core/state/react.tsx'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
-import { panePlayers } from '../application/players.ts'
+import { panePlayers } from '../../playback/application/players.ts'
 import { statusTexts } from './status_texts.ts'
 
 /** Tells why a picture plays without its sound. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { noError, type PlayerError } from '../application/player_error.ts'
-import type { PlayerState } from '../application/player_state.ts'
+import { noError, type PlayerError } from '../../playback/application/player_error.ts'
+import type { PlayerState } from '../../playback/application/player_state.ts'
 import { statusContent, type Situation } from './status_content.ts'
 
 const atChannel: Situation = {

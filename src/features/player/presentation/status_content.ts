@@ -1,9 +1,13 @@
 import type { Language } from '../../../core/translations/languages.ts'
-import type { PlaybackSource } from '../application/playback_source.ts'
-import type { PlayerError } from '../application/player_error.ts'
-import type { PlayerMissingState, PlayerState, PlayerUnavailableState } from '../application/player_state.ts'
-import { audioCodecLabel, unknownValue, videoCodecLabel } from '../application/stream_labels.ts'
-import { codecLabelFromMime } from '../engine/media_types.ts'
+import type { PlaybackSource } from '../../playback/application/playback_source.ts'
+import type { PlayerError } from '../../playback/application/player_error.ts'
+import type {
+  PlayerMissingState,
+  PlayerState,
+  PlayerUnavailableState,
+} from '../../playback/application/player_state.ts'
+import { audioCodecLabel, unknownValue, videoCodecLabel } from '../../playback/application/stream_labels.ts'
+import { codecLabelFromMime } from '../../playback/media_types.ts'
 import { statusTexts } from './status_texts.ts'
 
 /** Why there is no picture, and what helps. */

@@ -3,8 +3,8 @@ import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { paneState } from '../application/players.ts'
-import type { PlayerState } from '../application/player_state.ts'
+import { paneState } from '../../playback/application/players.ts'
+import type { PlayerState } from '../../playback/application/player_state.ts'
 import styles from './status_notice.module.css'
 
 /** What the picture is waited for. It passes by itself. */

@@ -1,6 +1,6 @@
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { movieDetailLocation, seriesDetailLocation } from '../../locations.ts'
-import type { PlaybackSource } from '../application/playback_source.ts'
+import type { PlaybackSource } from '../../playback/application/playback_source.ts'
 
 /** Where the user came from, as buttons name it, and the address for those who came by none: a link or the start. */
 export interface WayBack {

@@ -21,10 +21,10 @@ import {
   isM3uFormComplete,
   m3uDraft,
   xtreamDraft,
-} from '../application/playlist_drafts.ts'
-import { submitPlaylistImport } from '../application/playlist_import_state.ts'
-import { maxPlaylists } from '../application/playlist_refusals.ts'
-import { playlistList } from '../application/playlist_state.ts'
+} from '../../catalogue/application/playlist_drafts.ts'
+import { submitPlaylistImport } from '../../catalogue/application/playlist_import_state.ts'
+import { maxPlaylists } from '../../catalogue/application/playlist_refusals.ts'
+import { playlistList } from '../../library/application/playlist_state.ts'
 import styles from './add_playlist_wizard.module.css'
 import { showImportDialog } from './import_dialog.tsx'
 import { playlistLimitText } from './import_pages.tsx'

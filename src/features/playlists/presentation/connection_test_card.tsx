@@ -8,7 +8,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { messageContext } from '../../../ui/message_context.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
-import type { XtreamUserInfo } from '../data/xtream_answers.ts'
+import type { XtreamUserInfo } from '../../catalogue/application/playlist_repository.ts'
 import styles from './connection_test_card.module.css'
 import { importFailureMessage } from './import_failure_message.ts'
 

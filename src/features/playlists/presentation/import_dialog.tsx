@@ -4,7 +4,7 @@ import { useBackHandler, usePage } from '../../../ui/navigation/page.ts'
 import { state } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
-import { playlistImportState } from '../application/playlist_import_state.ts'
+import { playlistImportState } from '../../catalogue/application/playlist_import_state.ts'
 import { ImportFailurePage, ImportProgressPanel, ImportResultPage } from './import_pages.tsx'
 
 /** For whoever would open it a second time, or tell what it shows. */

@@ -6,7 +6,7 @@ import {
   XtreamFormatException,
   XtreamNetworkException,
   XtreamServerException,
-} from '../data/import_errors.ts'
+} from '../../catalogue/import_errors.ts'
 
 /** Why a playlist can't be added, or a login not be used, and what the user can do about it. */
 export function importFailureMessage(failure: unknown, context: MessageContext): string {

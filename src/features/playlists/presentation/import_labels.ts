@@ -7,7 +7,7 @@ import {
   type ImportPhase,
   type ImportProgress,
   type PhaseProgress,
-} from '../application/playlist_import.ts'
+} from '../../catalogue/application/playlist_import.ts'
 
 export const importPhaseTitle = (phase: ImportPhase, language: Language) => phaseTitles(language)[phase]
 

@@ -17,9 +17,9 @@ import {
   type AddPlaylistResult,
   type ImportPhase,
   type PhaseProgress,
-} from '../application/playlist_import.ts'
-import { importProgressState, requestImportCancel } from '../application/playlist_import_state.ts'
-import { maxPlaylists, PlaylistLimitReached } from '../application/playlist_refusals.ts'
+} from '../../catalogue/application/playlist_import.ts'
+import { importProgressState, requestImportCancel } from '../../catalogue/application/playlist_import_state.ts'
+import { maxPlaylists, PlaylistLimitReached } from '../../catalogue/application/playlist_refusals.ts'
 import { importFailureMessage } from './import_failure_message.ts'
 import { importPhaseTitle, phaseFraction, phaseStatusText } from './import_labels.ts'
 import styles from './import_pages.module.css'

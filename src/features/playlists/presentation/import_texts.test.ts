@@ -4,8 +4,8 @@ import {
   M3uXtreamFallbackHint,
   XtreamNetworkException,
   XtreamServerException,
-} from '../data/import_errors.ts'
-import { ImportCancelled, noProgress, type PhaseProgress } from '../application/playlist_import.ts'
+} from '../../catalogue/import_errors.ts'
+import { ImportCancelled, noProgress, type PhaseProgress } from '../../catalogue/application/playlist_import.ts'
 import { importFailureMessage } from './import_failure_message.ts'
 import { overallFraction, phaseStatusText } from './import_labels.ts'
 import { relativeAgoText } from '../../../ui/relative_ago.ts'

@@ -13,7 +13,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { ConfirmDialog } from '../../../ui/popups/confirm_dialog.tsx'
 import { DialogButton, DialogContent } from '../../../ui/popups/dialog_content.tsx'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
-import { allRecordings } from '../../recordings/application/recording_list.ts'
+import { allRecordings } from '../../library/application/recording_list.ts'
 import styles from './playlist_actions.module.css'
 
 const questions = {

@@ -6,7 +6,11 @@ import { PlaylistFormField } from '../../../ui/fields/playlist_form_field.tsx'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { KeyHandler } from '../../../ui/focus/keys.ts'
 import { useLanguage } from '../../../ui/language.ts'
-import { isXtreamFormComplete, type M3uFormValue, type XtreamFormValue } from '../application/playlist_drafts.ts'
+import {
+  isXtreamFormComplete,
+  type M3uFormValue,
+  type XtreamFormValue,
+} from '../../catalogue/application/playlist_drafts.ts'
 import { ConnectionTestCard } from './connection_test_card.tsx'
 import type { LoginTest } from './login_test.ts'
 import styles from './playlist_forms.module.css'

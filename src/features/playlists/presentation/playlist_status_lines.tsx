@@ -13,8 +13,12 @@ import {
   playlistChannelCount,
   playlistMatchedChannelCount,
   playlistProgrammeCount,
-} from '../application/playlist_counts.ts'
-import { accountDaysLeft, providerAccountState, type ProviderAccountState } from '../application/provider_account.ts'
+} from '../../library/application/playlist_counts.ts'
+import {
+  accountDaysLeft,
+  providerAccountState,
+  type ProviderAccountState,
+} from '../../library/application/provider_account.ts'
 import { refreshedText } from '../shared/refreshed_text.ts'
 import styles from './playlist_status_lines.module.css'
 

@@ -8,7 +8,7 @@ import type { KeyHandler } from '../../../ui/focus/keys.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { showOptionPicker } from '../../../ui/popups/option_picker.tsx'
-import { customUserAgentPreset } from '../application/playlist_drafts.ts'
+import { customUserAgentPreset } from '../../catalogue/application/playlist_drafts.ts'
 import styles from './user_agent_picker.module.css'
 
 /** Which program the playlist's requests name as their sender: a known one, or the user's own text. */

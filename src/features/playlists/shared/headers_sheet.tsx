@@ -12,7 +12,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useClosePopup } from '../../../ui/popups/popups.tsx'
 import { aboveButtons, SheetFrame, SheetSaveBar } from '../../../ui/popups/sheet_frame.tsx'
-import { customHeadersFromForm, type HeaderRow } from '../application/playlist_drafts.ts'
+import { customHeadersFromForm, type HeaderRow } from '../../catalogue/application/playlist_drafts.ts'
 import styles from './headers_sheet.module.css'
 
 interface EditedHeader extends HeaderRow {

@@ -7,7 +7,7 @@ import { appLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
-import { playlistWork } from '../application/playlist_work.ts'
+import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { confirmPlaylistLoss } from '../presentation/playlist_dialogs.tsx'
 
 /** Asks, then clears all that the user has made of the playlist's channels. */

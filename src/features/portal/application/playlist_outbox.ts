@@ -3,7 +3,7 @@ import { playlistsOnWebToldSetting } from '../../../core/settings/app_settings.t
 import { playlistFromRow } from '../../../database/records.ts'
 import type { PlaylistRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { newClientRef } from '../../playlists/application/portal_marks.ts'
+import { newClientRef } from '../../catalogue/application/portal_marks.ts'
 import type { PortalApi } from '../data/portal_api.ts'
 import { PortalApiException, PortalContentRefusedException } from '../data/portal_errors.ts'
 import type { RemotePlaylist } from '../data/remote_playlist.ts'

@@ -6,8 +6,8 @@ import type { HttpClient } from '../../../core/network/http.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
-import { PlaylistRefreshes } from '../../playlists/application/playlist_refreshes.ts'
-import { PlaylistRepository } from '../../playlists/application/playlist_repository.ts'
+import { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
+import { PlaylistRepository } from '../../catalogue/application/playlist_repository.ts'
 import { PortalSync } from './portal_sync.ts'
 
 let provider: SampleProvider

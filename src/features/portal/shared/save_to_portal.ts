@@ -5,7 +5,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
-import { creationMarks } from '../../playlists/application/portal_marks.ts'
+import { creationMarks } from '../../catalogue/application/portal_marks.ts'
 import { portalSync } from '../application/playlists_on_web.ts'
 
 /** True for a playlist that only this device has, once the user knows of the portal. */

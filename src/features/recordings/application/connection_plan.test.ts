@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Recording, RecordingStatus } from '../../../database/records.ts'
 import { planConnections } from './connection_plan.ts'
-import { programmeMarginMs, wakeLeadMs } from './recording.ts'
+import { programmeMarginMs, wakeLeadMs } from '../../library/application/recording.ts'
 
 const at = (time: string) => new Date(`2026-03-07T${time.length > 5 ? time : `${time}:00`}Z`)
 const clock = (time?: Date) => time?.toISOString().slice(11, 19)

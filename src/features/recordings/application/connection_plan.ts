@@ -1,5 +1,5 @@
 import type { Recording } from '../../../database/records.ts'
-import { wakeAtOf } from './recording.ts'
+import { wakeAtOf } from '../../library/application/recording.ts'
 
 export interface PendingWindow {
   /** The connection is needed from here on. */

@@ -4,7 +4,7 @@ import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
 import { createRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
-import { wakeAtOf } from './recording.ts'
+import { wakeAtOf } from '../../library/application/recording.ts'
 import { drainRecordingFileDeletions, queueOrphans } from './recording_deletions.ts'
 
 /**

@@ -1,6 +1,6 @@
 import { playlistFromRow, type Channel, type Playlist, type Recording } from '../../../database/records.ts'
 import type { WorkerDatabase } from '../../../platform/worker_database.ts'
-import { resolveChannelPlayback } from '../../live/application/channel_playback.ts'
+import { resolveChannelPlayback } from '../../library/application/channel_playback.ts'
 import type { OutcomeCode } from './outcome_text.ts'
 
 export interface RecordingSource {

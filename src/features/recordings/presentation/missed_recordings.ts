@@ -6,7 +6,7 @@ import type { RecordingRow } from '../../../database/schema.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
-import { recordingMask } from '../application/recording_list.ts'
+import { recordingMask } from '../../library/application/recording_list.ts'
 import { recordingStateText, recordingTitle } from './recording_texts.ts'
 
 /** What a host finds missed when it starts, it finds before the page is there. */

@@ -3,7 +3,7 @@ import { localizations } from '../../../core/translations/app_localizations.ts'
 import { defineTexts, formatCount, type Language } from '../../../core/translations/languages.ts'
 import type { Recording } from '../../../database/records.ts'
 import { recordingOutcomeText } from '../application/outcome_text.ts'
-import { isPlayable } from '../application/recording.ts'
+import { isPlayable } from '../../library/application/recording.ts'
 
 /** "1 recording in progress · 3 saved · 1.5 GB on disk"; none while there is nothing of all that. */
 export function recordingsSummary(recordings: readonly Recording[], language: Language): string | null {

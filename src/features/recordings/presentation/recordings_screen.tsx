@@ -12,7 +12,11 @@ import { useLanguage } from '../../../ui/language.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import type { ItemWindow } from '../../../ui/lists/item_window.ts'
 import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
-import { readRecordingsAgain, visibleRecordings, type VisibleRecordings } from '../application/recording_list.ts'
+import {
+  readRecordingsAgain,
+  visibleRecordings,
+  type VisibleRecordings,
+} from '../../library/application/recording_list.ts'
 import { RecordingRow } from './recording_row.tsx'
 import { recordingsSummary } from './recording_texts.ts'
 import styles from './recordings_screen.module.css'

@@ -4,8 +4,8 @@ import { fromPromise, rested } from '../../../core/state/sources.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { FoundMovie, FoundSeries } from '../../../database/search_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
-import { lockedCategoryIds, unsuitableCategoryIds } from '../../live/application/category_exclusion.ts'
-import { effectivePlaylistId } from '../../playlists/application/playlist_state.ts'
+import { lockedCategoryIds, unsuitableCategoryIds } from '../../library/application/category_exclusion.ts'
+import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 
 export interface SearchResults {
   readonly channels: readonly ListedChannel[]

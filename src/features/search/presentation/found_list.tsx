@@ -13,7 +13,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
-import { openChannelPlayer } from '../../live/application/live_preview.ts'
+import { openChannelPlayer } from '../../playback/application/live_preview.ts'
 import {
   channelRowDensity,
   LiveChannelRow,

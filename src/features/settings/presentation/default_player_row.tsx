@@ -3,7 +3,7 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
-import { externalPlayerNames } from '../../player/shared/external_player.tsx'
+import { externalPlayerNames } from '../../playback/shared/external_player.tsx'
 import type { PickerOption } from '../../../ui/popups/option_picker.tsx'
 import { SettingsPickerRow } from './settings_rows.tsx'
 

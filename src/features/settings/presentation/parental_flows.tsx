@@ -13,7 +13,7 @@ import {
   adultContentUnlocked,
   builtInAdultPattern,
   compileAdultCategoryPattern,
-} from '../../parental/application/adult_content.ts'
+} from '../../library/application/adult_content.ts'
 import { PinAttempts } from '../../parental/application/pin_attempts.ts'
 import { hashPin, verifyPin } from '../../parental/application/pin_record.ts'
 import { showPinSheet, type PinSheetOptions } from '../../parental/shared/pin_sheet.tsx'

@@ -3,8 +3,8 @@ import { setting, writeSettingWithReadBack } from '../../../core/settings/settin
 import { allData, mapData, withLast, type Async } from '../../../core/state/async.ts'
 import { byKey, keyed, type Container, type Ref } from '../../../core/state/container.ts'
 import type { Category } from '../../../database/records.ts'
-import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
-import { categoriesByKind } from '../../playlists/application/playlist_state.ts'
+import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
+import { categoriesByKind } from '../../library/application/playlist_state.ts'
 import { browseRules, type Shelf } from './browse_section.ts'
 
 /** The categories that may be opened: neither hidden nor locked ones. */

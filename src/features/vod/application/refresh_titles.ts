@@ -1,6 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
-import { playlistWork } from '../../playlists/application/playlist_work.ts'
+import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import type { Shelf } from './browse_section.ts'
 import { readTitlesAgain } from './title_lists.ts'
 

@@ -4,9 +4,9 @@ import { keyed, type Container, type Ref } from '../../../core/state/container.t
 import { fromPromise } from '../../../core/state/sources.ts'
 import type { ListedTitle, TitleDetails } from '../../../database/title_dao.ts'
 import { appDatabase, fromDatabase } from '../../../platform/services.ts'
-import { lockedCategoryIds } from '../../live/application/category_exclusion.ts'
-import { playlistList } from '../../playlists/application/playlist_state.ts'
-import { playlistWork } from '../../playlists/application/playlist_work.ts'
+import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
+import { playlistList } from '../../library/application/playlist_state.ts'
+import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { browseRules, type BrowseSection } from './browse_section.ts'
 import { unsuitableIds } from './title_lists.ts'
 

@@ -7,7 +7,7 @@ import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_bac
 import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
-import { isLockedAway, type CataloguePlace } from '../../live/application/category_exclusion.ts'
+import { isLockedAway, type CataloguePlace } from '../../library/application/category_exclusion.ts'
 import { browseRules } from '../application/browse_section.ts'
 import { readTitleAgain, titleDetails, titleEnrichment, type TitleRef } from '../application/title_details.ts'
 import { useBrowseTexts } from './browse_texts.ts'

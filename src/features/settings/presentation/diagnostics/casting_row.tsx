@@ -2,7 +2,7 @@ import { valueOr } from '../../../../core/state/async.ts'
 import { useWatch } from '../../../../core/state/react.tsx'
 import { defineTexts } from '../../../../core/translations/languages.ts'
 import { useLanguage } from '../../../../ui/language.ts'
-import { canCast } from '../../../player/application/casting.ts'
+import { canCast } from '../../../playback/application/casting.ts'
 import { ReadingRow } from './reading_row.tsx'
 
 export function CastingRow() {

@@ -1,0 +1,78 @@
+import { defaultUserAgent, UserAgentPresets } from '../../../core/network/request_headers.ts'
+import { readListAddress, readLogin } from '../xtream_address.ts'
+import type { PlaylistDraft } from './playlist_repository.ts'
+
+/** What the user types in for a new playlist, as it is typed. */
+export interface XtreamFormValue extends FormValue {
+  host: string
+  username: string
+  password: string
+}
+
+export interface M3uFormValue extends FormValue {
+  url: string
+}
+
+interface FormValue {
+  name: string
+  userAgentPreset: string
+  customUserAgent: string
+  epgUrl: string
+}
+
+/** In place of a preset's name: the user's own text. */
+export const customUserAgentPreset = '__custom__'
+
+const emptyForm: FormValue = { name: '', userAgentPreset: 'VLC', customUserAgent: '', epgUrl: '' }
+export const emptyXtreamForm: XtreamFormValue = { ...emptyForm, host: '', username: '', password: '' }
+export const emptyM3uForm: M3uFormValue = { ...emptyForm, url: '' }
+
+/** Complete enough to try the login. */
+export function isXtreamFormComplete(form: XtreamFormValue): boolean {
+  return form.name.trim() !== '' && readLogin(form) !== null
+}
+
+export function isM3uFormComplete({ name, url }: M3uFormValue): boolean {
+  return name.trim() !== '' && readListAddress(url) !== null
+}
+
+const nowhere = { host: null, username: null, password: null, m3uUrl: null }
+
+export function xtreamDraft(form: XtreamFormValue): PlaylistDraft {
+  return { ...draftOf(form), kind: 'xtream', ...nowhere, ...readLogin(form) }
+}
+
+export function m3uDraft(form: M3uFormValue): PlaylistDraft {
+  return { ...draftOf(form), kind: 'm3u_url', ...nowhere, m3uUrl: readListAddress(form.url) }
+}
+
+/** The fallback is for an empty text of the user's own. */
+export function userAgentFromForm(preset: string, custom: string, fallback: string | null): string {
+  const chosen =
+    preset === customUserAgentPreset ? custom.trim() : UserAgentPresets[preset as keyof typeof UserAgentPresets]
+  return chosen || fallback || defaultUserAgent
+}
+
+export function userAgentPresetFor(userAgent: string | null): string {
+  const preset = Object.entries(UserAgentPresets).find(([, text]) => text === userAgent)
+  return preset?.[0] ?? customUserAgentPreset
+}
+
+export interface HeaderRow {
+  name: string
+  value: string
+}
+
+/** Rows without a name are left out; of two with the same name the later one counts. */
+export function customHeadersFromForm(rows: readonly HeaderRow[]): Record<string, string> {
+  const named = rows.map(({ name, value }) => [name.trim(), value.trim()] as const).filter(([name]) => name !== '')
+  return Object.fromEntries(named)
+}
+
+function draftOf({ name, userAgentPreset, customUserAgent, epgUrl }: FormValue) {
+  return {
+    name: name.trim(),
+    userAgent: userAgentFromForm(userAgentPreset, customUserAgent, null),
+    epgUrl: epgUrl.trim() || null,
+  }
+}

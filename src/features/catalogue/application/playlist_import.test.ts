@@ -1,0 +1,190 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { catalogue } from '../../../platform/services.ts'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { Container } from '../../../core/state/container.ts'
+import type { CatalogueServices } from '../../../host/workers/catalogue.ts'
+import { Peer } from '../../../platform/calls/peer.ts'
+import { wirePair } from '../../../platform/calls/wire.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { XtreamNetworkException } from '../import_errors.ts'
+import { AddPlaylistController } from './add_playlist_controller.ts'
+import { ImportCancelled, importPhases } from './playlist_import.ts'
+import {
+  importProgressState,
+  playlistImportState,
+  requestImportCancel,
+  submitPlaylistImport,
+} from './playlist_import_state.ts'
+import { PlaylistRefreshes } from './playlist_refreshes.ts'
+import { PlaylistLimitReached } from './playlist_refusals.ts'
+import type { PlaylistDraft } from './playlist_repository.ts'
+
+let provider: SampleProvider
+let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
+let controller: AddPlaylistController
+/** The guide of each import waits here, in the order in which they ask. */
+let guides: { finish: () => void }[]
+const pages: Peer[] = []
+
+beforeEach(async () => {
+  configureLogger({ print: () => {} })
+  provider = await startProvider()
+  runtime = await fixtureRuntime()
+  guides = []
+  const guide = {
+    refreshPlaylist: () =>
+      new Promise<{ channelsImported: number; programmesImported: number }>((resolve) =>
+        guides.push({ finish: () => resolve({ channelsImported: 1, programmesImported: 9 }) }),
+      ),
+  }
+  controller = new AddPlaylistController(runtime, new PlaylistRefreshes(runtime, guide), guide)
+})
+afterEach(async () => {
+  for (const page of pages.splice(0)) page.close()
+  await provider.close()
+  await runtime[Symbol.asyncDispose]()
+})
+
+/** A page of its own, as after a reload. */
+function openPage(): Container {
+  const [worker, page] = wirePair()
+  new Peer(worker, { playlistImport: controller })
+  const peer = new Peer(page)
+  pages.push(peer)
+  return new Container().override(catalogue, () => peer.services<CatalogueServices>())
+}
+
+const until = (isReached: () => unknown) => vi.waitUntil(isReached, { timeout: 20_000, interval: 5 })
+
+const account = (): PlaylistDraft => ({
+  name: 'TV',
+  kind: 'xtream',
+  host: provider.address,
+  username: 'demo',
+  password: 'demo',
+  m3uUrl: null,
+  userAgent: '',
+  epgUrl: ' http://host/guide ',
+})
+const playlistCount = async () => (await runtime.database.playlists.selectLivePlaylists()).length
+const statuses = (c: Container) => importPhases.map((phase) => c.read(importProgressState)[phase].status).join(' ')
+
+test('an import goes on when its page is gone, and the next page shows it', async () => {
+  const first = openPage()
+  const submitted = submitPlaylistImport(first, account())
+  expect(first.read(playlistImportState)?.status).toBe('loading')
+  await until(() => first.read(importProgressState).epg.status === 'running')
+  pages[0]!.close()
+  await submitted
+
+  const second = openPage()
+  await until(() => second.read(importProgressState).epg.status === 'running')
+  expect(second.read(playlistImportState)).toEqual({ status: 'loading' })
+  expect(second.read(importProgressState)).toMatchObject({
+    channels: { status: 'complete', count: 80 },
+    movies: { status: 'complete', count: 60 },
+    series: { status: 'complete', count: 20 },
+  })
+  guides[0]!.finish()
+  await until(() => second.read(playlistImportState)?.status === 'data')
+  expect(second.read(playlistImportState)).toMatchObject({ value: { report: { channelsAdded: 80 }, warnings: [] } })
+  expect(second.read(importProgressState).epg).toEqual({ status: 'complete', count: 9 })
+  const [playlist] = await runtime.database.playlists.selectLivePlaylists()
+  expect(playlist).toMatchObject({ name: 'TV', userAgent: 'VLC/3.0.20 LibVLC/3.0.20' })
+  expect(await runtime.database.epgSources.selectSources(playlist!.id)).toMatchObject([{ url: 'http://host/guide' }])
+})
+
+test('a cancelled import leaves nothing behind', async () => {
+  const page = openPage()
+  provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.3 })
+  const submitted = submitPlaylistImport(page, account())
+  await until(() => page.read(importProgressState).channels.phaseKey === 'loading_channels')
+  expect(await playlistCount()).toBe(1)
+  await requestImportCancel(page)
+  await submitted
+  await until(() => page.read(playlistImportState)?.status === 'error')
+  expect(page.read(playlistImportState)).toMatchObject({ error: expect.any(ImportCancelled) })
+  expect(page.read(importProgressState)).toMatchObject({
+    channels: { status: 'complete', count: 80 },
+    movies: { status: 'failed', error: expect.any(ImportCancelled) },
+    epg: { status: 'failed', error: expect.any(ImportCancelled) },
+  })
+  expect(await playlistCount()).toBe(0)
+  expect(provider.requests.some(({ path }) => path.includes('get_vod'))).toBe(false)
+})
+
+test('an import that fails says why and leaves nothing behind', async () => {
+  const page = openPage()
+  await submitPlaylistImport(page, { ...account(), host: 'http://127.0.0.1:1' })
+  await until(() => page.read(playlistImportState)?.status === 'error')
+  const failure = { error: expect.any(XtreamNetworkException) }
+  expect(page.read(playlistImportState)).toMatchObject(failure)
+  expect(page.read(importProgressState).channels).toMatchObject({ status: 'failed', ...failure })
+  expect(await playlistCount()).toBe(0)
+
+  // Films are not worth losing the channels for.
+  provider.faults.set('unavailable', { only: 'get_vod' })
+  const submitted = submitPlaylistImport(page, account())
+  await until(() => guides.length > 0)
+  guides[0]!.finish()
+  await submitted
+  await until(() => page.read(playlistImportState)?.status === 'data')
+  expect(statuses(page)).toBe('complete failed complete complete')
+})
+
+test('an M3U address with a login becomes that account, where the server has accounts', async () => {
+  const m3uUrl = `${provider.address}/get.php?username=demo&password=demo&type=m3u_plus`
+  const typed = { kind: 'm3u_url', host: null, username: null, password: null, m3uUrl } as const
+  const { playlists } = runtime.database
+  for (const [fault, stored] of [
+    [null, { kind: 'xtream', host: provider.address, username: 'demo', password: 'demo', m3uUrl: null }],
+    ['notFound', typed],
+    ['webPage', typed],
+  ] as const) {
+    if (fault) provider.faults.set(fault, { only: 'player_api' })
+    const submitted = submitPlaylistImport(openPage(), { ...account(), ...typed })
+    await until(() => guides.length > 0)
+    guides.pop()!.finish()
+    await submitted
+    provider.faults.clear()
+    const [playlist] = await playlists.selectLivePlaylists()
+    expect(playlist, String(fault)).toMatchObject(stored)
+    expect(await runtime.database.movies.countMovies(playlist!.id)).toBe(60)
+    await playlists.softDelete(playlist!.id, new Date())
+  }
+  // A refused login is not worth trying the list.
+  const page = openPage()
+  await submitPlaylistImport(page, { ...account(), ...typed, m3uUrl: m3uUrl.replace('=demo&type', '=wrong&type') })
+  await until(() => page.read(playlistImportState)?.status === 'error')
+  expect(page.read(playlistImportState)).toMatchObject({ error: { name: 'XtreamAuthException' } })
+})
+
+test('of two imports the newer one is shown and cancelled', async () => {
+  const page = openPage()
+  provider.faults.set('slow', { only: 'get_series', seconds: 0.3 })
+  const first = submitPlaylistImport(page, account())
+  await until(() => page.read(importProgressState).series.status === 'running')
+  const second = submitPlaylistImport(page, { ...account(), kind: 'm3u_url', m3uUrl: provider.playlistAddress })
+  await requestImportCancel(page)
+  await second
+  await until(() => page.read(playlistImportState)?.status === 'error')
+  await until(() => guides.length === 1)
+  guides[0]!.finish()
+  await first
+  expect(page.read(playlistImportState)).toMatchObject({ error: expect.any(ImportCancelled) })
+  expect(await playlistCount()).toBe(1)
+})
+
+test('five playlists are the most', async () => {
+  const now = new Date()
+  for (let i = 0; i < 5; i++) {
+    const more = { userAgent: '', createdAt: now, updatedAt: now }
+    await runtime.database.playlists.insertPlaylist({ name: 'TV', kind: 'm3u_url', ...more })
+  }
+  const page = openPage()
+  await submitPlaylistImport(page, account())
+  await until(() => page.read(playlistImportState)?.status === 'error')
+  expect(page.read(playlistImportState)).toMatchObject({ error: expect.any(PlaylistLimitReached) })
+  expect(await playlistCount()).toBe(5)
+})

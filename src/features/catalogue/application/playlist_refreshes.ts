@@ -1,0 +1,165 @@
+import { AppLogger, logDebug } from '../../../core/log/logger.ts'
+import type { Playlist } from '../../../database/records.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { noCounts, type ImportCounts, type ImportProgressCallback } from '../data/import_contract.ts'
+import { PlaylistImportException } from '../import_errors.ts'
+import { importM3u } from '../data/m3u_import.ts'
+import { playlistXtreamClient } from '../data/xtream_client.ts'
+import { importXtreamLive, importXtreamMovies, importXtreamSeries } from '../data/xtream_import.ts'
+import { connectionFingerprint } from './connection_fingerprint.ts'
+import { Flights } from './flights.ts'
+import { LogoPrefetcher } from './logo_prefetcher.ts'
+import { accountOf } from './playlist_source.ts'
+
+export interface RefreshReport extends ImportCounts {
+  durationMs: number
+}
+
+/** Refreshes a playlist's guide; a second call joins the running one. */
+export interface GuideRefresher {
+  refreshPlaylist(
+    playlistId: number,
+    onProgress?: ImportProgressCallback,
+  ): Promise<{ channelsImported: number; programmesImported: number }>
+}
+
+/**
+ * Refreshes of playlists, once at a time for each. Callers wait for the live step: the channels, or all of an M3U
+ * playlist. Films, series and guide may follow in the background.
+ */
+export class PlaylistRefreshes {
+  readonly #runtime: WorkerRuntime
+  readonly #guides: GuideRefresher
+  readonly #logos: LogoPrefetcher
+  readonly #live = new Flights<RefreshReport>()
+  readonly #movies = new Flights<{ categories: number; movies: number }>()
+  readonly #series = new Flights<{ categories: number; series: number }>()
+  /** Live steps behind which the rest is wanted. */
+  readonly #continued = new WeakSet<Promise<RefreshReport>>()
+  readonly #background = new Map<number, Promise<unknown>>()
+
+  constructor(runtime: WorkerRuntime, guides: GuideRefresher) {
+    this.#runtime = runtime
+    this.#guides = guides
+    this.#logos = new LogoPrefetcher(runtime.platform.images)
+  }
+
+  /** Joins a running refresh with the same connection details, without hearing of its progress. */
+  refresh(playlist: Playlist, continues: boolean, onProgress?: ImportProgressCallback): Promise<RefreshReport> {
+    const fingerprint = connectionFingerprint(playlist)
+    const report: Promise<RefreshReport> = this.#live.run(playlist.id, fingerprint, async () => {
+      const startedAt = performance.now()
+      const counts = await this.#refreshLive(playlist, fingerprint, onProgress)
+      if (counts && this.#continued.has(report)) this.#refreshRest(playlist)
+      return { ...(counts ?? noCounts), durationMs: Math.round(performance.now() - startedAt) }
+    })
+    if (continues) this.#continued.add(report)
+    return report
+  }
+
+  refreshMovies(playlist: Playlist, onProgress?: ImportProgressCallback) {
+    return this.#movies.run(playlist.id, connectionFingerprint(playlist), () =>
+      importXtreamMovies(this.#runtime, playlist, onProgress),
+    )
+  }
+
+  refreshSeries(playlist: Playlist, onProgress?: ImportProgressCallback) {
+    return this.#series.run(playlist.id, connectionFingerprint(playlist), () =>
+      importXtreamSeries(this.#runtime, playlist, onProgress),
+    )
+  }
+
+  /** Ends when nothing of the playlist is being refreshed any more. */
+  async untilIdle(playlistId: number) {
+    for (;;) {
+      const running = this.#live.running(playlistId) ?? this.#background.get(playlistId)
+      if (!running) return
+      await running.catch(() => {}) // its own callers hear of its failure
+    }
+  }
+
+  /** None when the user deleted the playlist meanwhile. */
+  async #refreshLive(
+    playlist: Playlist,
+    fingerprint: string,
+    onProgress?: ImportProgressCallback,
+  ): Promise<ImportCounts | null> {
+    const { database } = this.#runtime
+    const { id } = playlist
+    let counts: ImportCounts | null
+    try {
+      const importLive = playlist.kind === 'xtream' ? importXtreamLive : importM3u
+      counts = await importLive(this.#runtime, playlist, onProgress)
+    } catch (error) {
+      if (error instanceof PlaylistImportException)
+        AppLogger.warn(`refresh failed for playlist ${id}: ${String(error)}`)
+      throw error
+    }
+    if (!counts || !(await database.playlists.findPlaylistRow(id))) {
+      AppLogger.info(`refresh for playlist ${id} stopped: deleted mid-refresh`)
+      return null
+    }
+    const now = new Date()
+    await database.playlists.updatePlaylist(id, {
+      lastRefreshedAt: now,
+      updatedAt: now,
+      refreshedCredentialKey: fingerprint,
+    })
+    this.#checkProviderAccount(playlist).catch((error: unknown) =>
+      AppLogger.warn(`account-info check for playlist ${id} skipped: ${String(error)}`),
+    )
+    this.#fetchLogos(id).catch((error: unknown) =>
+      AppLogger.warn(`logo prefetch lookup failed for playlist ${id}: ${String(error)}`),
+    )
+    return counts
+  }
+
+  /** Stores what the provider says of the account behind the playlist, if there is one. */
+  async #checkProviderAccount(playlist: Playlist) {
+    const credentials = accountOf(playlist)
+    if (!credentials) return
+    const info = await playlistXtreamClient(this.#runtime, { ...playlist, ...credentials }).getUserInfo()
+    await this.#runtime.database.playlists.updatePlaylist(playlist.id, {
+      accountExpiresAt: info.expires,
+      accountStatus: info.status,
+      accountIsTrial: info.trial,
+      accountMaxConnections: info.maxConnections,
+      accountActiveConnections: info.activeConnections,
+      accountCheckedAt: new Date(),
+    })
+  }
+
+  async #fetchLogos(playlistId: number) {
+    await this.#logos.prefetchLogos(await this.#runtime.database.channels.listLogoUrls(playlistId))
+  }
+
+  #refreshRest(playlist: Playlist) {
+    const { id } = playlist
+    const follow = async (what: string, refresh: () => Promise<string>) => {
+      try {
+        logDebug(`${what} auto-refresh for playlist ${id}: ${await refresh()}`)
+      } catch (error) {
+        AppLogger.warn(`${what} auto-refresh for playlist ${id} failed: ${String(error)}`)
+      }
+    }
+    const parts = [
+      follow('EPG', async () => `${(await this.#guides.refreshPlaylist(id)).programmesImported} programmes imported`),
+    ]
+    if (playlist.kind === 'xtream') {
+      parts.push(
+        follow('VOD', async () => {
+          const { movies, categories } = await this.refreshMovies(playlist)
+          return `${movies} movies in ${categories} categories`
+        }),
+        follow('Series', async () => {
+          const { series, categories } = await this.refreshSeries(playlist)
+          return `${series} series in ${categories} categories`
+        }),
+      )
+    }
+    const all = Promise.all(parts).then(() => {
+      if (this.#background.get(id) === all) this.#background.delete(id)
+    })
+    this.#background.set(id, all)
+  }
+}

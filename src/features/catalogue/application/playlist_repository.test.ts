@@ -1,0 +1,181 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { configureLogger } from '../../../core/log/logger.ts'
+import type { Playlist } from '../../../database/records.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { XtreamAuthException } from '../import_errors.ts'
+import { PlaylistRefreshes } from './playlist_refreshes.ts'
+import { PlaylistLocked, PlaylistNotFound } from './playlist_refusals.ts'
+import { PlaylistRepository } from './playlist_repository.ts'
+
+let provider: SampleProvider
+let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
+let repository: PlaylistRepository
+let refreshedGuides: number[]
+
+beforeEach(async () => {
+  configureLogger({ print: () => {} })
+  provider = await startProvider()
+  runtime = await fixtureRuntime()
+  refreshedGuides = []
+  const guides = {
+    async refreshPlaylist(id: number) {
+      refreshedGuides.push(id)
+      return { channelsImported: 0, programmesImported: 0 }
+    },
+  }
+  repository = new PlaylistRepository(runtime, new PlaylistRefreshes(runtime, guides))
+})
+afterEach(async () => {
+  await provider.close()
+  await runtime[Symbol.asyncDispose]()
+})
+
+const now = new Date()
+async function addPlaylist(more: Partial<Playlist> = {}): Promise<number> {
+  const login = { kind: 'xtream', host: provider.address, username: 'demo', password: 'demo' }
+  const dates = { createdAt: now, updatedAt: now }
+  return runtime.database.playlists.insertPlaylist({ name: 'TV', userAgent: '', ...dates, ...login, ...more })
+}
+const rowOf = (id: number) => runtime.database.playlists.selectPlaylistById(id)
+const requestsFor = (text: string) => provider.requests.filter(({ path }) => path.includes(text)).length
+
+test('a refresh brings the channels first, then the rest', async () => {
+  const id = await addPlaylist()
+  const steps: string[] = []
+  // The second one joins the first.
+  const [report, joined] = await Promise.all([
+    repository.refreshPlaylist(id, (phase) => steps.push(phase)),
+    repository.refreshPlaylist(id),
+  ])
+  expect(report).toMatchObject({ channelsAdded: 80, newChannels: 80, categoriesAdded: 8 })
+  expect(joined).toBe(report)
+  expect(steps).toEqual(['loading_live_categories', 'loading_channels', 'writing_channels'])
+  await repository.untilIdle(id)
+  expect(await runtime.database.movies.countMovies(id)).toBe(60)
+  expect(await runtime.database.series.countSeries(id)).toBe(20)
+  expect(refreshedGuides).toEqual([id])
+  expect(requestsFor('get_live_streams')).toBe(1)
+  await vi.waitUntil(async () => (await rowOf(id))?.accountCheckedAt)
+  expect(await rowOf(id)).toMatchObject({
+    lastRefreshedAt: expect.any(Date),
+    refreshedCredentialKey: expect.stringMatching(/^[0-9a-f]{64}$/),
+    accountStatus: 'Active',
+    accountMaxConnections: 5,
+    accountIsTrial: false,
+  })
+  await expect(repository.refreshPlaylist(99)).rejects.toThrow(PlaylistNotFound)
+})
+
+test('a refresh with other connection details waits for the running one', async () => {
+  const id = await addPlaylist()
+  provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.2 })
+  const first = repository.refreshPlaylist(id)
+  await vi.waitUntil(() => requestsFor('get_live_streams') > 0)
+  await repository.updateNetworkSettings(id, { Referer: 'http://tv' }, 'Kodi 21')
+  const second = repository.refreshPlaylist(id)
+  await repository.updateNetworkSettings(id, {}, '')
+  const third = repository.refreshPlaylist(id)
+  expect((await Promise.all([first, second, third])).map(({ newChannels }) => newChannels)).toEqual([80, 0, 0])
+  const requests = provider.requests.filter(({ path }) => path.includes('get_live_streams'))
+  expect(requests.map(({ headers }) => headers.referer)).toEqual([undefined, 'http://tv', undefined])
+  await repository.untilIdle(id)
+  expect(refreshedGuides).toEqual([id, id, id])
+})
+
+test('a playlist deleted while it is refreshed stays as it was', async () => {
+  const id = await addPlaylist()
+  provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.2 })
+  const refresh = repository.refreshPlaylist(id)
+  await vi.waitUntil(() => requestsFor('get_live_streams') > 0)
+  await repository.softDeletePlaylist(id)
+  expect(await refresh).toMatchObject({ channelsAdded: 0 })
+  expect(await runtime.database.channels.countChannels(id)).toBe(0)
+  expect(refreshedGuides).toEqual([])
+})
+
+test('a connection is only changed when it works', async () => {
+  const account = await addPlaylist()
+  const login = { host: ` ${provider.address} `, username: 'demo', password: 'wrong' }
+  await expect(repository.updateConnection(account, login)).rejects.toThrow(XtreamAuthException)
+  expect((await rowOf(account))?.password).toBe('demo')
+  expect(await repository.updateConnection(account, { ...login, password: ' demo' })).toMatchObject({
+    status: 'Active',
+  })
+  expect(await rowOf(account)).toMatchObject({ host: provider.address, password: 'demo' })
+  // Refused later than that, it is no refused login: the change is stored.
+  provider.faults.set('refusedLogin', { only: 'get_live' })
+  await expect(repository.updateConnection(account, { ...login, password: 'demo' })).rejects.toMatchObject({
+    name: 'Error',
+    cause: expect.any(XtreamAuthException),
+  })
+  provider.faults.clear()
+
+  const list = await addPlaylist({ kind: 'm3u_url', m3uUrl: provider.playlistAddress })
+  // The second one begins while the first one's address is stored.
+  provider.faults.set('slow', { only: 'nowhere', seconds: 0.2 })
+  const editTo = (path: string) =>
+    expect(repository.updateConnection(list, { m3uUrl: `${provider.address}/${path}` })).rejects.toThrow('HTTP 404')
+  const first = editTo('nowhere')
+  await vi.waitUntil(() => requestsFor('nowhere') > 0)
+  await Promise.all([first, editTo('nothing')])
+  expect((await rowOf(list))?.m3uUrl).toBe(provider.playlistAddress)
+  await expect(repository.updateConnection(list, { m3uUrl: `${provider.address}/nowhere` })).rejects.toThrow('HTTP 404')
+  expect((await rowOf(list))?.m3uUrl).toBe(provider.playlistAddress)
+  await expect(repository.updateConnection(list, { m3uUrl: ' ' })).rejects.toThrow('Playlist URL is required')
+  const withLogin = `${provider.address}/get.php?username=demo&password=demo`
+  expect(await repository.updateConnection(list, { m3uUrl: withLogin })).toMatchObject({ username: 'demo' })
+  expect((await rowOf(list))?.m3uUrl).toBe(withLogin)
+  await Promise.all([account, list].map((id) => repository.untilIdle(id)))
+})
+
+test('a login is tried with the user agent of its form', async () => {
+  const login = { host: provider.address, username: 'demo', password: 'demo' }
+  const draft = { name: 'TV', kind: 'xtream', ...login, m3uUrl: null, userAgent: 'Kodi 21', epgUrl: null } as const
+  await repository.testXtreamCredentials(draft)
+  expect(provider.requests.map(({ headers }) => headers['user-agent'])).toEqual([expect.stringMatching(/^Kodi/)])
+})
+
+test('a playlist that the portal locks stays as it is', async () => {
+  const id = await addPlaylist({ remoteLocked: true })
+  for (const change of [
+    repository.renamePlaylist(id, 'Mine'),
+    repository.softDeletePlaylist(id),
+    repository.updateNetworkSettings(id, {}, ''),
+    repository.updateConnection(id, { host: 'http://host', username: 'a', password: 'b' }),
+  ]) {
+    await expect(change).rejects.toThrow(PlaylistLocked)
+  }
+  expect(await rowOf(id)).toMatchObject({ name: 'TV', deletedAt: null })
+})
+
+test('deleted playlists can come back for seven days', async () => {
+  const { playlists, channels, recordings } = runtime.database
+  const ids = await Promise.all([1, 2, 3, 4].map(() => addPlaylist()))
+  const [young, old, recorded, interrupted] = ids as [number, number, number, number]
+  await repository.refreshPlaylist(old)
+  await repository.untilIdle(old)
+  await runtime.database.transaction(({ connection }) =>
+    connection.exec(`INSERT INTO recordings (playlist_id, channel_name_at_record_time, scheduled_start_at, scheduled_end_at, status, file_path)
+      VALUES (${old}, 'One', 1, 2, 'completed', '1.ts'), (${recorded}, 'One', 1, 2, 'running', NULL)`),
+  )
+  const day = 24 * 3_600_000
+  const cutoff = new Date(Date.now() - 7 * day)
+  for (const id of ids) await playlists.softDelete(id, new Date(Date.now() - (id === young ? 6 : 8) * day))
+  await playlists.updatePlaylist(interrupted, { purgeStartedAt: now })
+  expect(await repository.restorePlaylist(interrupted)).toBe(false)
+
+  expect(await repository.purgeSoftDeleted(cutoff)).toBe(2)
+  expect(await Promise.all(ids.map(async (id) => (await rowOf(id)) !== null))).toEqual([true, false, true, false])
+  expect(await channels.countChannels(old)).toBe(0)
+  expect(await recordings.findById(1)).toBeNull()
+  expect(
+    await runtime.database.transaction(({ connection }) =>
+      connection.values('SELECT relative_path FROM recording_file_deletions'),
+    ),
+  ).toEqual([['1.ts']])
+
+  expect(await repository.restorePlaylist(young)).toBe(true)
+  expect(await repository.restorePlaylist(old)).toBe(false)
+  expect((await playlists.selectLivePlaylists()).map(({ id }) => id)).toEqual([young])
+})

@@ -1,0 +1,96 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { playlistFromRow } from '../../../database/records.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { XtreamFormatException } from '../import_errors.ts'
+import { enrichMovie, enrichSeries } from './title_details.ts'
+import { importXtreamSeries } from './xtream_import.ts'
+import { readSeriesInfo, readVodInfo } from './xtream_details.ts'
+
+let provider: SampleProvider
+let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
+let playlistId: number
+
+beforeAll(async () => {
+  provider = await startProvider()
+  runtime = await fixtureRuntime()
+  const now = new Date()
+  playlistId = await runtime.database.playlists.insertPlaylist({
+    name: 'TV',
+    kind: 'xtream',
+    host: provider.address,
+    username: 'demo',
+    password: 'demo',
+    userAgent: 'VLC',
+    createdAt: now,
+    updatedAt: now,
+  })
+})
+afterAll(async () => {
+  await provider.close()
+  await runtime[Symbol.asyncDispose]()
+})
+
+test('a film gets its details, and is asked for once', async () => {
+  const { movies } = runtime.database
+  await movies.insertMovies([{ playlistId, providerStreamId: '3', title: 'Film', streamUrl: '' }])
+  await enrichMovie(runtime, 1)
+  await enrichMovie(runtime, 1)
+  expect(await movies.findMovieById(1)).toMatchObject({ plot: expect.any(String), runtimeMin: 1, youtubeTrailer: null })
+  expect(provider.requests.filter(({ path }) => path.includes('get_vod_info'))).toHaveLength(1)
+})
+
+test('an episode that was begun before the answer came keeps its row', async () => {
+  const { series, episodes } = runtime.database
+  await series.insertSeries([{ playlistId, providerSeriesId: '1', name: 'Show' }])
+  await enrichSeries(runtime, 1)
+  const before = await runtime.database.episodes.findEpisodeById(2)
+  await runtime.database.transaction((db) => {
+    db.connection.run("UPDATE series SET enriched_at = NULL, plot = 'old'")
+    db.connection.run("UPDATE episodes SET title = 'Another', stream_url = '' WHERE id = 2")
+    db.connection.run("UPDATE episodes SET provider_episode_id = 'gone' WHERE id = 1")
+  })
+  await enrichSeries(runtime, 1)
+  expect(await episodes.findEpisodeById(2)).toEqual(before)
+  expect(await episodes.findEpisodeById(1)).toBeNull()
+  expect((await series.findSeriesById(1))?.plot).not.toBe('old')
+})
+
+test('episodes follow a new password', async () => {
+  const { episodes, playlists } = runtime.database
+  const row = (await playlists.findPlaylistRow(playlistId))!
+  await runtime.database.transaction((db) => db.connection.run("UPDATE episodes SET stream_url = 'http://old/1.mkv'"))
+  await importXtreamSeries(runtime, playlistFromRow(row))
+  const { streamUrl, providerEpisodeId, containerExtension } = (await episodes.findEpisodeById(2))!
+  expect(streamUrl).toBe(`${provider.address}/series/demo/demo/${providerEpisodeId}.${containerExtension}`)
+})
+
+test.each([
+  [{ duration_secs: 5400 }, 90],
+  [{ duration_secs: 0, runtime: '120 min' }, 120],
+  [{ episode_run_time: '1h 45min' }, 105],
+  [{ runtime: '01:45:00' }, 105],
+  [{ runtime: 'long' }, undefined],
+])('the length of %j is %s minutes', (info, minutes) => {
+  expect(readVodInfo({ info }).runtimeMin).toBe(minutes)
+})
+
+const login = { host: 'http://tv.example:8080', username: 'me/you', password: '50%' }
+const item = (id: number, more: object = {}) => ({ id, title: '', episode_num: id, ...more })
+
+test.each([
+  ['by season', { 1: [item(1)], 2: [item(2)], x: [item(3)] }, [1, 2]],
+  ['as lists of seasons', [[item(1)], [item(2)]], [0, 1]],
+  ['as one list', [item(1), item(2, { season: 4 }), { id: 3 }], [1, 4]],
+])('episodes come %s', (_, episodes, seasons) => {
+  const read = readSeriesInfo({ info: { plot: ' ' }, episodes }, login)
+  expect(read.episodes.map(({ seasonNumber }) => seasonNumber)).toEqual(seasons)
+  expect(read.episodes[0]!.streamUrl).toBe('http://tv.example:8080/series/me%2Fyou/50%25/1.mp4')
+  expect(read.details.plot).toBeUndefined()
+})
+
+test('an error in place of a series is no empty series', () => {
+  for (const answer of [[], { info: [], episodes: [] }, { error: 'busy' }])
+    expect(() => readSeriesInfo(answer, login)).toThrow(XtreamFormatException)
+  expect(readSeriesInfo({ info: {}, episodes: [] }, login).episodes).toEqual([])
+})

@@ -1,0 +1,229 @@
+/**
+ * What Xtream Codes servers answer, made into records. Each panel has its own mix of numbers and texts for one and the
+ * same value, so everything is read loosely, and an entry without id or name is left out.
+ */
+import { isObject } from '../../../core/network/response_body.ts'
+import type { XtreamCredentials } from '../../../database/records.ts'
+import { XtreamAuthException, XtreamFormatException } from '../import_errors.ts'
+
+export interface XtreamUserInfo {
+  expires: Date | null
+  maxConnections: number | null
+  activeConnections: number | null
+  status: string | null
+  trial: boolean | null
+  username: string | null
+  /** In which the server's archive reads times: "Europe/Paris". */
+  timeZone: string | null
+}
+
+export interface XtreamCategory {
+  categoryId: string
+  name: string
+}
+
+interface XtreamStream {
+  streamId: string
+  name: string
+  streamUrl: string
+  categoryId: string | null
+  streamIcon: string | null
+}
+
+export interface XtreamLiveStream extends XtreamStream {
+  tvArchive: boolean
+  tvArchiveDays: number
+  epgChannelId: string | null
+}
+
+export interface XtreamVodStream extends XtreamStream {
+  containerExtension: string | null
+  year: number | null
+  rating: string | null
+  added: Date | null
+}
+
+export interface XtreamSeriesItem {
+  seriesId: string
+  name: string
+  categoryId: string | null
+  cover: string | null
+  coverBig: string | null
+  plot: string | null
+  cast: string | null
+  director: string | null
+  genre: string | null
+  year: number | null
+  rating: string | null
+  lastModified: Date | null
+}
+
+/** Fails with `XtreamAuthException` when the provider refuses the login. */
+export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
+  if (!isObject(answer)) throw new XtreamFormatException('expected JSON object for user_info response')
+  const info = answer['user_info']
+  if (!isObject(info)) throw new XtreamFormatException('user_info missing or wrong type')
+  if (!looseBool(info, 'auth')) {
+    throw new XtreamAuthException(looseString(info, 'message') ?? 'Provider rejected the credentials')
+  }
+  const trial = looseInt(info, 'is_trial')
+  return {
+    expires: looseDate(info, 'exp_date'),
+    maxConnections: looseInt(info, 'max_connections'),
+    activeConnections: looseInt(info, 'active_cons'),
+    status: looseString(info, 'status'),
+    trial: trial === null ? null : trial !== 0,
+    username: looseString(info, 'username'),
+    timeZone: readTimeZone(answer['server_info']),
+  }
+}
+
+/** None where the server names one that nobody knows. */
+function readTimeZone(server: unknown): string | null {
+  const timeZone = isObject(server) ? looseString(server, 'timezone') : null
+  try {
+    return timeZone && new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone
+  } catch {
+    return null
+  }
+}
+
+export function readXtreamCategories(answer: unknown): XtreamCategory[] {
+  return readList(answer, 'categories', (entry) => {
+    const categoryId = looseString(entry, 'category_id')
+    const name = looseString(entry, 'category_name')
+    return categoryId && name !== null ? { categoryId, name } : null
+  })
+}
+
+export function readXtreamLiveStreams(answer: unknown, credentials: XtreamCredentials): XtreamLiveStream[] {
+  const addressOf = streamAddresses(credentials, 'live')
+  return readList(answer, 'get_live_streams', (entry) => {
+    const stream = readStream(entry, (id) => addressOf(id, 'ts'))
+    return (
+      stream && {
+        ...stream,
+        tvArchive: looseBool(entry, 'tv_archive') ?? false,
+        tvArchiveDays: looseInt(entry, 'tv_archive_duration') ?? 0,
+        epgChannelId: looseString(entry, 'epg_channel_id'),
+      }
+    )
+  })
+}
+
+export function readXtreamVodStreams(answer: unknown, credentials: XtreamCredentials): XtreamVodStream[] {
+  const addressOf = streamAddresses(credentials, 'movie')
+  return readList(answer, 'get_vod_streams', (entry) => {
+    const containerExtension = looseString(entry, 'container_extension')
+    const stream = readStream(entry, (id) => addressOf(id, containerExtension ?? 'mp4'))
+    return (
+      stream && {
+        ...stream,
+        containerExtension,
+        year: readYear(entry),
+        rating: looseString(entry, 'rating'),
+        added: looseDate(entry, 'added'),
+      }
+    )
+  })
+}
+
+export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
+  return readList(answer, 'get_series', (entry) => {
+    const seriesId = looseString(entry, 'series_id')
+    const name = looseString(entry, 'name')
+    if (!seriesId || !name) return null
+    return {
+      seriesId,
+      name,
+      categoryId: looseString(entry, 'category_id'),
+      cover: looseString(entry, 'cover') ?? looseString(entry, 'stream_icon'),
+      coverBig: looseString(entry, 'cover_big'),
+      plot: looseString(entry, 'plot') ?? looseString(entry, 'description'),
+      cast: looseString(entry, 'cast') ?? looseString(entry, 'actors'),
+      director: looseString(entry, 'director'),
+      genre: looseString(entry, 'genre'),
+      year: readYear(entry),
+      rating: looseString(entry, 'rating'),
+      lastModified: looseDate(entry, 'last_modified'),
+    }
+  })
+}
+
+export type Entry = Record<string, unknown>
+
+function readList<T>(answer: unknown, what: string, read: (entry: Entry) => T | null): T[] {
+  // To a wrong login, servers tell its account in place of any list.
+  if (isObject(answer) && 'user_info' in answer) readXtreamUserInfo(answer)
+  if (!Array.isArray(answer)) throw new XtreamFormatException(`expected JSON array for ${what}`)
+  const list: T[] = []
+  for (const element of answer) {
+    const item = isObject(element) && read(element)
+    if (item) list.push(item)
+  }
+  return list
+}
+
+function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStream | null {
+  const streamId = looseString(entry, 'stream_id')
+  const name = looseString(entry, 'name')
+  if (!streamId || !name) return null
+  return {
+    streamId,
+    name,
+    streamUrl: looseString(entry, 'direct_source') || addressOf(streamId),
+    categoryId: looseString(entry, 'category_id'),
+    streamIcon: looseString(entry, 'stream_icon'),
+  }
+}
+
+/** "http://host/live/user/password/" and what belongs behind it, worked out once for the whole list. */
+export function streamAddresses({ host, username, password }: XtreamCredentials, folder: 'live' | 'movie' | 'series') {
+  const url = new URL(host)
+  // The URL itself escapes what a path can't hold; these it would take for part of the address.
+  const segment = (text: string) => text.replace(/[%/\\]/g, encodeURIComponent)
+  url.pathname = `/${folder}/${segment(username)}/${segment(password)}/`
+  const start = url.href
+  return (id: string, extension: string) => start + encodeURI(`${id}.${extension}`)
+}
+
+export function readYear(entry: Entry): number | null {
+  return looseInt(entry, 'year') ?? yearFromDateText(entry, 'releaseDate') ?? yearFromDateText(entry, 'release_date')
+}
+
+function yearFromDateText(entry: Entry, key: string): number | null {
+  const year = /^\d{4}/.exec(looseString(entry, key) ?? '')
+  return year && Number(year[0])
+}
+
+export function looseString(entry: Entry, key: string): string | null {
+  const value = entry[key]
+  // Half a character, as cut texts end with, could neither stand in an address nor be stored as it is.
+  if (typeof value === 'string') return value.toWellFormed()
+  return typeof value === 'number' || typeof value === 'boolean' ? String(value) : null
+}
+
+export function looseInt(entry: Entry, key: string): number | null {
+  const value = entry[key]
+  const number = Math.trunc(
+    typeof value === 'number' || (typeof value === 'string' && value.trim()) ? Number(value) : NaN,
+  )
+  // Larger ones can be stored, but not read again.
+  return Number.isSafeInteger(number) ? number : null
+}
+
+function looseBool(entry: Entry, key: string): boolean | null {
+  const value = entry[key]
+  if (typeof value === 'boolean') return value
+  if (typeof value === 'number') return value !== 0
+  if (typeof value !== 'string') return null
+  if (value === '1' || /^true$/i.test(value)) return true
+  return value === '0' || /^false$/i.test(value) ? false : null
+}
+
+/** Seconds since 1970. A senseless number is no date. */
+function looseDate(entry: Entry, key: string): Date | null {
+  const seconds = looseInt(entry, key)
+  const date = seconds === null ? null : new Date(seconds * 1000)
+  return date && !Number.isNaN(date.getTime()) ? date : null
+}

@@ -1,0 +1,144 @@
+import type { NetworkErrorKind, ServerErrorHint } from '../../../core/errors/user_messages.ts'
+import { HttpFailure, type HttpClient, type HttpResponse } from '../../../core/network/http.ts'
+import { createPlaylistHttpClient, type NetworkRuntime } from '../../../core/network/provider_client.ts'
+import { readText, SizeLimitExceeded } from '../../../core/network/response_body.ts'
+import type { Playlist, XtreamCredentials } from '../../../database/records.ts'
+import {
+  XtreamAuthException,
+  XtreamFormatException,
+  XtreamNetworkException,
+  XtreamServerException,
+} from '../import_errors.ts'
+import {
+  readXtreamCategories,
+  readXtreamLiveStreams,
+  readXtreamSeries,
+  readXtreamUserInfo,
+  readXtreamVodStreams,
+  type XtreamUserInfo,
+} from './xtream_answers.ts'
+import { readSeriesInfo, readVodInfo } from './xtream_details.ts'
+
+const maxResponseMegabytes = 256
+
+/** One account of an Xtream Codes server, through the interface that such servers offer to players. */
+export class XtreamClient {
+  readonly #credentials: XtreamCredentials
+  readonly #http: HttpClient
+
+  constructor(credentials: XtreamCredentials, http: HttpClient) {
+    this.#credentials = credentials
+    this.#http = http
+  }
+
+  /** Fails with `XtreamAuthException` when the provider refuses the login. */
+  getUserInfo = async () => readXtreamUserInfo(await this.#request({}, true))
+
+  /** None when the server serves its M3U list alone, and has no such interface. */
+  async findUserInfo(): Promise<XtreamUserInfo | null> {
+    try {
+      return await this.getUserInfo()
+    } catch (error) {
+      const hasInterface = !(error instanceof XtreamServerException && error.hint === 'checkHost')
+      if (hasInterface && !(error instanceof XtreamFormatException)) throw error
+      return null
+    }
+  }
+
+  getLiveCategories = async () => readXtreamCategories(await this.getJson('get_live_categories'))
+  getVodCategories = async () => readXtreamCategories(await this.getJson('get_vod_categories'))
+  getSeriesCategories = async () => readXtreamCategories(await this.getJson('get_series_categories'))
+
+  getLiveStreams = async () => readXtreamLiveStreams(await this.getJson('get_live_streams'), this.#credentials)
+  getVodStreams = async () => readXtreamVodStreams(await this.getJson('get_vod_streams'), this.#credentials)
+  getSeries = async () => readXtreamSeries(await this.getJson('get_series'))
+
+  getVodInfo = async (id: string) => readVodInfo(await this.getJson('get_vod_info', { vod_id: id }))
+  getSeriesInfo = async (id: string) =>
+    readSeriesInfo(await this.getJson('get_series_info', { series_id: id }), this.#credentials)
+
+  /** What the server answers to an action; a text when that is no JSON, null when it is nothing. */
+  getJson(action: string, parameters: Record<string, string> = {}): Promise<unknown> {
+    return this.#request({ action, ...parameters }, false)
+  }
+
+  async #request(parameters: Record<string, string>, isLoginCheck: boolean): Promise<unknown> {
+    const { host, username, password } = this.#credentials
+    const url = new URL('/player_api.php', host)
+    url.search = new URLSearchParams({ username, password, ...parameters }).toString()
+    let text: string
+    try {
+      const response = await this.#http({ url: url.href })
+      if (response.status >= 400) await refuse(response, isLoginCheck)
+      text = (await readText(response, maxResponseMegabytes * 1024 * 1024)).trim()
+    } catch (error) {
+      if (error instanceof HttpFailure) throw networkException('Provider not reached', error)
+      if (!(error instanceof SizeLimitExceeded)) throw error
+      throw new XtreamFormatException(`Response from ${url.pathname} exceeds the ${maxResponseMegabytes}MB cap`)
+    }
+    try {
+      return text === '' ? null : JSON.parse(text)
+    } catch {
+      return text
+    }
+  }
+}
+
+type XtreamSource = Pick<Playlist, 'host' | 'username' | 'password' | 'userAgent' | 'customHeaders' | 'lastRefreshedAt'>
+
+/** With the playlist's own headers: some providers answer nobody else. */
+export function playlistXtreamClient(runtime: NetworkRuntime, playlist: XtreamSource): XtreamClient {
+  return new XtreamClient(credentialsOf(playlist), createPlaylistHttpClient(runtime, playlist))
+}
+
+export function credentialsOf({
+  host,
+  username,
+  password,
+}: Pick<Playlist, keyof XtreamCredentials>): XtreamCredentials {
+  return { host: host ?? '', username: username ?? '', password: password ?? '' }
+}
+
+export function networkException(message: string, failure: HttpFailure): XtreamNetworkException {
+  return new XtreamNetworkException(networkErrorKind(failure), `${message}: ${failure.message}`, failure)
+}
+
+function networkErrorKind({ kind, message }: HttpFailure): NetworkErrorKind {
+  switch (kind) {
+    case 'connectTimeout':
+    case 'sendTimeout':
+      return 'connectTimeout'
+    case 'receiveTimeout':
+      return 'readTimeout'
+    case 'badCertificate':
+    case 'tlsError':
+      return 'tlsFailure'
+    case 'connectionError':
+      return message.includes('host lookup') ? 'dnsFailure' : 'connectFailure'
+    case 'cancelled':
+    case 'unknown':
+      return 'generic'
+  }
+}
+
+async function refuse({ status, body }: HttpResponse, isLoginCheck: boolean): Promise<never> {
+  await body.cancel()
+  const message = `HTTP ${status} from /player_api.php`
+  if (isLoginCheck && refusesLogin(status)) throw new XtreamAuthException(`${message} — credentials rejected`)
+  throw new XtreamServerException(status, message, isLoginCheck ? hintFor(status) : 'none')
+}
+
+/** Answers of something that is no Xtream Codes server. */
+const foreignStatuses = [404, 405, 410, 413, 414]
+const passingStatuses = [408, 429]
+
+function refusesLogin(status: number): boolean {
+  // 511 and 513 are what some panels say to a wrong login.
+  if (status === 511 || status === 513) return true
+  return status < 500 && !foreignStatuses.includes(status) && !passingStatuses.includes(status)
+}
+
+function hintFor(status: number): ServerErrorHint {
+  if (foreignStatuses.includes(status)) return 'checkHost'
+  return passingStatuses.includes(status) ? 'none' : 'checkCredentials'
+}

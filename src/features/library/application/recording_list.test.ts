@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest'
+import { settingsStore } from '../../../core/settings/setting.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import { Container } from '../../../core/state/container.ts'
+import type { Recording } from '../../../database/records.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import { adultContentUnlocked, builtInAdultPattern } from './adult_content.ts'
+import { isAdultRecording, visibleRecordings } from './recording_list.ts'
+
+const [news, adults, none] = ['News', 'Adults', null].map((categoryName) => ({ categoryName }))
+test.each([
+  ['of a channel that is still there', news, [news], false],
+  ['whose channel has no category any more', news, [none], false],
+  ['whose channel has moved to an adult category', news, [adults], true],
+  ['from an adult category, of a channel that has moved', adults, [news], true],
+  ['of a channel that is gone', news, [], false],
+  ['from an adult category, of a channel that is gone', adults, [], true],
+  ['that fits two channels', news, [news, news], true],
+  ['without a source', news, null, true],
+])('a recording %s is adult: %o in %o, %s', (_, stored, now, isAdult) => {
+  const recording = { ...stored!, categoryMetadataKnown: true }
+  expect(isAdultRecording(recording, builtInAdultPattern, now as never)).toBe(isAdult)
+  expect(isAdultRecording({ ...recording, categoryMetadataKnown: false }, builtInAdultPattern, now as never)).toBe(true)
+  expect(isAdultRecording(recording, undefined, now as never)).toBe(true)
+})
+
+test('locked and hidden recordings leave the list, or lose their names while they are still recorded', async () => {
+  await using runtime = await fixtureRuntime()
+  const { database, settings } = runtime
+  const now = new Date()
+  const playlist = { name: 'TV', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now }
+  const playlistId = await database.playlists.insertPlaylist(playlist)
+  await database.transaction(({ connection, channels, recordings }) => {
+    connection.exec(`INSERT INTO categories (id, playlist_id, provider_category_id, name, kind) VALUES
+      (1, 1, '1', 'News', 'live'), (2, 1, '2', 'Adults', 'live'), (3, 1, '3', 'Dull', 'live')`)
+    for (const categoryId of [1, 2, 3]) {
+      const streamUrl = `http://host/${categoryId}`
+      channels.insertChannels([{ playlistId, categoryId, providerStreamId: '', name: 'One', streamUrl }])
+      for (const status of ['completed', 'running'] as const) {
+        recordings.insertRecording({
+          playlistId,
+          status,
+          channelNameAtRecordTime: 'One',
+          scheduledStartAt: now,
+          scheduledEndAt: now,
+          sourceKind: 'm3u',
+          sourceKey: streamUrl,
+          categoryName: 'Any',
+          categoryMetadataKnown: true,
+        })
+      }
+    }
+  })
+  await settings.set('parental.lock_enabled_v1', true)
+  const c = new Container().override(appDatabase, () => database).override(settingsStore, () => settings)
+  const shown = () => {
+    const { recordings, maskedIds } = valueOr(c.read(visibleRecordings), { recordings: [], maskedIds: new Set() })
+    const text = ({ id, status }: Recording) => `${maskedIds.has(id) ? 'locked' : 'open'} ${status} ${id}`
+    return recordings.map(text).toSorted()
+  }
+  c.listen(visibleRecordings, () => {})
+  await expect
+    .poll(shown)
+    .toEqual(['locked running 4', 'open completed 1', 'open completed 5', 'open running 2', 'open running 6'])
+  c.set(adultContentUnlocked, true)
+  expect(shown()).toHaveLength(6)
+  await database.categories.setHidden([3], true)
+  await vi.waitUntil(() => !shown().includes('open completed 5'))
+  expect(shown()).toContain('locked running 6')
+  c.dispose()
+})

@@ -1,0 +1,282 @@
+import { networkHealth, platform } from '../../../platform/services.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import { redactErrorText } from '../../../core/log/redaction.ts'
+import { valueOr } from '../../../core/state/async.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { NewestRun } from '../../../core/state/newest_run.ts'
+import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
+import { isPlaylistRecording } from '../../library/application/recording_list.ts'
+import { Emitter, type Stream } from '../../../core/state/emitter.ts'
+import { engineErrorOf, type EngineError, type PlayerEngine } from '../player_engine.ts'
+import type { EngineSlot } from './engine_slot.ts'
+import { previewEngineFactory } from './engines.ts'
+import { findLiveSource } from './live_source.ts'
+import { PicturePlayer } from './picture_player.ts'
+import { PlaybackProgress } from './playback_progress.ts'
+import { warn } from './playback_reports.ts'
+import { isPlayableStreamAddress, sourceHeaders, type LiveChannelSource } from './playback_source.ts'
+import { networkFailureOf } from './player_error.ts'
+import { PreviewRetries } from './preview_retries.ts'
+
+export interface ChannelPreviewState {
+  /** `loading` also while a picture that was there stands still. */
+  readonly status: 'idle' | 'loading' | 'playing' | 'error'
+  readonly channelId: number | null
+  /** Only of errors. */
+  readonly message: string | null
+}
+
+const idle: ChannelPreviewState = { status: 'idle', channelId: null, message: null }
+
+/** The small live picture beside the channel list. As long as it is wanted, it comes back by itself. */
+export class ChannelPreviewController extends PicturePlayer {
+  #state = idle
+  readonly #states = new Emitter<ChannelPreviewState>()
+  readonly stateChanges: Stream<ChannelPreviewState> = this.#states
+  readonly #runs = new NewestRun()
+  /** What the engine plays, and whether that is still the channel that is wanted. */
+  #source: LiveChannelSource | null = null
+  #isHeard = () => false
+  #progress = new PlaybackProgress()
+  readonly #retries = new PreviewRetries()
+  #isHostPraised = false
+  #watchdog: ReturnType<typeof setInterval> | undefined
+  #stopWatch = () => {}
+  #isAway = false
+
+  constructor(container: Container) {
+    super(container, previewEngineFactory)
+    this.slot.setAspect('fill')
+    this.slot.setMuted(true)
+    this.slot.setLowestRendition(true)
+    // So that the first picture doesn't wait for it. An opening that needs the engine tells of a failure.
+    this.slot.ensure().catch(() => {})
+    container.listen(networkHealth, () => container.read(networkHealth) === 'online' && this.#retryFailed())
+  }
+
+  get state() {
+    return this.#state
+  }
+
+  /** Shows the channel, unless it does already. */
+  async preview(channelId: number, isMuted: boolean) {
+    if (channelId === this.#state.channelId && this.#state.status !== 'error') return
+    this.slot.setMuted(isMuted)
+    await this.#show(channelId)
+  }
+
+  /** Opens the channel again, now. */
+  async retry() {
+    if (this.#state.channelId !== null) await this.#show(this.#state.channelId)
+  }
+
+  /** Ends when the provider's connection is closed. */
+  async stop() {
+    this.#leaveChannel()
+    await this.slot.release()
+  }
+
+  /** The same for those who needn't wait. */
+  release() {
+    this.stop().catch(() => {}) // never fails
+  }
+
+  /** Goes on with the channel that the player shows, over the same connection. */
+  takeOver(player: PicturePlayer, isMuted: boolean): boolean {
+    this.slot.setMuted(isMuted)
+    const source = player.giveTo(this.slot)
+    const { engine } = this.slot
+    if (!source || !engine) return false
+    this.#retries.startOver()
+    this.#listenTo(source, this.#runs.start())
+    // It may have been paused there.
+    if (engine.paused) engine.play().catch(warn('preview.play failed'))
+    this.#publish({ status: engine.playing ? 'playing' : 'loading', channelId: source.channel.id, message: null })
+    return true
+  }
+
+  giveTo(slot: EngineSlot): LiveChannelSource | null {
+    const source = this.#source
+    if (!source || !this.#isHeard() || !slot.takeOver(this.slot)) return null
+    this.#leaveChannel()
+    return source
+  }
+
+  /** The program goes out of sight. */
+  async onAppPaused() {
+    this.#isAway = true
+    const { channelId } = this.#state
+    if (channelId === null) return
+    this.#runs.cancel()
+    this.#publish({ status: 'loading', channelId, message: null })
+    await this.slot.release()
+  }
+
+  async onAppResumed() {
+    if (!this.#isAway) return
+    this.#isAway = false
+    await this.retry()
+  }
+
+  async dispose() {
+    const stopping = this.stop()
+    this.#states.close()
+    await stopping
+  }
+
+  async #show(channelId: number) {
+    this.#retries.startOver()
+    this.#publish({ status: 'loading', channelId, message: null })
+    await this.#open(channelId)
+  }
+
+  async #open(channelId: number) {
+    const isNewest = this.#runs.start()
+    if (this.#isAway) return
+    try {
+      const source = await findLiveSource(this.container, channelId)
+      if (!isNewest()) return
+      if (!source) {
+        await this.stop()
+        return
+      }
+      this.#source = source
+      const engine = await this.slot.ensure()
+      if (!engine || !isNewest()) return
+      const { streamUrl } = source.channel
+      if (!isPlayableStreamAddress(streamUrl)) throw new Error('only http(s) stream addresses can be previewed')
+      const { hostLookup } = this.container.read(platform)
+      const { address, headers } = await hostLookup.resolveStreamHost(streamUrl, sourceHeaders(source))
+      if (!isNewest()) return
+      this.#listenTo(source, isNewest)
+      await engine.open(address, headers)
+      if (isNewest()) this.slot.sourceOpened()
+    } catch (error) {
+      if (isNewest()) this.#fail(engineErrorOf(error))
+    }
+  }
+
+  #listenTo(source: LiveChannelSource, isNewest: () => boolean) {
+    this.#source = source
+    this.#isHeard = isNewest
+    this.#isHostPraised = false
+    this.#progress = new PlaybackProgress()
+    this.tracks.startOver()
+    clearInterval(this.#watchdog)
+    this.#watchdog = setInterval(() => this.#watch(), 1000)
+    this.#watchChannel(source)
+  }
+
+  #watchChannel({ playlist, channel }: LiveChannelSource) {
+    this.#stopWatch()
+    const locked = lockedCategoryIds({ kind: 'live', playlistId: playlist.id })
+    const isRecording = isPlaylistRecording(playlist.id)
+    const stops = [
+      // A channel that the lists leave out from now on isn't shown either.
+      this.container.listen(locked, () => {
+        const ids = valueOr(this.container.read(locked), null)
+        const isLocked = channel.categoryId !== null && ids?.has(channel.categoryId)
+        if (isLocked && this.#state.channelId === channel.id) this.release()
+      }),
+      // It may have needed the connection.
+      this.container.listen(isRecording, () => this.container.read(isRecording) || this.#retryFailed()),
+    ]
+    this.#stopWatch = () => stops.forEach((stop) => stop())
+  }
+
+  #retryFailed() {
+    if (this.#state.status === 'error') this.retry().catch(() => {}) // never fails
+  }
+
+  protected connect(engine: PlayerEngine) {
+    const heard =
+      <T>(handle: (value: T) => void) =>
+      (value: T) => {
+        if (this.#isHeard()) handle(value)
+      }
+    return [
+      engine.errors.listen(heard((error) => this.#onError(error))),
+      engine.playingChanges.listen(heard((isPlaying) => isPlaying && this.#notePlaying())),
+      engine.positionChanges.listen(heard((positionMs) => this.#onPosition(positionMs))),
+      engine.trackChanges.listen(heard((tracks) => this.tracks.apply(engine, tracks))),
+      engine.stats.listen(heard((stats) => this.#progress.noteStats(stats))),
+      engine.completions.listen(heard(() => this.#fail(engineErrorOf('the stream has ended')))),
+    ]
+  }
+
+  #notePlaying() {
+    const { status, channelId } = this.#state
+    this.#retries.notePlaying()
+    if (status !== 'playing') this.#publish({ status: 'playing', channelId, message: null })
+  }
+
+  #onPosition(positionMs: number) {
+    this.#progress.notePosition(positionMs)
+    if (this.#isHostPraised || positionMs <= 0 || this.#state.status === 'error') return
+    this.#isHostPraised = true
+    this.container
+      .read(platform)
+      .networkHealth.reportHostSuccess(hostOf(this.#source))
+      .catch(warn('network health not told'))
+  }
+
+  /** Runs every second. */
+  #watch() {
+    const { engine } = this.slot
+    if (!engine || !this.#isHeard()) return
+    const { status, channelId } = this.#state
+    switch (this.#progress.trouble(engine)) {
+      case null:
+        if (engine.playing) this.#notePlaying()
+        break
+      case 'stalled':
+        if (status === 'playing') this.#publish({ status: 'loading', channelId, message: null })
+        break
+      case 'lost':
+      case 'frozen':
+        this.#fail(engineErrorOf('the picture stands still'))
+    }
+  }
+
+  #onError(error: EngineError) {
+    // A picture without sound is better than none.
+    if (error.message !== '' && error.kind !== 'audioUnsupported') this.#fail(error)
+  }
+
+  #fail(error: EngineError) {
+    const { channelId } = this.#state
+    if (channelId === null) return
+    const { delayMs, isSilent } = this.#retries.next()
+    AppLogger.warn(`ChannelPreview: channel ${channelId} failed, again in ${delayMs} ms: ${error.message}`)
+    const isNewest = this.#runs.start()
+    setTimeout(() => {
+      if (isNewest()) this.#open(channelId).catch(() => {}) // never fails
+    }, delayMs)
+    if (isSilent) {
+      this.#publish({ status: 'loading', channelId, message: null })
+      return
+    }
+    this.#publish({ status: 'error', channelId, message: redactErrorText(error.message) })
+    const failure = networkFailureOf(error)
+    if (!failure) return
+    this.container
+      .read(platform)
+      .networkHealth.reportHostFailure(hostOf(this.#source), failure)
+      .catch(warn('network health not told'))
+  }
+
+  #leaveChannel() {
+    this.#runs.cancel()
+    this.#source = null
+    clearInterval(this.#watchdog)
+    this.#stopWatch()
+    this.#publish(idle)
+  }
+
+  #publish(state: ChannelPreviewState) {
+    this.#state = state
+    this.#states.emit(state)
+  }
+}
+
+const hostOf = (source: LiveChannelSource | null) => URL.parse(source?.channel.streamUrl ?? '')?.hostname ?? ''

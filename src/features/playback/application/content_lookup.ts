@@ -1,0 +1,122 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import { keyed, type Container, type Provider } from '../../../core/state/container.ts'
+import { untilData } from '../../../core/state/until_data.ts'
+import { recordingFromRow, type Playlist, type WatchProgressKind } from '../../../database/records.ts'
+import { appDatabase } from '../../../platform/services.ts'
+import type { PlayerRouteArgs } from '../../locations.ts'
+import { isLockedAway, lockedCategoryIds, type CataloguePlace } from '../../library/application/category_exclusion.ts'
+import { selectPlaylist } from '../../library/application/playlist_selection.ts'
+import { playlistWork } from '../../catalogue/application/playlist_work.ts'
+import { playlistList } from '../../library/application/playlist_state.ts'
+import { isPlayable } from '../../library/application/recording.ts'
+import { isRecordingLocked, lockKeyOf, recordingMask } from '../../library/application/recording_list.ts'
+import type { PlaybackSource, RecordingSource } from './playback_source.ts'
+
+export function contentKind({ movieId, episodeId, recordingId, catchupProgrammeId }: PlayerRouteArgs) {
+  if (movieId !== null) return 'movie'
+  if (episodeId !== null) return 'episode'
+  if (recordingId !== null) return 'recording'
+  return catchupProgrammeId === null ? 'live' : 'catchup'
+}
+
+type CatalogueSource = Exclude<PlaybackSource, RecordingSource>
+
+/** What the address of a player page names. None when it is gone, hidden or locked: no link opens what no list shows. */
+export function findContent(c: Container, args: PlayerRouteArgs, signal: AbortSignal): Promise<PlaybackSource | null> {
+  return args.recordingId === null ? findInCatalogue(c, args, signal) : findRecording(c, args.recordingId, signal)
+}
+
+async function findRecording(c: Container, id: number, signal: AbortSignal): Promise<RecordingSource | null> {
+  const row = await c.read(appDatabase).recordings.findById(id)
+  const mask = await untilData(c, recordingMask, signal)
+  if (!row?.filePath || !mask) return null
+  const recording = recordingFromRow(row)
+  if (mask(recording) || (recording.status === 'failed' && !isPlayable(recording))) return null
+  return { kind: 'recording', recording, filePath: `documents/${row.filePath}` }
+}
+
+/** Its playlist is the selected one from then on. All is read by id: lists may take long to come. */
+async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: AbortSignal) {
+  const playlists = await untilData(c, playlistList, signal)
+  const playlist = playlists?.find(({ id }) => id === args.playlistId)
+  if (!playlist) return null
+  selectPlaylist(c, playlist.id)
+  const source = await findIn(c, playlist, args)
+  if (!source) return null
+  const { categoryId, ...place } = placeOf(source)
+  if (categoryId === null) return source
+  const locked = await untilData(c, lockedCategoryIds(place), signal)
+  return locked?.has(categoryId) === false ? source : null
+}
+
+/** Whether the lock keeps it back now, though it is open. */
+export function lockOf(source: PlaybackSource): Provider<boolean> {
+  return source.kind === 'recording' ? isRecordingLocked(lockKeyOf(source.recording)) : isLockedAway(placeOf(source))
+}
+
+function placeOf(source: CatalogueSource): CataloguePlace {
+  const playlistId = source.playlist.id
+  if (source.kind === 'movie') return { kind: 'vod', playlistId, categoryId: source.movie.categoryId }
+  if (source.kind === 'episode') return { kind: 'series', playlistId, categoryId: source.series.categoryId }
+  return { kind: 'live', playlistId, categoryId: source.channel.categoryId }
+}
+
+async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): Promise<CatalogueSource | null> {
+  const { channels, movies, episodes, series, watchProgress } = c.read(appDatabase)
+  const { itemId, movieId, episodeId, catchupProgrammeId } = args
+  const resumeAtMs = async (kind: WatchProgressKind) =>
+    args.resumeMs ?? (await watchProgress.findPosition(playlist.id, kind, itemId)) ?? undefined
+
+  if (movieId !== null) {
+    const movie = await movies.findMovieById(movieId)
+    if (movie?.playlistId !== playlist.id) return null
+    return { kind: 'movie', playlist, movie, resumeAtMs: await resumeAtMs('movie') }
+  }
+  if (episodeId !== null) {
+    const episode = await episodes.findEpisodeById(episodeId)
+    if (!episode) return null
+    const whole = await series.findSeriesById(episode.seriesId)
+    if (whole?.playlistId !== playlist.id) return null
+    return { kind: 'episode', playlist, series: whole, episode, resumeAtMs: await resumeAtMs('episode') }
+  }
+  const channel = await channels.findById(itemId)
+  if (channel?.playlistId !== playlist.id || channel.isHidden) return null
+  if (catchupProgrammeId === null) return { kind: 'live', playlist, channel }
+  const [programme, serverTimeZone] = await Promise.all([
+    findProgramme(c, args),
+    channel.tvArchive ? findServerTimeZone(c, playlist) : undefined,
+  ])
+  return programme && { kind: 'catchup', playlist, channel, programme, serverTimeZone }
+}
+
+const longestWaitMs = 5000
+
+/** Asked once in a run. A server that doesn't answer now gets the device's time. */
+async function findServerTimeZone(c: Container, { id, kind }: Playlist): Promise<string | undefined> {
+  if (kind !== 'xtream') return undefined
+  const known = serverTimeZones(id)
+  try {
+    const late = new Promise<null>((resolve) => setTimeout(resolve, longestWaitMs, null))
+    return (await Promise.race([c.read(known), late])) ?? undefined
+  } catch (error) {
+    AppLogger.warn(`the time zone of playlist ${id}'s archive isn't known: ${String(error)}`)
+    c.invalidate(known)
+    return undefined
+  }
+}
+
+const serverTimeZones = keyed(
+  'serverTimeZones',
+  (ref, playlistId: number) => ref.read(playlistWork).findServerTimeZone(playlistId),
+  { keepMs: Infinity },
+)
+
+/** A guide refresh gives programmes other ids: their channel and start are more certain. */
+async function findProgramme(c: Container, args: PlayerRouteArgs) {
+  const { playlistId, providerChannelId, catchupStart: start, catchupProgrammeId } = args
+  const { epgProgrammes } = c.read(appDatabase)
+  if (providerChannelId === null || !start) return epgProgrammes.findProgrammeById(catchupProgrammeId!)
+  const soonAfter = new Date(start.getTime() + 1000)
+  const found = await epgProgrammes.listChannelWindow(playlistId, providerChannelId, start, soonAfter)
+  return found.find((programme) => programme.start.getTime() === start.getTime()) ?? null
+}

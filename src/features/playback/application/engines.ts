@@ -1,0 +1,30 @@
+import { bufferSizeSetting, hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
+import { provider, type Ref } from '../../../core/state/container.ts'
+import { createPlayerEngine } from '../engine/create_engine.ts'
+import type { PlayerEngine } from '../player_engine.ts'
+
+export { bufferBytesForSeconds } from '../engine/buffer_size.ts'
+export { playerBackend } from '../engine/create_engine.ts'
+
+/** Builds engines of one sort. When a setting asks for another sort, another factory takes its place. */
+export interface EngineFactory {
+  readonly bufferSeconds: number
+  readonly hardwareDecoding: boolean
+  build(): Promise<PlayerEngine>
+}
+
+/** For the full picture. */
+export const mainEngineFactory = provider('mainEngineFactory', (ref: Ref<EngineFactory>): EngineFactory => {
+  const options = {
+    bufferSeconds: ref.watch(bufferSizeSetting),
+    hardwareDecoding: ref.watch(hardwareDecodeSetting),
+  }
+  return { ...options, build: () => createPlayerEngine(ref.container, 'fullScreen', options) }
+})
+
+/** For the small picture beside the channel list. */
+export const previewEngineFactory = provider('previewEngineFactory', ({ container }): EngineFactory => ({
+  bufferSeconds: 4,
+  hardwareDecoding: true,
+  build: () => createPlayerEngine(container, 'lean'),
+}))

@@ -1,0 +1,86 @@
+import type { Navigator } from '../../../ui/navigation/navigator.ts'
+import { defaultPlayerSetting } from '../../../core/settings/app_settings.ts'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
+import { provider, state, type Container, type Ref } from '../../../core/state/container.ts'
+import type { ListedChannel } from '../../../database/channel_dao.ts'
+import { channelPlayerLocation } from '../../locations.ts'
+import { isCasting } from './casting.ts'
+import { channelPreview, channelPreviewState, paneController } from './players.ts'
+import { categoryChannels, visibleLiveChannels } from '../../library/application/channel_lists.ts'
+import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
+
+/** The row that has the focus, or had it when that went on to another column. */
+export const focusedChannelId = state<number | null>('focusedChannelId', null)
+
+/** The channel that the player showed last, played or not. Live TV begins there the next time. */
+export const pendingChannelFocus = state<number | null>('pendingChannelFocus', null)
+
+export const previewMuted = state('previewMuted', true)
+
+export function setPreviewMuted(c: Container, isMuted: boolean) {
+  c.set(previewMuted, isMuted)
+  c.read(channelPreview).setMuted(isMuted)
+}
+
+/** To be heard too. */
+function previewChannel(c: Container, channelId: number) {
+  c.set(focusedChannelId, channelId)
+  setPreviewMuted(c, false)
+  c.read(channelPreview).preview(channelId, false).catch(reportError)
+}
+
+/** Beside the list, or full screen where a channel isn't to play here. */
+export function chooseChannel(c: Container, navigator: Navigator, channel: ListedChannel) {
+  const playsHere = !c.read(isCasting) && c.read(defaultPlayerSetting) === 'internal'
+  if (playsHere) previewChannel(c, channel.id)
+  else openChannelPlayer(c, navigator, channel)
+}
+
+/** Full screen. A picture that plays already goes on there, over the same connection. */
+export function openChannelPlayer(c: Container, navigator: Navigator, { id, playlistId }: ListedChannel) {
+  const preview = c.read(channelPreview)
+  const goesOn = preview.state.channelId === id && c.read(paneController(0)).takeOver(preview)
+  if (!goesOn) preview.release()
+  navigator.open(channelPlayerLocation(playlistId, id))
+}
+
+const restMs = 220
+
+/** What the pane beside the list tells of: the channel that plays there, else the row with the focus, once that rests. */
+export const shownChannel = provider(
+  'shownChannel',
+  (ref: Ref<ListedChannel | null>): ListedChannel | null => {
+    const c = ref.container
+    let previewed = c.read(channelPreviewState).channelId
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const choose = () => {
+      const channels = valueOr(latestOf(c.read(previewed === null ? categoryChannels : visibleLiveChannels)), [])
+      const wanted = previewed ?? c.read(focusedChannelId) ?? valueOr(c.read(lastWatchedChannelId), null)
+      const instead = previewed === null ? channels[0] : ref.current()
+      return channels.find(({ id }) => id === wanted) ?? instead ?? null
+    }
+    const follow = () => {
+      clearTimeout(timer)
+      ref.set(choose())
+    }
+    const followSoon = () => {
+      clearTimeout(timer)
+      if (ref.current()) timer = setTimeout(follow, restMs)
+      else follow()
+    }
+    const followPreview = () => {
+      const { channelId } = c.read(channelPreviewState)
+      if (channelId === previewed) return
+      previewed = channelId
+      if (channelId === null) followSoon()
+      else follow()
+    }
+    ref.onDispose(c.listen(channelPreviewState, followPreview))
+    ref.onDispose(c.listen(focusedChannelId, () => previewed === null && followSoon()))
+    ref.onDispose(c.listen(categoryChannels, followSoon))
+    ref.onDispose(c.listen(lastWatchedChannelId, followSoon))
+    ref.onDispose(() => clearTimeout(timer))
+    return choose()
+  },
+  { keepMs: 0 },
+)

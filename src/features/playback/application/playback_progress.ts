@@ -1,0 +1,73 @@
+import type { PlaybackStats, PlayerEngine } from '../player_engine.ts'
+import { FrozenPictureCheck } from './frozen_picture.ts'
+
+const stalledAfterMs = 2000
+const lostAfterMs = 20_000
+const jumpMs = 2000
+
+/** `stalled`: nothing moves, it may go on. `lost`: it won't. `frozen`: there is sound, but no new picture. */
+export type Trouble = 'stalled' | 'lost' | 'frozen'
+
+/** Whether playback moves, by its position and by the frames of engines that count them. */
+export class PlaybackProgress {
+  readonly frozen = new FrozenPictureCheck()
+  #positionMs = 0
+  #movedAt = performance.now()
+  #videoFrames: number | null = null
+  #audioFrames: number | null = null
+  /** A live stream was said to end while it still played; only frames and positions prove that it goes on. */
+  isEndSuspected = false
+
+  get positionMs() {
+    return this.#positionMs
+  }
+
+  /** When it last did; by `performance.now()`. */
+  get movedAt() {
+    return this.#movedAt
+  }
+
+  startAt(positionMs: number) {
+    this.#positionMs = positionMs
+    this.#movedAt = performance.now()
+    this.isEndSuspected = false
+  }
+
+  /** True when playback has gone on from where it was; a jump proves nothing. */
+  notePosition(positionMs: number): boolean {
+    const step = positionMs - this.#positionMs
+    if (step === 0) return false
+    this.#positionMs = positionMs
+    this.#movedAt = performance.now()
+    const isJump = Math.abs(step) > jumpMs
+    if (isJump) this.frozen.startOver()
+    return step > 0 && !isJump
+  }
+
+  /** True when frames have been shown or heard since the last time. */
+  noteStats({ renderedFrames, renderedAudioFrames, framesPerSecond, videoBitrateKbps }: PlaybackStats): boolean {
+    this.frozen.noteFrames(renderedFrames, renderedAudioFrames)
+    if (renderedFrames === null && renderedAudioFrames === null) {
+      if (!this.isEndSuspected && (framesPerSecond || videoBitrateKbps)) this.#movedAt = performance.now()
+      return false
+    }
+    const hasGrown = grew(this.#videoFrames, renderedFrames) || grew(this.#audioFrames, renderedAudioFrames)
+    // A counter that begins again tells of a decoder that does.
+    if (renderedFrames !== this.#videoFrames || renderedAudioFrames !== this.#audioFrames) {
+      this.#movedAt = performance.now()
+    }
+    this.#videoFrames = renderedFrames
+    this.#audioFrames = renderedAudioFrames
+    return hasGrown
+  }
+
+  /** To be asked every second while the engine should play. */
+  trouble({ buffering }: Pick<PlayerEngine, 'buffering'>): Trouble | null {
+    if (this.frozen.isFrozen(buffering)) return 'frozen'
+    const stillMs = performance.now() - this.#movedAt
+    if (stillMs >= lostAfterMs) return 'lost'
+    return stillMs >= stalledAfterMs ? 'stalled' : null
+  }
+}
+
+const grew = (before: number | null, now: number | null) => before !== null && now !== null && now > before

@@ -1,0 +1,52 @@
+import { platform } from '../../../platform/services.ts'
+import { recordError } from '../../../core/errors/error_log.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
+import { state, type Container } from '../../../core/state/container.ts'
+import type { Channel } from '../../../database/records.ts'
+import type { PlaybackStats } from '../player_engine.ts'
+import type { HostReachability } from './player_error.ts'
+
+const probeTimeoutMs = 3000
+
+/** The newest statistics of any player that tell anything, for diagnostics. */
+export const lastPlaybackStats = state<{ stats: PlaybackStats; at: Date } | null>('lastPlaybackStats', null)
+
+export function keepLastStats(c: Container, stats: PlaybackStats) {
+  if (Object.values(stats).some((value) => value !== null)) c.set(lastPlaybackStats, { stats, at: new Date() })
+}
+
+export interface PlaybackReport {
+  readonly message: string
+  /** A fixed word for the reason, and a number that belongs to it. */
+  readonly code?: string
+  readonly number?: number
+  /** None when the failure has nothing to do with one. */
+  readonly channel?: Channel | null
+}
+
+/** For what goes on without the user: a failure is only logged. */
+export const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)
+
+/** Writes an entry of the error log. */
+export function reportPlaybackError(c: Container, { message, code, number, channel }: PlaybackReport) {
+  recordError(c, {
+    message,
+    channelId: channel?.id ?? null,
+    channelName: (channel && (channel.customName || channel.name)) ?? null,
+    reasonKey: code,
+    reasonNumber: number,
+  }).catch(warn('error log record failed'))
+}
+
+/** Whether the network answers: so the user learns whose fault a failure is. */
+export async function askForReachability(c: Container): Promise<HostReachability> {
+  const late = new Promise<HostReachability>((resolve) => setTimeout(resolve, probeTimeoutMs, 'unknown'))
+  const answer = c.read(platform).networkHealth.probeOnce()
+  return Promise.race([
+    late,
+    answer.then(
+      (isReachable) => (isReachable ? 'reachable' : 'unreachable'),
+      () => 'unknown' as const,
+    ),
+  ])
+}

@@ -1,0 +1,213 @@
+import type { ChannelProgramme } from '../../../database/epg_dao.ts'
+import type { Channel, Episode, Movie, Playlist, Series, WatchProgress } from '../../../database/records.ts'
+import type { RecordingRow } from '../../../database/schema.ts'
+import { parseChannelNameTags } from '../../library/application/channel_name_tags.ts'
+import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
+import { archiveStepMs, buildCatchupUrl, CatchupUrlError } from '../data/catchup_address.ts'
+
+/** What can be played, with the records that it was made from. */
+export type PlaybackSource = LiveChannelSource | CatchupSource | MovieSource | EpisodeSource | RecordingSource
+
+export interface LiveChannelSource {
+  readonly kind: 'live'
+  readonly playlist: Playlist
+  readonly channel: Channel
+}
+/** A past programme of a channel. */
+export interface CatchupSource {
+  readonly kind: 'catchup'
+  readonly playlist: Playlist
+  readonly channel: Channel
+  readonly programme: ChannelProgramme
+  /** In which the archive reads times, if the server tells. */
+  readonly serverTimeZone?: string
+}
+export interface MovieSource {
+  readonly kind: 'movie'
+  readonly playlist: Playlist
+  readonly movie: Movie
+  readonly resumeAtMs?: number
+}
+export interface EpisodeSource {
+  readonly kind: 'episode'
+  readonly playlist: Playlist
+  readonly series: Series
+  readonly episode: Episode
+  readonly resumeAtMs?: number
+}
+export interface RecordingSource {
+  readonly kind: 'recording'
+  readonly recording: RecordingRow
+  readonly filePath: string
+}
+
+export interface SourceTraits {
+  /** It has an end, and can be played from any place. */
+  readonly finite: boolean
+  readonly title: string | null
+  readonly subtitle: string | null
+}
+
+export function sourceTraits(source: PlaybackSource): SourceTraits {
+  return { finite: source.kind !== 'live', ...titlesOf(source) }
+}
+
+/** Row id of the channel, film, episode or recording. */
+export function contentId(source: PlaybackSource): number {
+  switch (source.kind) {
+    case 'live':
+    case 'catchup':
+      return source.channel.id
+    case 'movie':
+      return source.movie.id
+    case 'episode':
+      return source.episode.id
+    case 'recording':
+      return source.recording.id
+  }
+}
+
+/** The same content keeps its identity when an import gives it a new row. */
+export function isSameContent(one: PlaybackSource, other: PlaybackSource): boolean {
+  return identity(one) === identity(other)
+}
+
+/** None for a recording: its channel may be gone. */
+export function playlistOf(source: PlaybackSource): Playlist | null {
+  return source.kind === 'recording' ? null : source.playlist
+}
+
+export function channelOf(source: PlaybackSource): Channel | null {
+  return source.kind === 'live' || source.kind === 'catchup' ? source.channel : null
+}
+
+/** Where in the programme `startingLater` begins. */
+export const startsLaterByMs = (source: CatchupSource, byMs: number) =>
+  startingLater(source, byMs).programme.start.getTime() - source.programme.start.getTime()
+
+/** What is left of the programme, at least its last minute, from a place on that the archive knows. */
+export function startingLater(source: CatchupSource, byMs: number): CatchupSource {
+  const { start, stop } = source.programme
+  const stepMs = archiveStepMs(source.playlist, source.channel)
+  const wanted = Math.min(start.getTime() + byMs, stop.getTime() - minuteMs)
+  const known = Math.max(Math.floor(wanted / stepMs) * stepMs, start.getTime())
+  return { ...source, programme: { ...source.programme, start: new Date(known) } }
+}
+
+/**
+ * The position to open a source at for a jump. An archive may not know the place itself: then the next one in that direction,
+ * so that each jump gets on. None when there is no further one.
+ */
+export function reachableByOpening(source: PlaybackSource, fromMs: number, toMs: number): number | null {
+  if (source.kind !== 'catchup' || toMs <= fromMs) return toMs
+  const reachedMs = startsLaterByMs(source, toMs + archiveStepMs(source.playlist, source.channel) - 1)
+  return reachedMs > fromMs ? reachedMs : null
+}
+
+const minuteMs = 60_000
+
+/** How long it is, as far as that is known without opening it; else 0. */
+export function scheduledMs(source: PlaybackSource): number {
+  return source.kind === 'catchup' ? source.programme.stop.getTime() - source.programme.start.getTime() : 0
+}
+
+/** Where to start when nothing else is asked for. */
+export function resumePosition(source: PlaybackSource): number | null {
+  return (source.kind === 'movie' || source.kind === 'episode') && source.resumeAtMs ? source.resumeAtMs : null
+}
+
+export type WatchProgressKey = Pick<WatchProgress, 'playlistId' | 'kind' | 'contentId' | 'providerId'>
+
+/** Films and episodes are remembered where they were left. */
+export function watchProgressKey(source: PlaybackSource): WatchProgressKey | null {
+  if (source.kind !== 'movie' && source.kind !== 'episode') return null
+  const providerId = source.kind === 'movie' ? source.movie.providerStreamId : source.episode.providerEpisodeId
+  return { playlistId: source.playlist.id, kind: source.kind, contentId: contentId(source), providerId }
+}
+
+/** A file that can't be played now can't be played in a second either. */
+export const reconnectsOnFailure = (source: PlaybackSource) => source.kind !== 'recording'
+
+export function sourceHeaders(source: PlaybackSource): Record<string, string> {
+  return source.kind === 'recording' ? {} : channelHttpHeaders(source.playlist, channelOf(source))
+}
+
+/** The address to open. Fails with `CatchupUrlError` when there is none that may be played. */
+export function resolvePlaybackUrl(source: PlaybackSource): string {
+  if (source.kind === 'recording') return `file://${source.filePath}`
+  const address = streamAddress(source)
+  if (!isPlayableStreamAddress(address)) throw new CatchupUrlError('Only http(s) stream addresses can be played')
+  return address
+}
+
+/** Playlists come from strangers: their addresses may name hosts, never files of this machine. */
+export function isPlayableStreamAddress(address: string): boolean {
+  const url = URL.parse(address)
+  return url !== null && streamSchemes.has(url.protocol.slice(0, -1)) && url.hostname !== ''
+}
+
+const streamSchemes = new Set('http https rtmp rtmps rtsp rtsps rtp udp mms mmsh srt'.split(' '))
+
+export function isHlsAddress(address: string): boolean {
+  const url = URL.parse(address)
+  if (!url) return false
+  const isM3u8 = (parameter: string) => url.searchParams.get(parameter)?.toLowerCase() === 'm3u8'
+  return url.pathname.toLowerCase().endsWith('.m3u8') || isM3u8('type') || isM3u8('output')
+}
+
+function streamAddress(source: Exclude<PlaybackSource, RecordingSource>): string {
+  switch (source.kind) {
+    case 'live':
+      return source.channel.streamUrl
+    case 'catchup':
+      return buildCatchupUrl(source.playlist, source.channel, source.programme, source.serverTimeZone)
+    case 'movie':
+      return source.movie.streamUrl
+    case 'episode':
+      return source.episode.streamUrl
+  }
+}
+
+function identity(source: PlaybackSource): string {
+  return JSON.stringify([source.kind, playlistOf(source)?.id, ...providerKeys(source)])
+}
+
+function providerKeys(source: PlaybackSource): (string | number)[] {
+  switch (source.kind) {
+    case 'live':
+      return [source.channel.providerStreamId]
+    case 'catchup':
+      return [source.channel.providerStreamId, source.programme.id]
+    case 'movie':
+      return [source.movie.providerStreamId]
+    case 'episode':
+      return [source.episode.providerEpisodeId]
+    case 'recording':
+      return [source.recording.id]
+  }
+}
+
+function titlesOf(source: PlaybackSource): Omit<SourceTraits, 'finite'> {
+  switch (source.kind) {
+    // A channel has its name.
+    case 'live':
+      return { title: null, subtitle: null }
+    case 'catchup':
+      return { title: source.programme.title, subtitle: null }
+    case 'movie':
+      return { title: parseChannelNameTags(source.movie.title).displayName, subtitle: null }
+    case 'episode': {
+      const { series, episode } = source
+      const season = String(episode.seasonNumber).padStart(2, '0')
+      const number = String(episode.episodeNumber).padStart(2, '0')
+      return {
+        title: parseChannelNameTags(episode.title).displayName,
+        subtitle: `${parseChannelNameTags(series.name).displayName} · S${season}E${number}`,
+      }
+    }
+    case 'recording': {
+      const { programTitleAtRecordTime, channelNameAtRecordTime } = source.recording
+      return { title: programTitleAtRecordTime ?? channelNameAtRecordTime, subtitle: channelNameAtRecordTime }
+    }
+  }
+}

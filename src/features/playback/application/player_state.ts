@@ -1,0 +1,99 @@
+import type { AspectMode } from '../player_engine.ts'
+import type { HostReachability, PlayerError } from './player_error.ts'
+
+/** What the player does. A new value is published for every change. */
+export type PlayerState =
+  | PlayerInitialState
+  | PlayerOpeningState
+  | PlayerPlayingState
+  | PlayerPausedState
+  | PlayerStalledState
+  | PlayerRetryingState
+  | PlayerFailedState
+  | PlayerMissingState
+  | PlayerUnavailableState
+  | PlayerEndedState
+  | PlayerIdleState
+
+/** Nothing has been opened yet. */
+export interface PlayerInitialState {
+  readonly phase: 'initial'
+}
+
+interface OfContent {
+  /** Row id of the channel, film, episode or recording; 0 when there is none. */
+  readonly contentId: number
+}
+interface WithPicture extends OfContent {
+  readonly aspect: AspectMode
+}
+
+export interface PlayerOpeningState extends WithPicture {
+  readonly phase: 'opening'
+  /** One of the tries that go on for ever, after the fast ones have failed. */
+  readonly slowRetry: boolean
+  /** What the tries so far failed with. */
+  readonly lastError: PlayerError
+}
+
+interface AtPosition extends WithPicture {
+  readonly positionMs: number
+  readonly durationMs: number | null
+}
+export interface PlayerPlayingState extends AtPosition {
+  readonly phase: 'playing'
+}
+export interface PlayerPausedState extends AtPosition {
+  readonly phase: 'paused'
+}
+/** Should play, but nothing has moved for some seconds. */
+export interface PlayerStalledState extends AtPosition {
+  readonly phase: 'stalled'
+}
+
+/** Waits for the next try. */
+export interface PlayerRetryingState extends WithPicture {
+  readonly phase: 'retrying'
+  readonly attempt: number
+  readonly dueAt: Date
+  readonly error: PlayerError
+  readonly slow: boolean
+}
+
+export interface PlayerFailedState extends OfContent {
+  readonly phase: 'failed'
+  readonly error: PlayerError
+}
+
+/** The content is no longer in the catalogue. */
+export interface PlayerMissingState extends OfContent {
+  readonly phase: 'missing'
+  readonly reason: 'missingRow' | 'providerGone'
+}
+
+/** There is no address that could be played. */
+export interface PlayerUnavailableState extends OfContent {
+  readonly phase: 'unavailable'
+  readonly message: string
+  readonly kind: 'missingXtreamStreamId' | 'other'
+}
+
+/** Played to its end. */
+export interface PlayerEndedState extends WithPicture {
+  readonly phase: 'ended'
+}
+
+/** Stopped. */
+export interface PlayerIdleState {
+  readonly phase: 'idle'
+}
+
+export function currentAspect(state: PlayerState): AspectMode | null {
+  return 'aspect' in state ? state.aspect : null
+}
+
+/** The same failure, with what has been found out about the network since. */
+export function withReachability(state: PlayerState, reachability: HostReachability): PlayerState {
+  if ('error' in state) return { ...state, error: { ...state.error, reachability } }
+  return state.phase === 'opening' ? { ...state, lastError: { ...state.lastError, reachability } } : state
+}

@@ -1,0 +1,113 @@
+import { setting, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
+import type { Container } from '../../../core/state/container.ts'
+import { noTracks, type PlayerEngine, type Track, type TrackList } from '../player_engine.ts'
+import { warn } from './playback_reports.ts'
+
+/** Which track the viewer wants wherever there is one like it. */
+export interface TrackPreference {
+  readonly language?: string
+  readonly title?: string
+  /** No subtitles at all. */
+  readonly disabled?: true
+}
+
+export const preferredAudioTrack = trackPreferenceSetting('player_pref_audio_v2')
+export const preferredSubtitleTrack = trackPreferenceSetting('player_pref_subtitle_v2')
+
+/** As a track's id: subtitles off. */
+export const noSubtitles = 'no'
+
+/** The tracks of what plays. A new stream begins with the preferred ones; what the viewer picks later stays. */
+export class PlayerTracks {
+  readonly #container: Container
+  readonly #engine: () => PlayerEngine | null
+  #isAudioDone = false
+  #areSubtitlesDone = false
+
+  constructor(container: Container, engine: () => PlayerEngine | null) {
+    this.#container = container
+    this.#engine = engine
+  }
+
+  get list() {
+    return this.#engine()?.tracks ?? noTracks
+  }
+
+  /** Ids of the tracks that play; without subtitles there is none. */
+  get selection() {
+    return this.#engine()?.selection ?? { audio: null, subtitle: null, video: null }
+  }
+
+  /** For the viewer, who gets one like it wherever there is one. `noSubtitles` is a subtitle track too. */
+  async choose(kind: 'audio' | 'subtitle', id: string) {
+    const preference = id === noSubtitles ? ({ disabled: true } as const) : preferenceOf(this.list[kind], id)
+    if (kind === 'audio') {
+      this.#isAudioDone = true
+      const saving = writeSettingWithReadBack(this.#container, preferredAudioTrack, preference)
+      await Promise.all([saving, this.#engine()?.setAudioTrack(id)])
+    } else {
+      this.#areSubtitlesDone = true
+      const saving = writeSettingWithReadBack(this.#container, preferredSubtitleTrack, preference)
+      await Promise.all([saving, this.#engine()?.setSubtitleTrack(id)])
+    }
+  }
+
+  startOver() {
+    this.#isAudioDone = this.#areSubtitlesDone = false
+  }
+
+  /** Live streams often name their subtitles later than their sound. */
+  apply(engine: PlayerEngine, { audio, subtitle }: TrackList) {
+    if (!this.#isAudioDone && audio.length > 0) {
+      this.#isAudioDone = true
+      const track = matchTrack(this.#container.read(preferredAudioTrack), audio)
+      if (track) engine.setAudioTrack(track.id).catch(warn('audio track restore failed'))
+    }
+    if (!this.#areSubtitlesDone && subtitle.length > 0) {
+      this.#areSubtitlesDone = true
+      const preference = this.#container.read(preferredSubtitleTrack)
+      const id = preference?.disabled ? noSubtitles : matchTrack(preference, subtitle)?.id
+      if (id !== undefined) engine.setSubtitleTrack(id).catch(warn('subtitle track restore failed'))
+    }
+  }
+}
+
+/** The language decides, the title only among tracks of one language. */
+export function matchTrack<T extends Track>(preference: TrackPreference | null, tracks: readonly T[]): T | undefined {
+  if (!preference) return undefined
+  const language = normalised(preference.language)
+  const title = normalised(preference.title)
+  const hasTitle = (track: T) => normalised(track.title) === title
+  if (!language) return title ? tracks.find(hasTitle) : tracks.length === 1 ? tracks[0] : undefined
+  const candidates = tracks.filter((track) => normalised(track.language) === language)
+  return (title && candidates.find(hasTitle)) || candidates[0]
+}
+
+/** None of a track without a name: any other would be like it. */
+function preferenceOf(tracks: readonly Track[], id: string): TrackPreference | null {
+  const { language, title } = tracks.find((track) => track.id === id) ?? {}
+  const preference = { ...(language?.trim() && { language }), ...(title?.trim() && { title }) }
+  return Object.keys(preference).length > 0 ? preference : null
+}
+
+const normalised = (text: string | null | undefined) => text?.trim().toLowerCase()
+
+function trackPreferenceSetting(key: string) {
+  return setting<string, TrackPreference | null>(key, 'string', readPreference, {
+    write: (preference) => (preference ? JSON.stringify(preference) : undefined),
+  })
+}
+
+function readPreference(stored: string | undefined): TrackPreference | null {
+  if (!stored) return null
+  try {
+    const { language, title, disabled } = JSON.parse(stored) as Record<string, unknown>
+    return {
+      ...(typeof language === 'string' && { language }),
+      ...(typeof title === 'string' && { title }),
+      ...(disabled === true && { disabled }),
+    }
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,43 @@
+import { Emitter } from '../../../core/state/emitter.ts'
+import type { EngineError, PlaybackStats, TrackList } from '../player_engine.ts'
+
+/** What every engine tells, and the values that it tells of. */
+export abstract class EngineSignals {
+  readonly errors = new Emitter<EngineError>()
+  readonly positionChanges = new Emitter<number>()
+  readonly durationChanges = new Emitter<number>()
+  readonly playingChanges = new Emitter<boolean>()
+  readonly completions = new Emitter<void>()
+  readonly trackChanges = new Emitter<TrackList>()
+  readonly stats = new Emitter<PlaybackStats>()
+  readonly pictureInPictureChanges = new Emitter<boolean>()
+
+  playing = false
+  positionMs = 0
+  durationMs = 0
+
+  protected setPlaying(playing: boolean) {
+    if (playing === this.playing) return
+    this.playing = playing
+    this.playingChanges.emit(playing)
+  }
+
+  protected setPosition(seconds: number) {
+    this.positionMs = Math.round(seconds * 1000)
+    this.positionChanges.emit(this.positionMs)
+  }
+
+  protected setDuration(seconds: number) {
+    const durationMs = Math.round(seconds * 1000)
+    if (durationMs === this.durationMs) return
+    this.durationMs = durationMs
+    this.durationChanges.emit(durationMs)
+  }
+
+  protected closeSignals() {
+    for (const emitter of [this.errors, this.positionChanges, this.durationChanges, this.playingChanges])
+      emitter.close()
+    for (const emitter of [this.completions, this.trackChanges, this.stats, this.pictureInPictureChanges])
+      emitter.close()
+  }
+}

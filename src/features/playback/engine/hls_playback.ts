@@ -1,0 +1,114 @@
+import Hls, { type BufferAppendingData, type BufferController, type ErrorData, type MediaPlaylist } from 'hls.js'
+import workerPath from 'hls.js/dist/hls.worker.js?url'
+import { isFailureKind, mediaError } from '../media_types.ts'
+import { placeMpegSound } from './mpeg_sound.ts'
+import type { EngineError, Track } from '../player_engine.ts'
+import type { PlaybackOptions, SourcePlayback } from './source_playback.ts'
+
+/** Plays a playlist of the host, with the sound tracks and subtitles that the playlist itself names. */
+export class HlsPlayback implements SourcePlayback {
+  readonly #hls: Hls
+
+  constructor(video: HTMLVideoElement, url: string, options: PlaybackOptions) {
+    const hls = new Hls({
+      workerPath,
+      bufferController: ExactBuffers as unknown as typeof BufferController,
+      maxBufferLength: options.bufferSeconds,
+      backBufferLength: 30,
+      liveDurationInfinity: true,
+      maxLiveSyncPlaybackRate: 1.02,
+      startPosition: options.startSeconds || -1,
+      xhrSetup: (request) => void (request.withCredentials = true),
+    })
+    this.#hls = hls
+    hls.on(Hls.Events.ERROR, (_, error) => error.fatal && options.failed(errorOf(error)))
+    for (const event of [
+      Hls.Events.AUDIO_TRACKS_UPDATED,
+      Hls.Events.AUDIO_TRACK_SWITCHED,
+      Hls.Events.SUBTITLE_TRACKS_UPDATED,
+      Hls.Events.SUBTITLE_TRACK_SWITCH,
+    ] as const) {
+      hls.on(event, options.tracksChanged)
+    }
+    hls.loadSource(url)
+    hls.attachMedia(video)
+  }
+
+  /** Where the playlist names none, the segments hold them. */
+  get tracks() {
+    return {
+      audio: this.#hls.audioTracks.map((track) => ({ ...trackOf(track), bitrate: track.bitrate || null })),
+      subtitle: this.#hls.subtitleTracks.map(trackOf),
+    }
+  }
+
+  get selection() {
+    const { audioTrack, subtitleTrack } = this.#hls
+    return { audio: idOf(audioTrack), subtitle: idOf(subtitleTrack) }
+  }
+
+  selectAudio(id: string) {
+    this.#hls.audioTrack = this.#hls.audioTracks.findIndex((track) => idOf(track.id) === id)
+  }
+
+  selectSubtitle(id: string | null) {
+    this.#hls.subtitleTrack = this.#hls.subtitleTracks.findIndex((track) => idOf(track.id) === id)
+  }
+
+  setLowestRendition(lowest: boolean) {
+    // They are sorted by bit rate.
+    this.#hls.autoLevelCapping = lowest ? 0 : -1
+  }
+
+  stop() {
+    this.#hls.destroy()
+  }
+}
+
+/** What the library keeps to itself. */
+declare class Buffers {
+  readonly tracks: Readonly<Record<string, { readonly buffer?: SourceBuffer }>>
+  onBufferAppending(event: string, appending: BufferAppendingData): void
+  updateTimestampOffset(buffer: SourceBuffer, ...more: unknown[]): void
+  appendExecutor(data: Uint8Array<ArrayBuffer>, type: string): void
+}
+
+/** By itself the library places MPEG sound where its segment begins, and only to a tenth of a second. */
+class ExactBuffers extends (Hls.DefaultConfig.bufferController as unknown as typeof Buffers) {
+  readonly #starts = new WeakMap<Uint8Array, number>()
+
+  override onBufferAppending(event: string, appending: BufferAppendingData) {
+    const { type, data, frag } = appending
+    if (type === 'audio' && frag.elementaryStreams.audio) this.#starts.set(data, frag.elementaryStreams.audio.startPTS)
+    super.onBufferAppending(event, appending)
+  }
+
+  override updateTimestampOffset(buffer: SourceBuffer, ...more: unknown[]) {
+    if (!isRaw(buffer)) super.updateTimestampOffset(buffer, ...more)
+  }
+
+  override appendExecutor(data: Uint8Array<ArrayBuffer>, type: string) {
+    const buffer = this.tracks[type]?.buffer
+    const start = this.#starts.get(data)
+    const isPlaced = buffer && isRaw(buffer) && start !== undefined
+    super.appendExecutor(isPlaced ? placeMpegSound(buffer, data, start) : data, type)
+  }
+}
+
+/** Frames without times. */
+const isRaw = ({ mode }: SourceBuffer) => mode === 'sequence'
+
+const idOf = (place: number) => (place < 0 ? null : `rendition:${place}`)
+
+function trackOf({ id, name, lang, audioCodec, textCodec }: MediaPlaylist): Track {
+  return { id: idOf(id)!, title: name, language: lang ?? null, codec: audioCodec ?? textCodec ?? null }
+}
+
+function errorOf({ type, details, response }: ErrorData): EngineError {
+  const status = response?.code ? { httpStatus: response.code } : {}
+  // The host writes the reason behind the status.
+  if (response && isFailureKind(response.text)) return mediaError(response.text, details, status)
+  if (type === Hls.ErrorTypes.NETWORK_ERROR) return mediaError('network', details, status)
+  if (type === Hls.ErrorTypes.KEY_SYSTEM_ERROR) return mediaError('codec', details, { formatSupport: 'drm' })
+  return mediaError(/codec/i.test(details) ? 'codec' : 'decode', details)
+}

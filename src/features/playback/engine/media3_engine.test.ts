@@ -1,0 +1,403 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer, get } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { EngineOptions } from './create_engine.ts'
+import type { EngineError, EngineProfile, ErrorKind, PlaybackStats } from '../player_engine.ts'
+import type { WatchedEngine } from '../../../../tools/player/engines.ts'
+import { openPlayerPage } from '../../../../tools/player/page.ts'
+import type { FaultName } from '../../../../tools/provider/faults.ts'
+
+declare const watchedEngine: (profile?: EngineProfile, options?: EngineOptions) => Promise<WatchedEngine>
+declare const main: WatchedEngine
+declare const recorded: {
+  /** Raw sound as the browser got it, and where it was to go. */
+  heard: { at: number; frames: number[] }[]
+  /** Times of white pictures. */
+  white: number[]
+}
+declare const bare: WatchedEngine
+
+let program: Awaited<ReturnType<typeof openPlayerPage>>
+let page: Page
+/** An error that nobody catches ends the program's interface. */
+const uncaught: Error[] = []
+
+beforeAll(async () => {
+  program = await openPlayerPage()
+  page = program.page
+  page.on('pageerror', (error) => uncaught.push(error))
+  await page.evaluate(async () => {
+    const engine = await watchedEngine()
+    engine.engine.showIn(document.body)
+    Object.assign(globalThis, { main: engine })
+  })
+})
+afterAll(() => program.close())
+afterEach(() => {
+  program.provider.faults.clear()
+  if (uncaught.length > 0) throw uncaught.splice(0)[0]
+})
+
+const channel = (number: number, user = 'demo') => `${program.provider.address}/live/${user}/demo/${number}.ts`
+const film = (file: string) => `${program.provider.address}/movie/demo/demo/${file}`
+
+const open = (address: string, headers?: Record<string, string>) =>
+  page.evaluate(async ([address, headers]) => main.open(address, headers), [address, headers] as const)
+
+/** Pictures and sound that the engine has played of what is open. */
+const played = () =>
+  page.evaluate(() => {
+    const video = document.querySelector('video') as HTMLVideoElement & { webkitAudioDecodedByteCount: number }
+    const { playing, positionMs, selection } = main.engine
+    const { totalVideoFrames: frames } = video.getVideoPlaybackQuality()
+    return { playing, positionMs, selection, frames, sound: video.webkitAudioDecodedByteCount, width: video.videoWidth }
+  })
+
+const untilItPlays = () =>
+  expect
+    .poll(async () => {
+      const { playing, frames, sound } = await played()
+      return playing && frames > 10 && sound > 3000
+    })
+    .toBe(true)
+
+/** A provider of these files alone, none of which comes at once. */
+async function serve(files: Readonly<Record<string, Buffer | string>>) {
+  async function* slowly(file: Buffer) {
+    for (let at = 0; at < file.length; at += 20_000) {
+      yield file.subarray(at, at + 20_000)
+      await wait(50)
+    }
+  }
+  const server = createServer(({ url = '' }, response) => {
+    Readable.from(slowly(Buffer.from(files[url.slice(1)]!))).pipe(response)
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    close: () => server.close(),
+  }
+}
+
+const errors = () =>
+  page.evaluate(() => main.events.filter(({ name }) => name === 'error').map(({ value }) => value as EngineError))
+
+test('picture and sound of everything that providers send', async () => {
+  for (const { what, address, codecs, width = 1280, through = 'Chromium' } of [
+    { what: 'live', address: channel(1), codecs: ['h264', 'aac'] },
+    { what: 'AC-3', address: channel(2), codecs: ['h264', 'ac3'], through: 'ffmpeg, Chromium' },
+    { what: 'HEVC', address: channel(4), codecs: ['hevc', 'aac'], through: 'ffmpeg, Chromium' },
+    { what: 'MPEG-2', address: channel(8), codecs: ['mpeg2', 'mp2'], width: 1024, through: 'ffmpeg, Chromium' },
+    { what: 'FLV', address: channel(1).replace('.ts', '.flv'), codecs: ['h264', 'aac'] },
+    { what: 'HLS', address: channel(1).replace('.ts', '.m3u8'), codecs: ['h264', 'aac'] },
+    {
+      what: 'HLS, AC-3',
+      address: channel(2).replace('.ts', '.m3u8'),
+      codecs: ['h264', 'ac3'],
+      through: 'ffmpeg, Chromium',
+    },
+    { what: 'mp4', address: film('1.mp4'), codecs: ['h264', 'aac'] },
+    { what: 'mkv', address: film('1.mkv'), codecs: ['h264', 'aac'] },
+  ]) {
+    await open(address)
+    await untilItPlays()
+    expect((await played()).width, what).toBe(width)
+    const lastStats = () =>
+      page.evaluate(() => main.events.findLast(({ name }) => name === 'stats')?.value as PlaybackStats | undefined)
+    await expect.poll(async () => (await lastStats())?.renderedFrames).toBeGreaterThan(0)
+    const { videoCodec, audioCodec, decoder } = (await lastStats())!
+    expect([videoCodec, audioCodec, decoder], what).toEqual([...codecs, through])
+    expect(await errors(), what).toEqual([])
+  }
+})
+
+test("one connection with the channel's headers, also when the picture moves to another place", async () => {
+  const { provider } = program
+  provider.requests.length = 0
+  provider.faults.set('redirected')
+  await open(channel(3), { 'User-Agent': 'Kodi', Referer: 'http://tv.test/' })
+  await untilItPlays()
+  const before = await played()
+  await page.evaluate(() => {
+    const fullScreen = document.createElement('div')
+    document.body.append(fullScreen)
+    main.engine.showIn(fullScreen)
+  })
+  await expect.poll(async () => (await played()).frames).toBeGreaterThan(before.frames + 5)
+  await expect.poll(async () => (await played()).positionMs).toBeGreaterThan(before.positionMs)
+  expect(provider.requests.map(({ status, headers }) => [status, headers['user-agent'], headers.referer])).toEqual([
+    [302, 'Kodi', 'http://tv.test/'],
+    [200, 'Kodi', 'http://tv.test/'],
+  ])
+  expect(provider.openStreams).toBe(1)
+})
+
+test('another sound and subtitles go on where the picture is, over the same connection', async () => {
+  program.provider.requests.length = 0
+  await open(channel(6))
+  await untilItPlays()
+  const { positionMs } = await played()
+  await page.evaluate(() => main.engine.setAudioTrack('audio:1'))
+  await page.evaluate(() => main.engine.setSubtitleTrack('subtitle:0'))
+  await untilItPlays()
+  const now = await played()
+  expect(now.selection).toEqual({ video: 'video:0', audio: 'audio:1', subtitle: 'subtitle:0' })
+  expect(now.positionMs).toBeGreaterThan(positionMs)
+  expect(program.provider.requests.length).toBe(1)
+})
+
+test('a film with another sound and subtitles plays from any place', async () => {
+  await open(film('2.mkv'))
+  await untilItPlays()
+  await page.evaluate(() => main.engine.setAudioTrack('audio:1'))
+  await page.evaluate(() => main.engine.setSubtitleTrack('subtitle:1'))
+  await page.evaluate(() => main.engine.seek(31_300))
+  await expect.poll(async () => (await played()).positionMs).toBeGreaterThan(31_300)
+  await untilItPlays()
+  expect((await played()).positionMs).toBeLessThan(36_000)
+  // The twelfth shows from second 33 to 35 of the film.
+  const subtitle = await page.evaluate(() => {
+    const video = document.querySelector('video')!
+    const [first] = [...video.textTracks].flatMap((track) => [...(track.cues ?? [])] as VTTCue[])
+    return { text: first?.text, filmSeconds: first!.startTime + main.engine.positionMs / 1000 - video.currentTime }
+  })
+  expect(subtitle.text).toBe('الترجمة 12')
+  expect(subtitle.filmSeconds).toBeCloseTo(33, 0)
+})
+
+test('a hidden page has no frames, but its picture may have a window of its own: there a film goes elsewhere too', async () => {
+  await open(film('2.mkv'))
+  await untilItPlays()
+  await page.evaluate(async () => {
+    const { requestAnimationFrame } = globalThis
+    Object.assign(globalThis, { requestAnimationFrame: () => 0 })
+    const playsAgain = new Promise<void>((resolve) => {
+      main.onEvent = ({ name, value }) => name === 'playing' && value === true && resolve()
+    })
+    await main.engine.setAudioTrack('audio:1')
+    await playsAgain
+    Object.assign(globalThis, { requestAnimationFrame })
+  })
+})
+
+test('MP2 sound comes with its picture, also after half a second of it was lost', async () => {
+  const stream = execFileSync(
+    'ffmpeg',
+    [
+      ...'-v error -f lavfi -i'.split(' '),
+      "color=black:s=160x90:r=25,drawbox=color=white:t=fill:enable='lt(mod(t+0.01,1),0.08)'",
+      ...'-f lavfi -i'.split(' '),
+      "aevalsrc='sin(6000*t)*lt(mod(t,1),0.08)':s=48000",
+      ...'-t 6 -c:v libx264 -preset ultrafast -bf 2 -g 25 -c:a mp2 -ac 2 -f mpegts -'.split(' '),
+    ],
+    { maxBuffer: Infinity },
+  )
+  const packets = Array.from({ length: stream.length / 188 }, (_, i) => stream.subarray(i * 188, (i + 1) * 188))
+  const isLost = (packet: Buffer, at: number) =>
+    (packet.readUInt16BE(1) & 0x1fff) === 0x101 && at > packets.length * 0.2 && at < packets.length * 0.26
+  const received = Buffer.concat(packets.filter((packet, at) => !isLost(packet, at)))
+  const playlist = '#EXTM3U\n#EXT-X-TARGETDURATION:6\n#EXTINF:6,\nlive.ts\n#EXT-X-ENDLIST\n'
+  const { address, close } = await serve({ 'live.ts': received, 'list.m3u8': playlist })
+  await page.evaluate(() => {
+    const heard: typeof recorded.heard = []
+    const white: number[] = []
+    Object.assign(globalThis, { recorded: { heard, white } })
+    const append = SourceBuffer.prototype.appendBuffer
+    SourceBuffer.prototype.appendBuffer = function (data) {
+      const isRaw = this.mode === 'sequence'
+      if (isRaw) heard.push({ at: this.timestampOffset, frames: [...new Uint8Array(data as ArrayBuffer)] })
+      append.call(this, data)
+    }
+    const video = document.querySelector('video')!
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
+    const look: VideoFrameRequestCallback = (_, { mediaTime }) => {
+      canvas.drawImage(video, 0, 0, 1, 1)
+      if (canvas.getImageData(0, 0, 1, 1).data[0]! > 128) white.push(mediaTime)
+      if (white.length < 3) video.requestVideoFrameCallback(look)
+    }
+    video.requestVideoFrameCallback(look)
+  })
+  for (const { file, lastSecond } of [
+    { file: 'list.m3u8', lastSecond: 0 },
+    { file: 'live.ts', lastSecond: 5 },
+  ]) {
+    await page.evaluate(() => void (recorded.heard.length = 0))
+    await open(`${address}/${file}`)
+    const isThere = (second: number) => recorded.white.length > 0 && (recorded.heard.at(-1)?.at ?? -1) >= second
+    await expect.poll(() => page.evaluate(isThere, lastSecond)).toBe(true)
+    const { heard, white } = await page.evaluate(() => recorded)
+    const decoded = execFileSync('ffmpeg', '-v error -f mp3 -i - -f f32le -ac 1 -ar 48000 -'.split(' '), {
+      input: Buffer.concat(heard.map(({ frames }) => Buffer.from(frames))),
+      maxBuffer: Infinity,
+    })
+    const samples = new Float32Array(decoded.buffer.slice(decoded.byteOffset, decoded.byteOffset + decoded.length))
+    const start = heard[0]!.at
+    const flash = Math.min(...white.map((seconds) => seconds % 1))
+    for (const second of [0, lastSecond]) {
+      const beep = samples.findIndex((sample, i) => i > (second - start) * 48_000 && sample > 0.2) / 48_000 + start
+      expect(Math.abs((beep % 1) - flash), `${file}, second ${second}`).toBeLessThan(0.04)
+    }
+  }
+  close()
+})
+
+test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and have a length, breaks are passed', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-hls-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const make = (encoding: string) => {
+    const sources = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 12 -g 50 -hls_list_size 0'
+    execFileSync('ffmpeg', `${sources} ${encoding}`.split(' '), { cwd: folder })
+  }
+  await writeFile(join(folder, 'key'), 'sixteen letters.')
+  await writeFile(join(folder, 'keys'), 'key\nkey\n')
+  make('-c:v libx264 -preset ultrafast -c:a ac3 plain.m3u8')
+  make('-c:v libx264 -preset ultrafast -c:a ac3 -hls_key_info_file keys encrypted.m3u8')
+  make(
+    '-c:v libx265 -preset ultrafast -x265-params log-level=error -tag:v hvc1 -c:a aac -hls_segment_type fmp4 hevc.m3u8',
+  )
+  const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
+  await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
+  const plain = await readFile(join(folder, 'plain.m3u8'), 'utf8')
+  const [segments] = /#EXTINF[^]*ts\n/.exec(plain)!
+  await writeFile(join(folder, 'looped.m3u8'), plain.replace(segments, `${segments}#EXT-X-DISCONTINUITY\n${segments}`))
+  const names = await readdir(folder)
+  const files = await Promise.all(names.map(async (name) => [name, await readFile(join(folder, name))] as const))
+  const { address, close } = await serve(Object.fromEntries(files))
+  for (const { file, seconds = 12, to = 7 } of [
+    { file: 'encrypted' },
+    { file: 'hevc' },
+    { file: 'master' },
+    { file: 'looped', seconds: 24, to: 11.5 },
+  ]) {
+    await open(`${address}/${file}.m3u8`)
+    await untilItPlays()
+    await page.evaluate((to) => main.engine.seek(to), to * 1000)
+    await expect.poll(async () => (await played()).positionMs, { message: file }).toBeGreaterThan(to * 1000 + 700)
+    expect(await page.evaluate(() => main.engine.durationMs / 1000)).toBeCloseTo(seconds, 0)
+    expect(await errors()).toEqual([])
+  }
+  close()
+})
+
+test('what goes wrong at a provider has its own kind', async () => {
+  const cases: { fault: FaultName; kind: ErrorKind | null; more?: Partial<EngineError> }[] = [
+    { fault: 'refusedLogin', kind: 'authFailure', more: { httpStatus: 401 } },
+    { fault: 'expired', kind: 'authFailure', more: { httpStatus: 403 } },
+    { fault: 'notFound', kind: null, more: { gone: true, httpStatus: 404 } },
+    { fault: 'unavailable', kind: 'connectionFailure', more: { httpStatus: 503 } },
+  ]
+  for (const { fault, kind, more } of cases) {
+    for (const address of [channel(1, fault), channel(1, fault).replace('.ts', '.m3u8')]) {
+      await open(address)
+      await expect.poll(errors, { message: address }).toMatchObject([{ kind, ...more }])
+    }
+  }
+  for (const { address, kind } of [
+    { address: 'http://127.0.0.1:9/live.ts', kind: 'connectionFailure' },
+    { address: `${program.provider.address}/guide.xml`, kind: 'refused' },
+    { address: 'rtsp://127.0.0.1:9/live', kind: 'connectionFailure' },
+    { address: 'file:///etc/hostname', kind: 'connectionFailure' },
+  ]) {
+    await open(address)
+    await expect.poll(errors, { message: address }).toMatchObject([{ kind }])
+  }
+})
+
+test('a stream that breaks off is played to its end first', async () => {
+  program.provider.faults.set('droppedStream', { seconds: 0.5 })
+  await open(channel(1))
+  await expect.poll(errors).toMatchObject([{ kind: 'connectionFailure' }])
+  expect((await played()).playing).toBe(false)
+  expect((await played()).positionMs).toBeGreaterThan(3000)
+})
+
+test('a stream that ends before its first picture has lost its connection, whatever decodes it', async () => {
+  const server = createServer((request, response) => {
+    get(program.provider.address + request.url, (answer) => {
+      answer.once('data', (start: Buffer) => {
+        answer.destroy()
+        response.write(start.subarray(0, 8000))
+        response.end()
+      })
+    })
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  for (const number of [1, 8]) {
+    await open(`http://127.0.0.1:${port}/live/demo/demo/${number}.ts`)
+    await expect.poll(errors, { message: `channel ${number}` }).toMatchObject([{ kind: 'connectionFailure' }])
+  }
+  server.close()
+})
+
+test('a film whose connection once broke still comes to its end', async () => {
+  program.provider.faults.set('brokenBody', { times: 1 })
+  await open(film('1.mp4'))
+  await untilItPlays()
+  await page.evaluate(() => main.engine.seek(59_000))
+  const ends = () =>
+    page.evaluate(() => main.events.map(({ name }) => name).filter((name) => name === 'completed' || name === 'error'))
+  await expect.poll(ends).toEqual(['completed'])
+})
+
+test('a film that is refused in the middle says why', async () => {
+  program.provider.faults.set('stalledBody', { only: '/movie/' })
+  await open(film('1.mp4'))
+  await untilItPlays()
+  program.provider.faults.clear('stalledBody')
+  program.provider.faults.set('unauthorised', { only: '/movie/' })
+  await page.evaluate(() => main.engine.seek(58_000))
+  await expect.poll(errors).toMatchObject([{ kind: 'authFailure', httpStatus: 401 }])
+})
+
+test('two pictures side by side, and nothing left after twenty changes', async () => {
+  program.provider.faults.set('lateEnd', { only: '/live/demo/', seconds: 0.15, status: 403 })
+  await page.evaluate(
+    async (address) => {
+      const second = await watchedEngine()
+      Object.assign(globalThis, { second })
+      await second.open(address)
+    },
+    channel(5).replace('/demo/demo/', '/trial/demo/'),
+  )
+  for (let change = 0; change < 20; change++) {
+    await open(channel(change % 5 === 4 ? 2 : 1 + (change % 2) * 2))
+    await expect.poll(async () => (await played()).playing || (await errors())).toBe(true)
+  }
+  await page.evaluate(() => main.engine.dispose())
+  await expect.poll(() => program.provider.openStreams).toBe(1)
+  expect(await page.evaluate(() => (globalThis as unknown as { second: WatchedEngine }).second.engine.playing)).toBe(
+    true,
+  )
+  await page.evaluate(() => (globalThis as unknown as { second: WatchedEngine }).second.engine.dispose())
+  await expect.poll(() => program.provider.openStreams).toBe(0)
+  await expect.poll(() => page.workers().length).toBe(0)
+  expect(await page.locator('video').count()).toBe(0)
+  const processes = execFileSync('ps', ['-o', 'ppid=,comm=', '-A'], { encoding: 'utf8' })
+  expect(processes).not.toMatch(new RegExp(`^\\s*${process.pid} ffmpeg`, 'm'))
+})
+
+test('the bare player of debug builds plays a film with its headers, and tells what it cannot play', async () => {
+  program.provider.requests.length = 0
+  await page.evaluate(async (address) => {
+    const bare = await watchedEngine('fullScreen', { backend: 'platformPlayer' })
+    Object.assign(globalThis, { bare })
+    await bare.open(address, { Referer: 'http://tv.test/' })
+    await bare.engine.seek(bare.engine.durationMs - 1000)
+  }, film('1.mp4'))
+  const told = (name: string) => page.evaluate((name) => bare.events.some((event) => event.name === name), name)
+  await expect.poll(() => told('completed')).toBe(true)
+  expect(await told('stats')).toBe(true)
+  expect(new Set(program.provider.requests.map(({ headers }) => headers.referer))).toEqual(new Set(['http://tv.test/']))
+  await expect(page.evaluate((address) => bare.open(address), channel(1))).rejects.toThrow('source')
+  expect(await told('error')).toBe(true)
+  await page.evaluate(() => bare.engine.dispose())
+})

@@ -1,0 +1,55 @@
+import { EngineSignals } from './engine_signals.ts'
+import { Picture } from './picture.ts'
+import type { AspectMode } from '../player_engine.ts'
+
+/** What all engines do alike that play in a `<video>`. */
+export abstract class VideoEngine extends EngineSignals {
+  protected readonly video = document.createElement('video')
+  readonly #picture = new Picture(this.video, this.pictureInPictureChanges)
+
+  constructor() {
+    super()
+    this.video.playsInline = true
+  }
+
+  /** It also stops at its end, and before there is anything to play. */
+  get paused() {
+    return this.video.paused && !this.video.ended && this.video.readyState > HTMLMediaElement.HAVE_NOTHING
+  }
+
+  async setVolume(level: number) {
+    this.video.volume = level
+    this.video.muted = level === 0
+  }
+
+  captureFrame() {
+    return this.#picture.capture()
+  }
+
+  enterPictureInPicture() {
+    return this.#picture.enterPictureInPicture()
+  }
+
+  showIn(place: HTMLElement) {
+    this.#picture.showIn(place)
+  }
+
+  setAspect(mode: AspectMode) {
+    this.#picture.setAspect(mode)
+  }
+
+  /** They cost nothing here. */
+  setStatsEnabled() {}
+
+  async applyLiveOpenTuning() {
+    return false
+  }
+  async restoreDefaultOpenTuning() {
+    return false
+  }
+
+  async dispose() {
+    this.#picture.remove()
+    this.closeSignals()
+  }
+}

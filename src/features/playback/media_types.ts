@@ -1,0 +1,68 @@
+import type { MediaFailureKind } from '../../platform/contracts.ts'
+import { engineErrorOf, type EngineError, type ErrorKind } from './player_engine.ts'
+
+/** A short name for a codec by its MIME type, as people and statistics know it. */
+export function codecLabelFromMime(mime: string | null | undefined): string | null {
+  if (!mime) return null
+  return labels[mime] ?? mime.slice(mime.indexOf('/') + 1)
+}
+
+const labels: Readonly<Record<string, string>> = {
+  'video/avc': 'h264',
+  'video/hevc': 'hevc',
+  'video/x-vnd.on2.vp8': 'vp8',
+  'video/x-vnd.on2.vp9': 'vp9',
+  'video/av01': 'av1',
+  'video/mpeg2': 'mpeg2',
+  'video/mp4v-es': 'mpeg4',
+  'audio/mp4a-latm': 'aac',
+  'audio/mpeg': 'mp3',
+  'audio/ac3': 'ac3',
+  'audio/eac3': 'eac3',
+  'audio/eac3-joc': 'eac3',
+  'audio/opus': 'opus',
+  'audio/vorbis': 'vorbis',
+  'audio/flac': 'flac',
+  'audio/true-hd': 'truehd',
+  'audio/vnd.dts': 'dts',
+  'audio/vnd.dts.hd': 'dts',
+  'audio/vnd.dts.hd;profile=lbr': 'dts',
+  'audio/vnd.dts.uhd;profile=p2': 'dts',
+  'audio/raw': 'pcm',
+  'audio/g711-alaw': 'pcm',
+  'audio/g711-mlaw': 'pcm',
+}
+
+export function mediaError(kind: MediaFailureKind, message: string, more: Partial<EngineError> = {}): EngineError {
+  return {
+    ...engineErrorOf(message),
+    kind: errorKinds[kind],
+    transient: kind === 'decode',
+    gone: kind === 'gone',
+    ...more,
+  }
+}
+
+export const isFailureKind = (text: string | undefined): text is MediaFailureKind =>
+  text !== undefined && Object.hasOwn(errorKinds, text)
+
+/** An item that is gone has no kind: the error says so by itself. */
+const errorKinds: Readonly<Record<MediaFailureKind, ErrorKind | null>> = {
+  concurrent: 'concurrentLimit',
+  auth: 'authFailure',
+  codec: 'codecUnsupported',
+  decode: 'codecUnsupported',
+  network: 'connectionFailure',
+  refused: 'refused',
+  gone: null,
+}
+
+/** MIME types of codecs that Chromium decodes only where the machine does. */
+export function extraCodecs(): string[] {
+  const types = {
+    'video/hevc': 'video/mp4; codecs="hvc1.1.6.L120.90"',
+    'audio/ac3': 'audio/mp4; codecs="ac-3"',
+    'audio/eac3': 'audio/mp4; codecs="ec-3"',
+  }
+  return Object.entries(types).flatMap(([mime, type]) => (MediaSource.isTypeSupported(type) ? [mime] : []))
+}

@@ -1,0 +1,67 @@
+import { setting, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
+import { byKey, provider, type Container } from '../../../core/state/container.ts'
+import { minuteClock } from '../../../core/state/minute_clock.ts'
+import { localIsoTime } from '../../../core/text/clock.ts'
+import { effectivePlaylist } from '../../library/application/playlist_state.ts'
+import { accountDaysLeft, providerAccountState } from '../../library/application/provider_account.ts'
+
+/** The account behind the selected playlist has ended, or will within days. */
+export interface PlaylistExpiryBanner {
+  readonly playlistId: number
+  readonly playlistName: string
+  readonly state: 'expired' | 'expiringSoon'
+  readonly daysLeft: number
+  readonly expiresAt: Date | null
+}
+
+/** What the user has put away: that state with that date, for an ended account only for that day. */
+interface Dismissal {
+  kind: string
+  expiresAt: string | null
+  day: string
+}
+
+const playlistAlertDismissal = byKey((playlistId: number) =>
+  setting<string, string | null>(`playlistAlert.dismissed.${playlistId}`, 'string', (stored) => stored ?? null),
+)
+
+/** Changes at midnight, so that the days left are right on a television that is never switched off. */
+const today = provider('today', (ref) => localDateText(ref.watch(minuteClock)), { keepMs: 0 })
+
+export const playlistExpiryBanner = provider('playlistExpiryBanner', (ref): PlaylistExpiryBanner | null => {
+  const day = ref.watch(today)
+  const playlist = ref.watch(effectivePlaylist)
+  if (!playlist) return null
+  const state = providerAccountState(playlist)
+  if (state !== 'expired' && state !== 'expiringSoon') return null
+  const { id, name, accountExpiresAt: expiresAt } = playlist
+  const dismissed = readDismissal(ref.watch(playlistAlertDismissal(id)))
+  const isPutAway =
+    dismissed?.kind === state &&
+    dismissed.expiresAt === (expiresAt && localDateText(expiresAt)) &&
+    (state === 'expiringSoon' || dismissed.day === day)
+  if (isPutAway) return null
+  return { playlistId: id, playlistName: name, state, daysLeft: accountDaysLeft(playlist), expiresAt }
+})
+
+/** True when it was stored; else the notice stays. */
+export function dismissExpiryNotice(c: Container, { playlistId, state, expiresAt }: PlaylistExpiryBanner) {
+  const dismissal: Dismissal = {
+    kind: state,
+    expiresAt: expiresAt && localDateText(expiresAt),
+    day: localDateText(new Date()),
+  }
+  return writeSettingWithReadBack(c, playlistAlertDismissal(playlistId), JSON.stringify(dismissal))
+}
+
+function readDismissal(stored: string | null): Dismissal | null {
+  try {
+    return stored === null ? null : (JSON.parse(stored) as Dismissal)
+  } catch {
+    // Damaged: the notice shows once more.
+    return null
+  }
+}
+
+/** "2026-03-07", in the device's time zone. */
+const localDateText = (time: Date) => localIsoTime(time).slice(0, 10)
