@@ -28,7 +28,7 @@ export function findChromium() {
   return process.env.QORVANE_CHROMIUM || findProgram('chromium', 'chromium-browser', 'google-chrome')
 }
 
-/** The same engine without a window, which starts in half the time; else the browser itself. */
+/** The browser's engine without a window, which starts in half the time; else the browser itself. */
 export function findTestBrowser() {
   return process.env.QORVANE_CHROMIUM || findHeadlessShell() || findChromium()
 }

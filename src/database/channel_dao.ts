@@ -78,7 +78,7 @@ export class ChannelDao {
     )
   }
 
-  /** The same with hidden ones. */
+  /** Hidden ones too. */
   watchChannels(playlistId: number, sortMode: ChannelSortMode = 'defaultOrder'): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
@@ -96,7 +96,7 @@ export class ChannelDao {
     )
   }
 
-  /** Those with an archive, in the same order. */
+  /** Channels with an archive, favourites first. */
   watchCatchupChannels(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
@@ -106,13 +106,13 @@ export class ChannelDao {
     )
   }
 
-  /** Those of which a recording with this source was made. At most two: a second one tells that it names no channel. */
+  /** Channels of which a recording with this source was made. At most two: a second one tells that it names no channel. */
   findBySource(playlistId: number, kind: string, key: string): ChannelRow[] {
     const candidates = this.#selectBySource(channels.columns, playlistId, kind, [key])
     return [...candidates].filter((channel) => sourceKeyOf(channel, kind) === key).slice(0, 2)
   }
 
-  /** All of them for many sources at once, with what decides whether a recording may be shown. */
+  /** All channels that these sources name, with what decides whether a recording may be shown. */
   listRecorded(sources: readonly RecordedSource[]): RecordedChannel[] {
     const groups = Map.groupBy(sources, ([playlistId, kind]) => `${playlistId} ${kind}`)
     return [...groups.values()].flatMap((group) => {

@@ -99,7 +99,7 @@ export class EpgChannelDao {
     return ids.flat() as string[]
   }
 
-  /** Those of a revision that the playlist has. */
+  /** Guide channels of this revision that a channel of the playlist uses. */
   selectWanted(playlistId: number, revision: number, onlyWithCatchup: boolean): Rows<EpgChannelRow> {
     return this.#db.select(
       epgChannels.columns,
@@ -232,7 +232,10 @@ export class EpgProgrammeDao {
     )
   }
 
-  /** The same for some channels. Asked by channel it takes a thousandth of the time that the playlist's programmes take. */
+  /**
+   * What these channels show between the two times. Asked by channel it takes a thousandth of the time that the playlist's
+   * programmes take.
+   */
   listGridWindow(playlistId: number, channelIds: readonly string[], from: Date, until: Date): Rows<GridProgramme> {
     return this.#db.select(
       gridProgrammeColumns,

@@ -33,7 +33,7 @@ export class RecordingDao {
     return this.#select("WHERE status IN ('pending', 'running') ORDER BY scheduled_start_at", [])
   }
 
-  /** Those that failed since then without having begun. */
+  /** Recordings that failed since then without having begun. */
   listMissed(since: Date): Rows<RecordingRow> {
     return this.#select("WHERE status = 'failed' AND started_at IS NULL AND finished_at >= ? ORDER BY id", [since])
   }
@@ -141,7 +141,7 @@ export class RecordingDao {
     insertRow(this.#db, recordingFileDeletions, { relativePath }, 'INSERT OR IGNORE')
   }
 
-  /** Those that failed before come last: they mustn't keep the others from their turn. */
+  /** What failed before comes last: it mustn't keep the rest from its turn. */
   nextFileDeletions(): Rows<RecordingFileDeletionRow> {
     return this.#db.select(
       recordingFileDeletions.columns,

@@ -109,7 +109,7 @@ export class TitleDao {
     return this.#list(where, bestFirst, [playlistId, excludedCategoryIds, limit])
   }
 
-  /** Those with a picture, in the provider's order. */
+  /** Titles with a picture, in the provider's order. */
   listTitlesWithArt(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
     const where = `playlist_id = ? AND (poster_url <> '' OR cover_big_url <> '') AND ${whereCategoryVisible}`
     return this.#list(where, '', [playlistId, excludedCategoryIds, limit])

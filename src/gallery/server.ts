@@ -20,8 +20,8 @@ export async function startGallery(port: number) {
 }
 
 /**
- * The same for tests, built once: from the sources, each page that they open would take seconds. Unlike the program's page
- * it has React's development version, which has more to say.
+ * The gallery for tests, built once: from the sources, each page that they open would take seconds. Unlike the program's
+ * page it has React's development version, which has more to say.
  */
 export async function startBuiltGallery() {
   const outDir = join(root, '.setup/gallery')

@@ -182,7 +182,7 @@ function relay(a: Wire, b: Wire) {
   a.onClose(() => b.close())
 }
 
-/** The same, for a thread that may die and come back: the page is told, and its next call reaches the new one. */
+/** Hands texts on to a thread that may die and come back: the page is told, and its next call reaches the new one. */
 function relayAnew(page: Wire, connect: () => Wire) {
   let thread: Wire | null = null
   page.receive((text) => {

@@ -92,7 +92,7 @@ export interface ReachedServer {
 export interface NetworkProbeService {
   /** Any status counts as an answer; without one it fails with `HttpFailure`. */
   reach(address: string): Promise<ReachedServer>
-  /** The same with a server that is always there: does this device reach the internet? */
+  /** Asks a server that is always there: does this device reach the internet? */
   reachInternet(): Promise<ReachedServer>
 }
 
@@ -220,7 +220,7 @@ export interface MediaService {
     ready: (address: string) => void,
     signal: AbortSignal,
   ): Promise<void>
-  /** The same for a recording: where its account has no connection left, a picture of ours ends. */
+  /** `relay` for a recording: where its account has no connection left, a picture of ours ends. */
   relayToRecorder(
     address: string,
     headers: Readonly<Record<string, string>>,

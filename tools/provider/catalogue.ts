@@ -21,7 +21,7 @@ interface Item {
 }
 
 export interface Channel extends Item {
-  /** The same for the HD, FHD and 4K forms of one channel. */
+  /** The HD, FHD and 4K forms of a channel have it in common. */
   guideId: string | undefined
   archiveDays: number
 }

@@ -16,7 +16,7 @@ export interface ProviderRequest {
   otherStreams: number
   /** When the last one of them ended. */
   lastEndAt: number
-  /** The same address on the provider's second port; none when the request came there. */
+  /** Where the provider's second port has this, too; none when the request came there. */
   otherAddress: string | undefined
   signal: AbortSignal
 }

@@ -38,7 +38,7 @@ export class Media {
     return answer('video/mp2t', stream.play(this.#now() - burstSeconds, this.#now, signal))
   }
 
-  /** The same in Flash's container, which has no end either. */
+  /** The channel in Flash's container, which has no end either. */
   async flv(id: number, signal: AbortSignal): Promise<Answer> {
     const { body, ...head } = await this.channel(id, signal)
     if (head.status !== 200) return { ...head, body }
@@ -47,7 +47,7 @@ export class Media {
       signal,
     })
     ffmpeg.on('error', () => {}) // the client has left
-    pipeline(body, ffmpeg.stdin).catch(() => {}) // the same
+    pipeline(body, ffmpeg.stdin).catch(() => {}) // the client has left
     return answer('video/x-flv', ffmpeg.stdout)
   }
 

@@ -8,7 +8,7 @@ export interface HttpRequest {
   readonly body?: string | Uint8Array
   /** By default 10 seconds, or what the user has set where the client is a provider's. */
   readonly connectTimeoutMs?: number
-  /** The longest silence while the answer arrives, not its whole duration. By default 20 seconds, or as above. */
+  /** The longest silence while the answer arrives, not its whole duration. By default 20 seconds, or what the user has set. */
   readonly receiveTimeoutMs?: number
   /** By default 5. 0 gives the redirect itself as the answer. */
   readonly maxRedirects?: number

@@ -9,7 +9,7 @@ const retryDelaysMs = [1000, 4000]
 const retryJitterMs = 300
 
 export interface RetryOptions {
-  /** Also after an answer of 500 and above. */
+  /** Tries again after an answer of 500 and above, too. */
   retryServerErrors?: boolean
   wait?: (ms: number) => Promise<unknown>
   random?: () => number

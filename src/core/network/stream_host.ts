@@ -8,8 +8,8 @@ export interface ResolvedStreamAddress {
 }
 
 /**
- * The same stream by its host's number where the system can't find the host but DNS over HTTPS can. Never for https:
- * the certificate names the host.
+ * Names a stream's host by number where the system can't find it but DNS over HTTPS can. Never for https: the certificate
+ * names the host.
  */
 export async function resolveStreamHost(
   address: string,

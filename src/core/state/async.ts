@@ -32,8 +32,8 @@ export function latestOf<T>(state: Async<T>): Async<T> {
 }
 
 /**
- * The same state with its value changed; loading and failure stay as they are. The last value is changed by the same
- * rule: where that belongs to the new value alone, take `withLast(state, ref.current())`.
+ * Changes the value, if there is one; loading and failure stay as they are. The last value is changed by the same rule:
+ * where that belongs to the new value alone, take `withLast(state, ref.current())`.
  */
 export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U> {
   if (state.status === 'data') return data(change(state.value))

@@ -7,7 +7,7 @@ export function readLogin({ host, username, password }: XtreamCredentials): Xtre
   return Object.values(login).includes('') ? null : login
 }
 
-/** The same for the address of an M3U list. */
+/** The address of an M3U list as the user types it, made ready to be stored; none while it has no server. */
 export function readListAddress(address: string): string | null {
   return serverOf(address) && address.trim()
 }

@@ -46,7 +46,7 @@ export class RecordingContent implements MediaContent {
   }
 
   async *stream(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
-    // The same choice again: the codecs have changed, and the rest needs another player.
+    // When the choice comes a second time, the codecs have changed, and the rest needs another player.
     if (choice !== this.#choice && (this.#choice || choice.atSeconds > 0)) await this.#readFrom(choice.atSeconds)
     this.#choice = choice
     const from = this.#seconds

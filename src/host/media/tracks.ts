@@ -64,5 +64,5 @@ const mimeTypes: Readonly<Record<string, string>> = {
   dts: 'audio/vnd.dts',
   truehd: 'audio/true-hd',
 }
-/** The others are pictures. */
+/** All other subtitles are pictures. */
 const textSubtitles = ['subrip', 'ass', 'ssa', 'mov_text', 'webvtt', 'text', 'dvb_teletext']

@@ -33,7 +33,7 @@ export class TransportStreamReader {
   #rest = Buffer.alloc(0)
   /** All listed programmes, by the PID of their table. */
   #listed = new Map<number, { programme: Programme | null; units: number }>()
-  /** That of our programme. */
+  /** PID of our programme's table. */
   #tablePid = -1
   readonly #clock = new StreamClock()
   #timedPid = -1
@@ -132,7 +132,7 @@ export class TransportStreamReader {
   }
 
   #take(programme: Programme) {
-    // The same objects as long as nothing has changed: others tell by them.
+    // Objects are kept as long as nothing has changed: others tell by them.
     if (this.programme && sameStreams(this.programme, programme)) return
     const { streams } = programme
     this.programme = programme

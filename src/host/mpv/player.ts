@@ -70,7 +70,7 @@ export class MpvPlayer {
   readonly painter: Painter | null
   readonly #replies = new Map<number, (error: number, value: string | null) => void>()
   #lastRequest = 0
-  /** The present one. libmpv numbers them in the same way. */
+  /** Number of the present stream. libmpv counts them in the same way. */
   #stream = 0
   #watchedStream = 0
   #isSeekable = false

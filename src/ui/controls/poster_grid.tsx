@@ -17,7 +17,7 @@ export function PosterGrid<T>({
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
   items: readonly T[]
-  /** The same function at each render. */
+  /** Must be one function for all renders. */
   itemKey: (item: T) => string
   /** Draws one item, as a rule a `PosterTile` with this node. */
   children: (item: T, node: FocusNode) => ReactNode

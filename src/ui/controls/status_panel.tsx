@@ -21,7 +21,7 @@ export function StatusPanel(props: StatusPanelProps) {
   return <Panel {...props} kind="list" iconSize={television ? 72 : 56} />
 }
 
-/** The same on the pages of movies and series. */
+/** Why a page of movies or series is empty, or what went wrong. */
 export function VodStatusPanel(props: StatusPanelProps) {
   return <Panel {...props} kind="vod" iconSize={80} />
 }

@@ -15,7 +15,7 @@ export function monogramOf(name: string): string {
 
 /** The first character as the reader sees it, which may be an emoji or a letter with its accents. */
 export function firstCharacter(text: string): string {
-  // The same for a rail of posters: anything plain that no accent follows.
+  // Quick for a rail of posters: anything plain that no accent follows.
   const plain = /^\s*([!-~])(?=[ -~]|$)/.exec(text)
   if (plain) return plain[1]!.toUpperCase()
   const [first] = graphemes.segment(text.trim())

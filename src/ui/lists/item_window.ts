@@ -77,7 +77,7 @@ export class ItemWindow {
       flushSync(() => this.#show(inOrder([...this.#drawn, index])))
   }
 
-  /** The same without a motion, for a layout effect: content that comes back stands as it was left. */
+  /** Shows the item at once, without a motion. For a layout effect: content that comes back stands as it was left. */
   startAt(index: number) {
     if (index <= 0 || index >= this.#places.length - 1) return
     this.#rest(index)
@@ -119,7 +119,7 @@ export class ItemWindow {
     }
     const observer = new ResizeObserver((entries) => this.#resized(entries))
     this.#observer = observer
-    // Also of what stands before the items and may push them on.
+    // What stands before the items may grow, too, and push them on.
     for (const element of new Set([scroller, content, ...scroller.children, ...this.#elements]))
       observer.observe(element)
     scroller.addEventListener('scroll', onScroll, { passive: true })

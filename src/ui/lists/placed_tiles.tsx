@@ -22,7 +22,7 @@ export function PlacedTiles<T>({
     items: readonly T[]
     itemKey: (item: T) => string
     placeOf: (item: T) => TilePlace
-    /** That of the list. */
+    /** The `origin` of the list. */
     origin?: number
     children: (item: T, node: FocusNode) => ReactNode
   }) {

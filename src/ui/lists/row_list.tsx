@@ -84,7 +84,7 @@ export function RowList<T>({
 }
 
 /**
- * The same for rows that can't have the focus themselves, but hold a zone of things that can: a programme guide. Each row
+ * A long list whose rows can't have the focus themselves, but hold a zone of things that can: a programme guide. Each row
  * spreads the configuration that it is given over its zone, as a rule `PlacedTiles`. Up and Down lead from row to row.
  */
 export function ZoneRowList<T>({

@@ -148,7 +148,7 @@ export class RowPool<T> {
     return Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
   }
 
-  /** The same from the top of the list, with rows on both sides of it. */
+  /** How far a list that stands at its top is to be scrolled for the row to come with others on both sides of it. */
   #placeAmid(index: number): number {
     const { rowHeight, rows } = this.#config!
     const top = this.#placeOf(index, 0)
@@ -156,7 +156,7 @@ export class RowPool<T> {
     return top === 0 ? 0 : this.#placeOf(Math.min(index + half, rows.length - 1), top)
   }
 
-  /** The same, but what is far away comes with rows on both sides of it. */
+  /** Brings the row into view and builds it; one from far away comes with others on both sides of it. */
   revealAmid(index: number) {
     const { rowHeight, rows } = this.#config ?? { rowHeight: 1, rows: [] }
     const { firstInView } = this

@@ -21,7 +21,7 @@ import styles from './windowed_items.module.css'
 
 /** The handle of `WindowedRows`: its `reveal` brings a row into view and builds it. */
 export const useRowWindow = (): ItemWindow => useState(() => new ItemWindow(rowAxis))[0]
-/** The same of a `TileRail`, for those who need to know where its tiles stand. */
+/** The handle of `TileRail`, for those who need to know where its tiles stand. */
 export const useTileWindow = (): ItemWindow => useState(() => new ItemWindow(tileAxis))[0]
 
 interface WindowedProps<T> {
@@ -30,7 +30,7 @@ interface WindowedProps<T> {
   /** One for each item, and the same list as long as they are the same. */
   itemKeys: readonly string[]
   gap?: number
-  /** The same function as long as it draws the same. */
+  /** Must stay one function as long as it draws the same. */
   children: (item: T, index: number) => ReactNode
 }
 
@@ -57,7 +57,7 @@ export function TileRail<T>({
   /** Brings the row in which it stands into view. */
   reveal?: () => void
   items: readonly T[]
-  /** The same function at each render. */
+  /** Must be one function for all renders. */
   itemKey: (item: T) => string
   /** By default each is as wide as what it shows. */
   tileWidth?: number

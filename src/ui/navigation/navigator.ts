@@ -41,9 +41,9 @@ export interface Entry {
 }
 
 export interface ShellState {
-  /** The one that is shown. */
+  /** The branch that is shown. */
   readonly branch: number
-  /** Their stacks; empty until the user has been there. */
+  /** The stacks of all branches; empty until the user has been there. */
   readonly branches: readonly (readonly Entry[])[]
 }
 
@@ -135,7 +135,7 @@ export class Navigator {
     })
   }
 
-  /** The same, for callers that want no answer. */
+  /** Opens a page whose answer nobody waits for. */
   open(location: string, extra?: unknown) {
     // Ends when the page closes, and never fails.
     this.push(location, extra).catch(() => {})

@@ -27,7 +27,7 @@ export async function showOptionPicker<Value>(
   return chosen?.value === picker.value ? undefined : chosen
 }
 
-/** The same, where the present option can be taken again. */
+/** Ends with the option that the user took, which may be the present one again. */
 export function pickOption<Value>(
   navigator: Navigator,
   picker: OptionPicker<Value>,

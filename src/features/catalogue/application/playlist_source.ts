@@ -22,7 +22,7 @@ export function isSameSource(a: PlaylistSource, b: PlaylistSource): boolean {
   return identityOf(a) === identityOf(b)
 }
 
-/** The same source in the form that the playlist has: a server may serve one of the two alone. */
+/** A source in the form that the playlist has, account or list: a server may serve one of the two alone. */
 export function sourceInForm(kind: Playlist['kind'], source: PlaylistSource): PlaylistSource {
   const account = kind === 'xtream' && source.kind === 'm3u_url' ? accountOf(source) : null
   if (account) return { kind, ...account, m3uUrl: null }

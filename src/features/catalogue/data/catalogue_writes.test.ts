@@ -149,7 +149,7 @@ test('a refresh keeps what the user did, and every row that comes back', async (
   })
 })
 
-/** The same list whatever the provider does to it. */
+/** One list, and what a provider may do to it between two imports. */
 const sameList = ({ password = 'old', shift = 0, suffix = '', group = 'All', sign = '' }) => {
   const address = (folder: string, number: number) => `http://host/${folder}/me/${password}/${number + shift}`
   const attributes = (id: string) => `tvg-id="${id && id + suffix}" group-title="${group}"`

@@ -5,7 +5,7 @@ import { WarningLimit } from './warning_limit.ts'
 export interface EpisodeTitleParts {
   season: number
   episode: number
-  /** The same for all episodes of a series. */
+  /** All episodes of a series have it in common. */
   seriesKey: string
   seriesTitle: string
 }

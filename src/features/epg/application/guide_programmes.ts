@@ -90,7 +90,7 @@ export class GuideBlocks {
     for (const block of this.#blocks) if (block) c.invalidate(block)
   }
 
-  /** Those before and behind: they are to be there when the list gets to them. */
+  /** Blocks before and behind: they are to be there when the list gets to them. */
   around(index: number): Provider<Async<ProgrammesByChannel>>[] {
     return [this.at(index - blockSize), this.at(index + blockSize)].filter((block) => block !== undefined)
   }

@@ -21,7 +21,7 @@ interface GuideChannel {
   programmes: number
   /** When it has programmes from sources that have ended. */
   taken: Times
-  /** Those of the present source. */
+  /** What the present source has sent of it. */
   timetable: SourceTimetable<XmltvProgramme> | null
 }
 

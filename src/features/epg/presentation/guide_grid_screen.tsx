@@ -103,7 +103,7 @@ function GuideBody({
   }
   if (playlist.status === 'loading' || channels.status === 'loading') return <GuideSkeleton />
   const { value: list } = channels
-  // Those of the playlist before may still be there.
+  // Channels of the playlist before may still be there.
   if (list.length > 0 && list[0]!.playlistId !== playlist.value) return <GuideSkeleton />
   if (failed) {
     const retry = () => {

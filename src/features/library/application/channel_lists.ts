@@ -52,7 +52,7 @@ const unlockedLiveCategories = liveCategoriesBut('unlockedLiveCategories', (play
   lockedAdultCategoryIds({ kind: 'live', playlistId }),
 )
 
-/** Those that the user has hidden, and may show again. */
+/** Hidden by the user, who may show them again. */
 export const hiddenLiveCategories = provider('hiddenLiveCategories', (ref) =>
   mapData(ref.watch(unlockedLiveCategories), (categories) => categories.filter(({ isHidden }) => isHidden)),
 )
@@ -63,7 +63,6 @@ const leftOutCategoryIds = keyed('leftOutCategoryIds', (ref, playlistId: number)
   return ref.watch(categoryIds({ kind: 'live', playlistId }))
 })
 
-/** Those that the user may see. */
 export const visibleLiveCategories = liveCategoriesBut('visibleLiveCategories', leftOutCategoryIds)
 
 /**
@@ -114,7 +113,7 @@ export const channelsOfCategory = (name: string, chosen: Provider<number | null>
     return data(channels.value.get(category) ?? [])
   })
 
-/** Those of the category chosen in live TV. */
+/** Channels of the category chosen in live TV. */
 export const categoryChannels = channelsOfCategory('categoryChannels', activeLiveCategoryId)
 
 /** After a failure, whichever of them has failed. */

@@ -17,7 +17,7 @@ export const favoriteChannels = provider('favoriteChannels', (ref: Ref<Async<Lis
   ownList(ref, (db) => db.channels.watchFavorites),
 )
 
-/** Those whose past programmes can be watched. */
+/** Channels whose past programmes can be watched. */
 export const catchupChannels = provider('catchupChannels', (ref: Ref<Async<ListedChannel[]>>) =>
   ownList(ref, (db) => db.channels.watchCatchupChannels),
 )

@@ -22,7 +22,7 @@ export const arrangedChannels = provider(
   },
 )
 
-/** The other orders follow names or categories: a move would not show in them. */
+/** Sorted by name or category, a list would not show a move. */
 export const canMoveChannels = provider('canMoveChannels', (ref) =>
   ['defaultOrder', 'manual'].includes(ref.watch(channelSortMode)),
 )

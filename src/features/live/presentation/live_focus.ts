@@ -11,7 +11,7 @@ import { pendingChannelFocus } from '../../playback/application/live_preview.ts'
 import { categoryKey } from '../shared/category_key.ts'
 
 const longestWaitMs = 3000
-/** The same, in frames. A hidden window draws none. */
+/** A list needs frames to stand, and a hidden window draws none. */
 const longestWaitFrames = 180
 
 /**

@@ -76,7 +76,7 @@ export class ChannelPreviewController extends PicturePlayer {
     await this.slot.release()
   }
 
-  /** The same for those who needn't wait. */
+  /** Stops, for callers who needn't wait. */
   release() {
     this.stop().catch(() => {}) // never fails
   }

@@ -12,5 +12,5 @@ export const outputLevels = {
 }
 export type OutputLevel = keyof typeof outputLevels
 
-/** The one that a finger is changing. */
+/** The level that a finger is changing. */
 export const changingLevel = state<OutputLevel | null>('changingLevel', null)

@@ -92,7 +92,7 @@ export function currentAspect(state: PlayerState): AspectMode | null {
   return 'aspect' in state ? state.aspect : null
 }
 
-/** The same failure, with what has been found out about the network since. */
+/** Adds to a failure what has been found out about the network since. */
 export function withReachability(state: PlayerState, reachability: HostReachability): PlayerState {
   if ('error' in state) return { ...state, error: { ...state.error, reachability } }
   return state.phase === 'opening' ? { ...state, lastError: { ...state.lastError, reachability } } : state

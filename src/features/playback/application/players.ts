@@ -25,7 +25,6 @@ export const paneController = keyed(
   { keepMs: Infinity },
 )
 
-/** Those of both panes, by their ids. */
 export const panePlayers = (c: Container) => [0, 1].map((id) => c.read(paneController(id)))
 
 export const paneState = keyed('paneState', (ref: Ref<PlayerState>, pane: number): PlayerState => {

@@ -4,7 +4,7 @@ import { loadMpegts, playTransportStream } from './transport_stream_playback.ts'
 
 /** What plays a source of the host's in a `<video>`. */
 export interface SourcePlayback {
-  /** Those that the source itself names, as playlists do. Of all others the host knows. */
+  /** Tracks that the source itself names, as playlists do. Of all others the host knows. */
   readonly tracks: Pick<TrackList, 'audio' | 'subtitle'>
   readonly selection: Pick<TrackSelection, 'audio' | 'subtitle'>
   selectAudio(id: string): void

@@ -14,7 +14,7 @@ import { watchTakenTurns } from './taken_turns.ts'
 export interface SplitViewState {
   /** In the order in which they are shown. One alone fills the screen. */
   readonly paneIds: readonly number[]
-  /** The one that keys act on, and that is heard. */
+  /** The pane that keys act on, and that is heard. */
   readonly focusedPaneId: number
   /** It waits until the provider has room for it. */
   readonly heldPaneId: number | null
@@ -74,7 +74,7 @@ export class SplitView {
     this.main = new PlayerSession(c, args, page)
   }
 
-  /** The one in the pane that has the focus. */
+  /** The session of the pane that has the focus. */
   get session() {
     return this.sessionOf(this.#state.focusedPaneId)
   }

@@ -196,7 +196,7 @@ const isUnchanged = (a: PlaylistRow, b: PlaylistRow) =>
 const isRefusal = (error: unknown, code: PortalApiException['code']) =>
   error instanceof PortalApiException && error.code === code
 
-/** The others may still be taken. */
+/** The portal refuses this playlist; others may still be taken. */
 const concernsOnePlaylist = (error: unknown) =>
   isRefusal(error, 'playlist_reseller_managed') || isRefusal(error, 'playlist_validation_failed')
 

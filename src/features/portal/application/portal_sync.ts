@@ -77,7 +77,7 @@ export class PortalSync implements PortalSender {
     if (this.isOn) await this.#pull()
   }
 
-  /** The same for a user who waits for it: ends when the content is there, too, and fails with what went wrong first. */
+  /** Pulls for a user who waits for it: ends when the content is there, too, and fails with what went wrong first. */
   async checkNow(onState: (state: UpdateCheckState) => void) {
     this.#check ??= this.#checkOnce()
     this.#checkWatchers.add(onState)

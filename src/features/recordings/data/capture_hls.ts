@@ -9,7 +9,7 @@ const usualTargetSeconds = 6
 /** Writes one segment of a live playlist after another. Their numbers last through breaks of the connection. */
 export class HlsCapture {
   readonly #capture: Capture
-  /** That of the segment to come; none before the first. */
+  /** Number of the segment to come; none before the first. */
   #next: number | null = null
 
   constructor(capture: Capture) {

@@ -3,7 +3,7 @@ import type { CaptureLimits } from './capture_limits.ts'
 import type { RecordingFile } from './recording_files.ts'
 
 export interface Capture {
-  /** That of the recording, for the log. */
+  /** The recording's, for the log. */
   readonly id: number
   /** Of the host, which fetches the stream from its provider for us. */
   readonly address: string

@@ -6,7 +6,7 @@ export interface RecordingFiles {
   usableBytes(path: string): Promise<number>
   /** Nothing to do where there is no such file. */
   remove(path: string): Promise<void>
-  /** Those not written to since then. */
+  /** Paths of the files that weren't written to since then. */
   listOlderThan(time: Date): Promise<string[]>
 }
 

@@ -28,7 +28,7 @@ const lastCategoryId = byKey(({ section, playlistId }: Shelf) =>
   ),
 )
 
-/** The same as long as it may be opened. */
+/** The category that the section shows; none for all titles, and while the last one may not be opened. */
 export const openCategory = keyed('openCategory', (ref, shelf: Shelf): Async<Category | null> => {
   const wanted = ref.watch(lastCategoryId(shelf))
   return mapData(ref.watch(browseCategories(shelf)), (list) => list.find(({ id }) => id === wanted) ?? null)

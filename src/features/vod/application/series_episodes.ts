@@ -8,10 +8,10 @@ export const seriesEpisodes = keyed('seriesEpisodes', (ref, seriesId: number) =>
   fromDatabase<[number], ListedEpisode[]>(ref, (db) => db.episodes.listSeriesEpisodes, [seriesId]),
 )
 
-/** The one whose picture was seen last. */
+/** The episode whose picture was seen last. */
 export const lastSeenEpisode = state<number | null>('lastSeenEpisode', null)
 
-/** The one after it, if need be in a later season; none after the very last. */
+/** What follows the given episode, if need be in a later season; none after the very last. */
 export const nextEpisode = keyed(
   'nextEpisode',
   (

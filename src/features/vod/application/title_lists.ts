@@ -61,7 +61,7 @@ export const titleCounts = keyed(
 export interface AllTitles {
   readonly newest: readonly ListedTitle[]
   readonly topRated: readonly ListedTitle[]
-  /** Those that have enough titles for a rail of their own. */
+  /** Categories that have enough titles for a rail of their own. */
   readonly categories: readonly { readonly category: Category; readonly count: number }[]
 }
 

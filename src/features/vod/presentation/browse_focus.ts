@@ -18,7 +18,7 @@ interface ContentZones {
   readonly ids: readonly string[]
   /** Brings the zone into view and builds it. */
   readonly reveal: (index: number) => void
-  /** The same without a motion, while the content is being drawn. */
+  /** Shows the zone at once, without a motion, while the content is being drawn. */
   readonly startAt: (index: number) => void
 }
 

@@ -42,7 +42,7 @@ export function castInitials(name: string): string {
   return words.length < 2 ? firstCharacter(name) : firstCharacter(words[0]!) + firstCharacter(words.at(-1)!)
 }
 
-/** The same for a person on every device. */
+/** A person has the same colours on every device. */
 export function castColours(name: string) {
   let hash = 0x811c9dc5
   for (let i = 0, text = name.toLowerCase(); i < text.length; i++)

@@ -57,7 +57,7 @@ export function HomeRail({ first, onSelect }: ShortcutsProps) {
   )
 }
 
-/** The same below the tiles of a phone. */
+/** The other sections, below the tiles of a phone. */
 export function PhoneShortcuts({ first, onSelect }: ShortcutsProps) {
   const c = useContainer()
   const labels = homeLabels(useLanguage())
