@@ -1,8 +1,9 @@
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
-import type { AspectMode, ErrorKind } from '../player_engine.ts'
+import type { ErrorKind } from '../player_engine.ts'
 import { isSameContent, type PlaybackSource } from './playback_source.ts'
-import { currentAspect, type PlayerState } from './player_state.ts'
+import { isOpen, nextState, type PlayerEvent } from './player_phases.ts'
+import type { PlayerState } from './player_state.ts'
 
 /**
  * What a player plays and how that goes. Each open, retry and stop starts a new run; what timers, answers and the engine
@@ -27,8 +28,20 @@ export class NowPlaying {
     return this.#state
   }
 
-  get aspect(): AspectMode {
-    return currentAspect(this.#state) ?? 'fit'
+  /** The only way to another phase. False when the event means nothing in the present one. */
+  happened(event: PlayerEvent): boolean {
+    const state = nextState(this.#state, event)
+    if (state === this.#state) return false
+    if (state.phase !== this.#state.phase && !isOpen(state)) this.startRun()
+    this.#state = state
+    this.states.emit(state)
+    return true
+  }
+
+  start(source: PlaybackSource) {
+    if (!this.source || !isSameContent(this.source, source)) this.#noticed.clear()
+    this.source = source
+    return this.startRun()
   }
 
   startRun() {
@@ -42,14 +55,11 @@ export class NowPlaying {
     setTimeout(() => isNewest() && action(), delayMs)
   }
 
-  setSource(source: PlaybackSource) {
-    if (!this.source || !isSameContent(this.source, source)) this.#noticed.clear()
-    this.source = source
-  }
-
-  publish(state: PlayerState) {
-    this.#state = state
-    this.states.emit(state)
+  /** For what an engine tells. */
+  heard<T>(handle: (value: T, source: PlaybackSource) => void) {
+    return (value: T) => {
+      if (this.source && this.isHeard()) handle(value, this.source)
+    }
   }
 
   /** Once for each content. */

@@ -49,9 +49,10 @@ export class PlaybackPlace {
     }
   }
 
-  /** In milliseconds; 0 while nobody knows. */
-  durationOf(source: PlaybackSource, { durationMs }: PlayerEngine) {
-    return durationMs > 0 ? this.#startMs + durationMs : scheduledMs(source)
+  /** Where in the source the engine is, and how long that is, as far as known. */
+  timesOf(source: PlaybackSource, { positionMs, durationMs }: PlayerEngine) {
+    const wholeMs = durationMs > 0 ? this.#startMs + durationMs : scheduledMs(source)
+    return { positionMs: this.#startMs + positionMs, durationMs: wholeMs || null }
   }
 
   start(source: PlaybackSource, { resumeAtMs, durationHintMs = 0 }: OpenOptions) {

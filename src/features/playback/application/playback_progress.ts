@@ -33,6 +33,12 @@ export class PlaybackProgress {
     this.isEndSuspected = false
   }
 
+  /** After a pause. */
+  goOn() {
+    this.frozen.expectFrozen(false)
+    this.startAt(this.#positionMs)
+  }
+
   /** True when playback has gone on from where it was; a jump proves nothing. */
   notePosition(positionMs: number): boolean {
     const step = positionMs - this.#positionMs

@@ -1,13 +1,17 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import { redactErrorText } from '../../../core/log/redaction.ts'
 import type { Container } from '../../../core/state/container.ts'
-import type { EngineError, PlayerEngine } from '../player_engine.ts'
+import { CatchupUrlError } from '../data/catchup_address.ts'
+import { engineErrorOf, type EngineError, type PlayerEngine } from '../player_engine.ts'
 import type { EngineSlot } from './engine_slot.ts'
 import type { NowPlaying } from './now_playing.ts'
+import type { PlaybackOpening } from './playback_opening.ts'
 import type { OpenOptions, PlaybackPlace } from './playback_place.ts'
 import { askForReachability, reportPlaybackError, warn } from './playback_reports.ts'
 import { channelOf, contentId, reconnectsOnFailure, sourceTraits, type PlaybackSource } from './playback_source.ts'
 import { noError, playerErrorOf, type PlayerError } from './player_error.ts'
-import { withReachability, type PlayerMissingState, type PlayerState } from './player_state.ts'
+import type { PlayerEvent } from './player_phases.ts'
+import type { PlayerMissingState } from './player_state.ts'
 import { ReconnectCascade } from './reconnect_cascade.ts'
 import { remedyFor, SecondChances } from './remedy.ts'
 
@@ -15,31 +19,31 @@ const openTimeoutMs = 12_000
 const stillMovingMs = 3000
 const recoveryMs = 6000
 
-/** How a player gets a source to play. */
-export interface SourceOpening {
-  /** As if the user had opened it just now. */
-  open(source: PlaybackSource, options: OpenOptions): Promise<void>
-  /** Gives the present engine the source's address. */
-  load(source: PlaybackSource): Promise<void>
-}
-
-/** Notices when a source doesn't play as it should, and does something about it: tries again, waits, or gives up. */
+/** Opens sources and sees to it that they play: notices when one doesn't, and tries again, waits, or gives up. */
 export class PlaybackRecovery {
   readonly #container: Container
   readonly #now: NowPlaying
   readonly #slot: EngineSlot
   readonly #place: PlaybackPlace
-  readonly #opening: SourceOpening
+  readonly #opening: PlaybackOpening
   readonly #cascade = new ReconnectCascade()
   readonly #chances = new SecondChances()
   #watchdog: ReturnType<typeof setInterval> | undefined
 
-  constructor(container: Container, now: NowPlaying, slot: EngineSlot, place: PlaybackPlace, opening: SourceOpening) {
+  constructor(container: Container, now: NowPlaying, slot: EngineSlot, place: PlaybackPlace, opening: PlaybackOpening) {
     this.#container = container
     this.#now = now
     this.#slot = slot
     this.#place = place
     this.#opening = opening
+  }
+
+  /** Begins to listen to an engine; gives the ways to stop. */
+  connect(engine: PlayerEngine) {
+    return [
+      engine.errors.listen(this.#now.heard((error, source) => this.#onError(source, error))),
+      engine.completions.listen(this.#now.heard((_, source) => this.#onCompletion(source, engine))),
+    ]
   }
 
   /** The user opens a source. */
@@ -48,33 +52,54 @@ export class PlaybackRecovery {
     this.#place.progress.frozen.expectFrozen(false)
   }
 
-  start() {
+  /** Ends when the engine has the source, or won't get it. */
+  async open(source: PlaybackSource, options: OpenOptions) {
+    const isNewest = this.start(source, options)
+    const engine = await this.#opening.prepare(source).catch((error: unknown) => {
+      AppLogger.error('player engine build failed', error)
+      const message = redactErrorText(`Playback engine failed to start: ${error}`)
+      if (isNewest()) this.#fail({ ...noError, message })
+    })
+    if (engine) await this.#load(source, engine)
+  }
+
+  /** For a source that an engine has already, or is about to get. */
+  start(source: PlaybackSource, options: OpenOptions) {
     this.#cascade.startOver()
-    clearInterval(this.#watchdog)
+    this.stop()
     this.#watchdog = setInterval(() => this.#watch(), 1000)
+    return this.#opening.start(source, options)
   }
 
   stop() {
     clearInterval(this.#watchdog)
   }
 
-  publishOpening(source: PlaybackSource, aspect = this.#now.aspect) {
-    const { isSlow, lastError } = this.#cascade
-    this.#now.publish({ phase: 'opening', contentId: contentId(source), aspect, slowRetry: isSlow, lastError })
-  }
-
-  sourceLoads() {
+  expectPicture() {
     this.#now.later(openTimeoutMs, () => this.#onOpenTimeout())
   }
 
-  notePlaying() {
-    this.#cascade.notePlaying()
+  async #load(source: PlaybackSource, engine: PlayerEngine) {
+    const { isNewest } = this.#now
+    this.expectPicture()
+    try {
+      await this.#opening.load(source, engine)
+    } catch (error) {
+      if (!isNewest()) return
+      if (error instanceof CatchupUrlError) {
+        const { message, kind } = error
+        this.#giveUp({ what: 'notPlayable', reason: { message, kind } })
+      } else {
+        AppLogger.warn('player.open failed', error)
+        this.#onError(source, engineErrorOf(error))
+      }
+    }
   }
 
-  onCompletion(source: PlaybackSource, engine: PlayerEngine) {
+  #onCompletion(source: PlaybackSource, engine: PlayerEngine) {
     if (sourceTraits(source).finite) {
       this.#place.flush()
-      this.#now.publish({ phase: 'ended', contentId: contentId(source), aspect: this.#now.aspect })
+      this.#now.happened({ what: 'ended' })
     } else if (this.#isMoving(engine)) {
       AppLogger.info('live completed while playing — watching for a real end')
       this.#place.progress.isEndSuspected = true
@@ -84,11 +109,10 @@ export class PlaybackRecovery {
     }
   }
 
-  onError(source: PlaybackSource, error: EngineError) {
-    const { phase } = this.#now.state
-    if (error.message === '' || phase === 'ended') return
+  #onError(source: PlaybackSource, error: EngineError) {
+    if (error.message === '') return
     const told = playerErrorOf(error)
-    const isPlaying = phase === 'playing' && this.#isMoving(this.#slot.engine!)
+    const isPlaying = this.#now.state.phase === 'playing' && this.#isMoving(this.#slot.engine!)
     const remedy = remedyFor(error, told.kind, { isReconnecting: this.#cascade.isRunning, isPlaying }, this.#chances)
     AppLogger.info(`player: ${told.kind}, so ${remedy}: ${error.message}`)
     this.#report(error.message)
@@ -99,7 +123,7 @@ export class PlaybackRecovery {
         this.#now.notice(told.kind)
         break
       case 'reportMissing':
-        if (source.kind === 'recording') this.#reportMissingFile(contentId(source))
+        if (source.kind === 'recording') this.#reportMissingFile()
         else this.reportMissing(contentId(source), source.kind === 'live' ? 'providerGone' : 'missingRow')
         break
       case 'openAgain':
@@ -114,69 +138,68 @@ export class PlaybackRecovery {
         this.#reconnect(source, told)
         break
       case 'giveUp':
-        this.fail(told)
+        this.#fail(told)
     }
-  }
-
-  fail(error: PlayerError) {
-    const { source } = this.#now
-    this.giveUp({ phase: 'failed', contentId: source ? contentId(source) : 0, error })
   }
 
   reportMissing(contentId: number, reason: PlayerMissingState['reason'], isRecording = false) {
     if (isRecording) this.#report('Recording is missing from the library, or has no file', 'recording_missing')
     else this.#report('Content not found — the item is no longer in the catalog', 'content_not_found')
-    this.giveUp({ phase: 'missing', contentId, reason })
+    this.#giveUp({ what: 'notFound', content: { contentId, reason } })
   }
 
-  #reportMissingFile(recordingId: number) {
+  #reportMissingFile() {
     const message = 'Recording file is no longer on disk'
     this.#report(message, 'recording_file_missing')
-    this.giveUp({ phase: 'unavailable', contentId: recordingId, message, kind: 'other' })
+    this.#giveUp({ what: 'notPlayable', reason: { message, kind: 'other' } })
+  }
+
+  #fail(error: PlayerError) {
+    this.#giveUp({ what: 'failed', error })
   }
 
   /** Nothing goes on sounding behind the message, and the next source gets a new engine. */
-  giveUp(state: PlayerState) {
+  #giveUp(event: PlayerEvent) {
     this.#place.flush()
-    this.#now.startRun()
-    this.#slot.engine?.pause().catch(warn('player.pause failed'))
     this.#slot.outdate()
-    this.#now.publish(state)
+    this.#now.happened(event)
+    this.#slot.engine?.pause().catch(warn('player.pause failed'))
   }
 
   /** For the user it's still the same opening. */
   #openAgain(source: PlaybackSource) {
-    this.#opening.open(source, this.#place.here).catch(warn('player.open failed'))
+    if (!this.#waitsInPause()) this.open(source, this.#place.here).catch(warn('player.open failed'))
+  }
+
+  /** What is paused mustn't begin to play by itself. The end of the pause opens it again. */
+  #waitsInPause(): boolean {
+    const isPaused = this.#now.state.phase === 'paused'
+    if (isPaused) this.#now.startRun()
+    return isPaused
   }
 
   #reconnect(source: PlaybackSource, failure: PlayerError) {
-    if (this.#now.state.phase === 'paused') {
-      // It must not begin to play by itself. The end of the pause opens it again.
-      this.#now.startRun()
-      return
-    }
+    if (this.#waitsInPause()) return
     const isUnclear = failure.kind === 'generic' || failure.kind === 'refused'
     const error: PlayerError = isUnclear ? { ...failure, kind: 'connectionFailure' } : failure
-    const wasSlow = this.#cascade.isSlow
-    const next = reconnectsOnFailure(source) ? this.#cascade.next(error, sourceTraits(source).finite) : null
+    const { state } = this.#now
+    const next = reconnectsOnFailure(source) ? this.#cascade.next(sourceTraits(source).finite) : null
     if (!next) {
-      this.fail(error)
+      this.#fail(error)
       this.#askForReachability()
       return
     }
     const { attempt, delayMs, slow } = next
-    if (slow && !wasSlow) {
+    if (slow && !(state.phase === 'opening' && state.slowRetry)) {
       const message = `Reconnect failed ${attempt} times in a row — still retrying slowly`
       this.#report(message, 'reconnect_exhausted', attempt)
     }
     this.#place.startAgain(source)
-    this.#now.startRun()
-    const { aspect } = this.#now
     const dueAt = new Date(Date.now() + delayMs)
-    this.#now.publish({ phase: 'retrying', contentId: contentId(source), aspect, attempt, dueAt, error, slow })
+    this.#now.happened({ what: 'lost', nextTry: { attempt, dueAt, error, slow } })
     this.#now.later(delayMs, () => {
-      this.publishOpening(source)
-      this.#opening.load(source).catch(warn('player.open failed'))
+      this.#now.happened({ what: 'retried' })
+      this.#load(source, this.#slot.engine!).catch(warn('player.open failed'))
     })
     if (slow) this.#askForReachability()
   }
@@ -191,12 +214,12 @@ export class PlaybackRecovery {
         this.#cascade.settle()
         break
       case 'stalled':
-        if (state.phase === 'playing') this.#now.publish({ ...state, phase: 'stalled' })
+        this.#now.happened({ what: 'stalled' })
         break
       case 'lost': {
         const error: PlayerError = { ...noError, kind: 'streamStall', message: 'Stream stalled for 20s' }
         if (source.kind === 'live') this.#reconnect(source, error)
-        else this.fail(error)
+        else this.#fail(error)
         this.#askForReachability()
         break
       }
@@ -206,7 +229,7 @@ export class PlaybackRecovery {
           this.#place.progress.frozen.expectFrozen(true)
           this.#openAgain(source)
         } else {
-          this.fail({ ...noError, kind: 'pictureFrozen' })
+          this.#fail({ ...noError, kind: 'pictureFrozen' })
         }
     }
   }
@@ -227,9 +250,7 @@ export class PlaybackRecovery {
   #askForReachability() {
     const { isNewest } = this.#now
     askForReachability(this.#container).then((reachability) => {
-      if (!isNewest() || reachability === 'unknown') return
-      this.#cascade.lastError = { ...this.#cascade.lastError, reachability }
-      this.#now.publish(withReachability(this.#now.state, reachability))
+      if (isNewest() && reachability !== 'unknown') this.#now.happened({ what: 'networkProbed', reachability })
     }, warn('network not asked'))
   }
 

@@ -383,6 +383,15 @@ test('a film that fails five times in a row is given up', async () => {
   })
 })
 
+test('a film whose last second is broken has ended, and doesn’t begin again', async () => {
+  await watch('film', 60_000)
+  await playFor(2)
+  tv.engine.fail('error while decoding')
+  tv.engine.completions.emit()
+  await seconds(10)
+  expect([player.state.phase, tv.engine.opened.length]).toEqual(['ended', 1])
+})
+
 test('how far a film was watched is stored every 30 s, and when it is left', async () => {
   await watch('film', 3_600_000)
   await playFor(29)
@@ -442,10 +451,13 @@ test('a film that was just opening, or is to open in the background, waits for t
   expect([tv.engines.length, tv.engine.seeks]).toEqual([3, [600_000]])
 })
 
-test('a stream that is lost in a pause waits for the end of the pause', async () => {
+test.each([
+  { failure: 'Connection reset', transient: false },
+  { failure: 'decoder hiccup', transient: true },
+])('a stream that is lost in a pause waits for the end of the pause: $failure', async ({ failure, transient }) => {
   await watch('news')
   await player.pause()
-  tv.engine.fail('Connection reset')
+  tv.engine.fail(failure, { transient })
   await seconds(60)
   expect([player.state.phase, tv.engine.opened.length]).toEqual(['paused', 1])
   await player.resume()

@@ -1,5 +1,5 @@
 import type { AspectMode } from '../player_engine.ts'
-import type { HostReachability, PlayerError } from './player_error.ts'
+import type { PlayerError } from './player_error.ts'
 
 /** What the player does. A new value is published for every change. */
 export type PlayerState =
@@ -24,7 +24,7 @@ interface OfContent {
   /** Row id of the channel, film, episode or recording; 0 when there is none. */
   readonly contentId: number
 }
-interface WithPicture extends OfContent {
+export interface WithPicture extends OfContent {
   readonly aspect: AspectMode
 }
 
@@ -36,7 +36,7 @@ export interface PlayerOpeningState extends WithPicture {
   readonly lastError: PlayerError
 }
 
-interface AtPosition extends WithPicture {
+export interface AtPosition extends WithPicture {
   readonly positionMs: number
   readonly durationMs: number | null
 }
@@ -86,14 +86,4 @@ export interface PlayerEndedState extends WithPicture {
 /** Stopped. */
 export interface PlayerIdleState {
   readonly phase: 'idle'
-}
-
-export function currentAspect(state: PlayerState): AspectMode | null {
-  return 'aspect' in state ? state.aspect : null
-}
-
-/** Adds to a failure what has been found out about the network since. */
-export function withReachability(state: PlayerState, reachability: HostReachability): PlayerState {
-  if ('error' in state) return { ...state, error: { ...state.error, reachability } }
-  return state.phase === 'opening' ? { ...state, lastError: { ...state.lastError, reachability } } : state
 }
