@@ -8,7 +8,7 @@ import { wirePair } from '../../platform/calls/wire.ts'
 import type { Platform } from '../../platform/contracts.ts'
 import { configureLogger } from '../log/logger.ts'
 import { byKey, Container } from '../state/container.ts'
-import { adultLockSetting, connectTimeoutSetting, themeModeSetting } from './app_settings.ts'
+import { adultLockSetting, connectTimeoutSetting, parentalPinSetting, themeModeSetting } from './app_settings.ts'
 import { choiceSetting, settingsStore, writeSettingWithReadBack } from './setting.ts'
 import { SettingsStore } from './settings_store.ts'
 
@@ -70,15 +70,46 @@ test('a choice for each playlist', async () => {
   expect([1, 2].map((playlistId) => after.read(sortSetting(playlistId)))).toEqual(['number', 'name'])
 })
 
-test('without a readable file everything starts afresh, but locked', async () => {
+/** As after a power cut, or on a disk that wears out. */
+const damage = async (path: string) => writeFile(path, (await readFile(path, 'utf8')).slice(0, -20))
+
+test.each([
+  { when: 'cut off', spoil: damage },
+  { when: 'gone', spoil: (path: string) => rm(path) },
+])('settings whose file is $when are as they were, and a lock keeps its PIN', async ({ spoil }) => {
+  const c = await connect()
+  await writeSettingWithReadBack(c, connectTimeoutSetting, 30)
+  await writeSettingWithReadBack(c, parentalPinSetting, 'record')
+  await writeSettingWithReadBack(c, adultLockSetting, true)
+  for (const seconds of [30, 40]) {
+    await spoil(file)
+    preferences = new PreferencesFile(file)
+    const after = await connect()
+    const read = [connectTimeoutSetting, adultLockSetting, parentalPinSetting].map((one) => after.read<unknown>(one))
+    expect(read).toEqual([seconds, true, 'record'])
+    await writeSettingWithReadBack(after, connectTimeoutSetting, 40)
+  }
+})
+
+test('settings from before there were copies get theirs at the first start', async () => {
+  await writeFile(file, '{"playback.connect_timeout_seconds": 30}')
+  await connect()
+  await damage(file)
+  preferences = new PreferencesFile(file)
+  expect((await connect()).read(connectTimeoutSetting)).toBe(30)
+})
+
+test('without any readable file everything starts afresh, but locked, and no PIN fits', async () => {
   await writeFile(file, '{"playback.connect_timeout_seconds": 30, "theme')
   const c = await connect()
-  expect([c.read(connectTimeoutSetting), c.read(adultLockSetting)]).toEqual([10, true])
+  const read = async () => {
+    const after = await connect()
+    return [connectTimeoutSetting, adultLockSetting, parentalPinSetting].map((one) => after.read<unknown>(one))
+  }
+  expect(await read()).toEqual([10, true, ''])
   preferences = new PreferencesFile(file)
-  expect((await connect()).read(adultLockSetting)).toBe(true)
+  expect(await read()).toEqual([10, true, ''])
   expect(await writeSettingWithReadBack(c, connectTimeoutSetting, 20)).toBe(true)
-  preferences = new PreferencesFile(file)
-  expect([(await connect()).read(connectTimeoutSetting), c.read(adultLockSetting)]).toEqual([20, true])
   expect(await readFile(`${file}.damaged`, 'utf8')).toContain('theme')
 })
 
