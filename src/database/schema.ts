@@ -1,3 +1,8 @@
+/**
+ * All tables of the database. With any change here, raise `schemaVersion` (migrations.ts): a database that is there
+ * already gets a new column only with a new version.
+ */
+
 import {
   dateTime,
   duration,
