@@ -197,6 +197,18 @@ test('channels to show a playlist by, and the last watched', () => {
   expect([...objects.channels.watchRecentChannels(1, [adult!])].map(({ id }) => id)).toEqual([6, 3])
 })
 
+test('favourites and catch-up leave out hidden channels, and those of a category that is locked', () => {
+  const { db, objects } = testDatabase()
+  const locked = insertRow(db, categories, { playlistId: 1, providerCategoryId: '1', name: 'Adult', kind: 'live' })
+  addChannels(
+    objects,
+    [{}, { isHidden: true }, { categoryId: locked }].map((row) => ({ isFavorite: true, tvArchive: true, ...row })),
+  )
+  const idsOf = (list: Iterable<{ id: number }>) => [...list].map(({ id }) => id)
+  expect(idsOf(objects.channels.watchFavorites(1, [locked]))).toEqual([1])
+  expect(idsOf(objects.channels.watchCatchupChannels(1, [locked]))).toEqual([1])
+})
+
 for (const { what, channel, number, holder, after } of [
   { what: 'a free number', channel: 1, number: 7, holder: undefined, after: 7 },
   { what: 'a number that others have', channel: 1, number: 5, holder: 3, after: null },

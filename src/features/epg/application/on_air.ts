@@ -4,6 +4,7 @@ import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { fromPromise } from '../../../core/state/sources.ts'
 import type { ChannelProgramme, GridProgramme } from '../../../database/epg_dao.ts'
 import { appDatabase, fromDatabase } from '../../../platform/services.ts'
+import { airState } from './programme_air.ts'
 
 /** A channel as guides know it: `providerChannelId` is its `providerStreamId`. */
 export interface CurrentProgramKey {
@@ -94,6 +95,5 @@ const askedTogether = provider('askedTogether', (ref) => {
 })
 
 function programmeOnAir<P extends { start: Date; stop: Date }>(programmes: readonly P[], now: Date) {
-  // `stop` is exclusive: at 20:30 sharp the next programme is on.
-  return programmes.find(({ start, stop }) => start <= now && now < stop)
+  return programmes.find((programme) => airState(programme, now) === 'live')
 }

@@ -2,7 +2,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 
 export type ProgramAirState = 'past' | 'live' | 'future'
 
-/** `stop` is exclusive. */
+/** `stop` is exclusive: at 20:30 sharp the next programme is on. */
 export function airState({ start, stop }: { start: Date; stop: Date }, now: Date): ProgramAirState {
   return now < start ? 'future' : now < stop ? 'live' : 'past'
 }
