@@ -141,8 +141,11 @@ test('on an account for one connection, a recording begins when the one before i
   const first = await addRecording(database, 'demo/1.ts', { seconds: 6, playlist: { accountMaxConnections: 1 } })
   const { playlistId } = (await database.recordings.findById(first))!
   const second = await addRecording(database, 'demo/3.ts', { seconds: 11, playlistId })
-  const ended = Promise.all([engine.capture(first), engine.capture(second)])
+  const unwanted = await addRecording(database, 'demo/7.ts', { seconds: 3600, playlistId })
+  const ended = Promise.all([first, second, unwanted].map((id) => engine.capture(id)))
   await expect.poll(() => provider.openStreams).toBe(1)
+  expect(await engine.halt(unwanted, 'cancel')).toBe(true)
+  expect(await outcomeOf(unwanted)).toBe('cancelled null')
   // Of another playlist, which doesn't tell how many connections there are.
   for (const setting of [{}, { status: 458 }]) {
     provider.faults.set('lateEnd', setting)

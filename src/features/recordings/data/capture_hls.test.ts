@@ -7,8 +7,9 @@ import { bestVariant, readMediaPlaylist } from './hls_lists.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Records a channel whose list reads so at each poll: the first segment's number, then their names. */
-async function record(polls: string[]) {
+/** Records a minute of a channel whose list reads so at each poll: the first segment's number, then their names. */
+async function record(lists: readonly string[]) {
+  const polls = [...lists]
   const notes: string[] = []
   const segments: string[] = []
   const file = {
@@ -26,16 +27,19 @@ async function record(polls: string[]) {
       packets[1] = url.charCodeAt(0)
       return { status: 200, headers: {}, url, body: new Response(packets).body! }
     }
+    if (polls[0] === 'gone') return { status: 503, headers: {}, url, body: new Response('').body! }
     const [number, ...names] = polls.shift()!.split(' ')
     const end = polls.length === 0 ? '#EXT-X-ENDLIST' : ''
     const text = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${names.map((name) => `#EXTINF:6,\n${name}\n`).join('')}${end}`
     const headers = { 'content-type': 'application/vnd.apple.mpegurl' }
     return { status: 200, headers, url, body: new Response(text).body! }
   }
-  const { signal } = new AbortController()
+  const over = new AbortController()
+  const { signal } = over
   const note = (code: string) => notes.push(code)
   const ended = captureStream({ id: 1, address: 'list', http, file, limits: captureLimits, signal, note })
-  while (!notes.includes('source_ended')) await vi.advanceTimersByTimeAsync(1000)
+  await vi.advanceTimersByTimeAsync(60_000)
+  over.abort()
   await ended
   return `${segments.join('')} ${notes.join(' ')}`
 }
@@ -46,8 +50,9 @@ test.each([
   ['segments that came and went', ['1 a b', '4 d e'], 'abde partial_gap source_ended'],
   ['a list that another server still has', ['8 a b c', '7 z a b', '9 b c d'], 'abcd source_ended'],
   ['a provider that counts anew', ['90 a b', '0 c d'], 'abcd partial_gap source_ended'],
-])('%s', async (_, polls, recorded) => {
-  expect(await record(polls)).toBe(recorded)
+  ['a channel whose end is missing', ['1 a b', 'gone'], 'ab partial_gap'],
+])('%s', async (_, lists, recorded) => {
+  expect(await record(lists)).toBe(recorded)
 })
 
 const sound = (more: string) => `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="English"${more}\n`
