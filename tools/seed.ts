@@ -1,20 +1,27 @@
 /**
  * Fills the program's database with channels for trying things: `npm run seed -- --channels 50000`. They stand in a
- * playlist "Sample"; a second run replaces them.
+ * playlist "Sample"; a second run replaces them. They play while the sample provider runs (`npm run provider`).
  */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { AccessObjects } from '../src/database/access_objects.ts'
 import type { Connection } from '../src/database/connection.ts'
-import { programFolder } from '../src/host/program_folder.ts'
 import { openConnection } from '../src/platform/node/open_database.ts'
+import { usualChannels } from './provider/catalogue.ts'
+import { takeProgramFolder } from './taken_folder.ts'
 
 const words = 'News Sport Cinema Kids Music Nature History Science Travel Food Comedy Drama Action Classic'.split(' ')
 const lands = ['UK', 'FR', 'ES', 'DE', 'IT', 'MA', 'EG', 'US']
+/** By default nothing plays, or a provider that runs on this machine would take part in tests. */
+const nobody = 'http://127.0.0.1:9'
 
 /** Adds the playlist with that many channels, spread over its categories. Gives the playlist's id. */
-export function seedChannels(connection: Connection, count: number, categoryCount = words.length): number {
+export function seedChannels(
+  connection: Connection,
+  count: number,
+  { categoryCount = words.length, provider = nobody } = {},
+): number {
   const db = new AccessObjects(connection)
   return connection.transaction(() => {
     connection.run("DELETE FROM playlists WHERE name = 'Sample'")
@@ -39,8 +46,9 @@ export function seedChannels(connection: Connection, count: number, categoryCoun
         categoryId: categoryIds[i % categoryIds.length]!,
         providerStreamId: `sample.${i}`,
         name: `${lands[i % lands.length]} | ${words[i % words.length]} ${i + 1} HD`,
-        logoUrl: `http://127.0.0.1:8899/logo/${i}.png`,
-        streamUrl: `http://127.0.0.1:8899/live/demo/demo/${i}.ts`,
+        logoUrl: `${provider}/logo/${i}.png`,
+        // The provider has fewer. Each address is another, or a recording couldn't tell its channel.
+        streamUrl: `${provider}/live/demo/demo/${1 + (i % usualChannels)}.ts?sample=${i}`,
         sortOrder: i,
       })),
     )
@@ -100,7 +108,7 @@ export function seedTitles(connection: Connection, playlistId: number, count: nu
     return Array.from({ length: count }, (_, i) => ({
       playlistId,
       categoryId: categoryIds[Math.floor((i * categoryCount) / count)]!,
-      posterUrl: `http://127.0.0.1:8899/poster/${i + 1}.png`,
+      posterUrl: `${nobody}/poster/${i + 1}.png`,
       rating: String((i % 100) / 10),
       year: 1980 + (i % 45),
       sortOrder: i,
@@ -112,7 +120,7 @@ export function seedTitles(connection: Connection, playlistId: number, count: nu
         ...film,
         providerStreamId: `${i + 1}`,
         title: `Film ${i + 1}`,
-        streamUrl: `http://127.0.0.1:8899/movie/demo/demo/${i + 1}.mp4`,
+        streamUrl: `${nobody}/movie/demo/demo/${i + 1}.mp4`,
       })),
     )
     db.series.insertSeries(
@@ -123,10 +131,10 @@ export function seedTitles(connection: Connection, playlistId: number, count: nu
 
 if (import.meta.main) {
   const { values } = parseArgs({ options: { channels: { type: 'string', default: '5000' } } })
-  const folder = join(programFolder(), 'documents')
+  const folder = join(takeProgramFolder(), 'documents')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const connection = await openConnection(join(folder, 'qorvane.sqlite'), 'write')
-  seedChannels(connection, Number(values.channels))
+  seedChannels(connection, Number(values.channels), { provider: 'http://127.0.0.1:8899' })
   connection.close()
   console.log(`${values.channels} channels are in ${folder}`)
 }

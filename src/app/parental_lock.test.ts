@@ -17,7 +17,7 @@ beforeAll(async () => {
     'diag.error_log_v1': JSON.stringify(failures),
   })
   const connection = await openConnection(`${program.home}/documents/qorvane.sqlite`, 'write')
-  playlistId = seedChannels(connection, 8, 4)
+  playlistId = seedChannels(connection, 8, { categoryCount: 4 })
   seedTitles(connection, playlistId, 16, 2)
   seedGuide(connection, playlistId)
   connection.exec(`

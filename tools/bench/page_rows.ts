@@ -32,7 +32,7 @@ export async function startProgram(
   const stored = formatPerfTier(tier, packageInfo.version)
   await writeFile(join(home, 'preferences.json'), JSON.stringify({ 'device.perf_tier_v1': stored }))
   const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
-  const playlistId = seedChannels(connection, channelCount, categoryCount)
+  const playlistId = seedChannels(connection, channelCount, { categoryCount })
   const host = spawn(process.execPath, [join(here, 'host.ts'), home, pageFolder], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })

@@ -8,6 +8,9 @@ export interface CatalogueSize {
   guideChannels: number
 }
 
+/** What the provider has unless it is told otherwise. */
+export const usualChannels = 80
+
 export interface Category {
   id: string
   name: string

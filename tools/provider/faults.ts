@@ -146,7 +146,7 @@ export const faults = {
   },
   droppedStream: { does: 'a stream plays for some seconds, then the connection breaks', touches: ['live'], seconds: 8 },
   refusedAfterCut: {
-    does: 'the same, and the next stream is refused once with status 403',
+    does: 'a stream breaks after some seconds, and the next one is refused once with status 403',
     touches: ['live'],
     seconds: 8,
   },
@@ -161,7 +161,7 @@ export const faults = {
     answer: onlyOneStream,
   },
   lateEnd: {
-    does: 'the same, and a stream counts for some seconds after its end',
+    does: 'a second stream is refused while one is open, and for some seconds after its end',
     touches: ['account', ...streams],
     seconds: 1.5,
     answer: onlyOneStream,

@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { selfSignedCertificate } from '../certificate.ts'
 import { jsonAnswer, refusal, type Answer } from './answer.ts'
-import { Catalogue, type CatalogueSize } from './catalogue.ts'
+import { Catalogue, usualChannels, type CatalogueSize } from './catalogue.ts'
 import { BrokenConnection, faults, FaultSwitches, isFaultName, refusedLogin, type ProviderRequest } from './faults.ts'
 import { Media } from './media.ts'
 import { findRoute } from './routes.ts'
@@ -57,7 +57,7 @@ const keptRequests = 10_000
 /** An IPTV provider on this machine, for tests and for trying things by hand. */
 export async function startProvider(options: ProviderOptions = {}): Promise<SampleProvider> {
   const { port = 0, host = '127.0.0.1', username = 'demo', password = 'demo', https = false } = options
-  const { channels = 80, movies = 60, series = 20, guideChannels = 500 } = options
+  const { channels = usualChannels, movies = 60, series = 20, guideChannels = 500 } = options
   const catalogue = new Catalogue({ channels, movies, series, guideChannels })
   const media = new Media(catalogue, options.assetFolder ?? join(tmpdir(), 'qorvane-provider'))
   const switches = new FaultSwitches()
