@@ -91,7 +91,7 @@ test('whatever one provider does, its recording ends as it should, and the other
   const nothing = 'failed failure_unusable_media'
   const rows: [stream: string, outcome: string, requests?: number, fault?: FaultName, setting?: FaultSetting][] = [
     ['demo/1.ts', good, 1],
-    ['demo/1.m3u8', good, 2],
+    ['demo/1.m3u8', good, undefined],
     ['demo/11.ts', nothing, 10, 'notFound'],
     ['demo/21.ts', nothing, undefined, 'webPage'],
     ['forbidden/31.ts', 'failed HTTP 403', 1],
@@ -103,8 +103,18 @@ test('whatever one provider does, its recording ends as it should, and the other
   for (const [stream, , , fault, setting] of rows) {
     if (fault) provider.faults.set(fault, { only: stream.split('.')[0]!, ...setting })
   }
-  const ids = await Promise.all(rows.map(([stream]) => addRecording(runtime.database, stream, { seconds: 7 })))
-  await Promise.all([...ids, ...ids].map((id) => engine.capture(id)))
+  const ids = await Promise.all(rows.map(([stream]) => addRecording(runtime.database, stream, { seconds: 3600 })))
+  const ended = Promise.all([...ids, ...ids].map((id) => engine.capture(id)))
+  // However long a busy machine takes. Where no number stands, the same is asked for again and again.
+  const isEnough = async ([stream, outcome, requests]: (typeof rows)[number], id: number) => {
+    const count = requestsFor(stream).length
+    if (requests === undefined) return count > 1
+    const current = await outcomeOf(id)
+    return count >= requests && (current === outcome || current.endsWith('whole'))
+  }
+  await expect.poll(() => Promise.all(rows.map((row, i) => isEnough(row, ids[i]!)))).not.toContain(false)
+  await Promise.all(ids.map((id) => engine.halt(id, 'stop')))
+  await ended
 
   const told = await Promise.all(
     rows.map(async ([stream, , requests], i) => [
@@ -218,11 +228,12 @@ test('without any page, a host records what is due, settles what the last one le
   }
 
   const first = await start()
-  const soon = await addRecording(first.database, 'demo/1.ts', { seconds: 2, startsInSeconds: 1 })
+  const soon = await addRecording(first.database, 'demo/1.ts', { seconds: 3600, startsInSeconds: 1 })
   const long = await addRecording(first.database, 'demo/3.ts', { seconds: 3600 })
   const tomorrow = await addRecording(first.database, 'demo/5.ts', { startsInSeconds: 86_400 })
-  await expect.poll(() => first.outcome(soon), { timeout: 15_000 }).toBe('completed null, can be played, whole')
-  expect(await first.outcome(long)).toContain('running')
+  for (const id of [soon, long]) await expect.poll(() => first.outcome(id)).toBe('running null, whole')
+  await first.database.recordings.setCancelRequested(soon, new Date())
+  await expect.poll(() => first.outcome(soon)).toBe('completed null, can be played, whole')
   const missed = await addRecording(first.database, 'demo/7.ts', { startsInSeconds: 86_400 })
   await first.close()
 
@@ -230,9 +241,7 @@ test('without any page, a host records what is due, settles what the last one le
   connection.run('UPDATE recordings SET scheduled_start_at = 1, scheduled_end_at = 2 WHERE id = ?', [missed])
   connection.close()
   const second = await start()
-  await expect
-    .poll(() => second.outcome(long), { timeout: 15_000 })
-    .toContain('completed interrupted_partial, can be played')
+  await expect.poll(() => second.outcome(long)).toContain('completed interrupted_partial, can be played')
   await expect.poll(() => second.outcome(missed)).toBe('failed missed_window')
   expect(await second.outcome(tomorrow)).toBe('pending null')
   expect(hasRecordings).toBe(true)

@@ -7,9 +7,13 @@ import { bestVariant, readMediaPlaylist } from './hls_lists.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Records a minute of a channel whose list reads so at each poll: the first segment's number, then their names. */
+/**
+ * Records a minute of a channel whose list reads so at each poll: the first segment's number, then their names. Gives what
+ * was caught, and the seconds between the polls.
+ */
 async function record(lists: readonly string[]) {
   const polls = [...lists]
+  const polledAt: number[] = []
   const notes: string[] = []
   const segments: string[] = []
   const file = {
@@ -28,6 +32,7 @@ async function record(lists: readonly string[]) {
       return { status: 200, headers: {}, url, body: new Response(packets).body! }
     }
     if (polls[0] === 'gone') return { status: 503, headers: {}, url, body: new Response('').body! }
+    polledAt.push(Date.now())
     const [number, ...names] = polls.shift()!.split(' ')
     const end = polls.length === 0 ? '#EXT-X-ENDLIST' : ''
     const text = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${names.map((name) => `#EXTINF:6,\n${name}\n`).join('')}${end}`
@@ -41,7 +46,8 @@ async function record(lists: readonly string[]) {
   await vi.advanceTimersByTimeAsync(60_000)
   over.abort()
   await ended
-  return `${segments.join('')} ${notes.join(' ')}`
+  const pauses = polledAt.slice(1).map((at, i) => (at - polledAt[i]!) / 1000)
+  return { caught: `${segments.join('')} ${notes.join(' ')}`, pauses }
 }
 
 test.each([
@@ -51,8 +57,12 @@ test.each([
   ['a list that another server still has', ['8 a b c', '7 z a b', '9 b c d'], 'abcd source_ended'],
   ['a provider that counts anew', ['90 a b', '0 c d'], 'abcd partial_gap source_ended'],
   ['a channel whose end is missing', ['1 a b', 'gone'], 'ab partial_gap'],
-])('%s', async (_, lists, recorded) => {
-  expect(await record(lists)).toBe(recorded)
+])('%s', async (_, lists, caught) => {
+  expect((await record(lists)).caught).toBe(caught)
+})
+
+test('a list is read again once another segment must be there', async () => {
+  expect((await record(['1 a b', '2 b c', '3 c d'])).pauses).toEqual([6, 6])
 })
 
 const sound = (more: string) => `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="English"${more}\n`

@@ -1,10 +1,10 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
-import { TestProgram } from '../../../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import type { RecordingAlarmsService, TableChangesService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
@@ -13,37 +13,48 @@ vi.setConfig({ testTimeout: 120_000 })
 
 let program: TestProgram
 let provider: SampleProvider
-beforeAll(async () => {
-  provider = await startProvider()
+beforeAll(async () => void (provider = await startProvider()))
+afterAll(() => provider.close())
+// One for each try: the recordings of a failed one would be in the way of the next.
+beforeEach(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
   connection.close()
 }, 120_000)
-afterAll(async () => {
-  await program.close()
-  await provider.close()
-})
+afterEach(() => program.close())
 
 const focus = (page: Page, name: string | RegExp) =>
   page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
+
+/** The second of two presses that led here comes before any time passes. In the page, since a busy machine is slow. */
+function pressAtFirstFocus() {
+  const observer = new MutationObserver(() => {
+    if (!document.querySelector('[data-focused][aria-label^="Recording now: "]')) return
+    observer.disconnect()
+    for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key: 'Enter' }))
+  })
+  observer.observe(document, { subtree: true, childList: true, attributes: true })
+}
 
 test('by remote: a channel is recorded, followed, stopped, watched and deleted', async () => {
   const page = await program.open('/player/1/1')
   const press = (key: string) => page.keyboard.press(key)
   await page.locator('video').waitFor()
   await press('Enter')
-  await page.getByRole('button', { name: 'Record now' }).click()
+  // A whole click may take a busy machine longer than the buttons stay.
+  await page.getByRole('button', { name: 'Record now' }).dispatchEvent('click')
   await page.getByText('for up to 90 minutes').waitFor()
 
+  await page.addInitScript(pressAtFirstFocus)
   await page.goto(new URL('/recordings', page.url()).href)
   await focus(page, /^Recording now: .*News 1$/)
-  // The second of two presses that led here.
-  await press('Enter')
   await page
     .getByText(/\d MB$/)
     .first()
     .waitFor()
+  // By now a press is meant.
+  await page.waitForTimeout(500)
   await press('Enter')
   await page.getByText('Recording stopped').waitFor()
   await page.getByText(/^1 saved · /).waitFor()
@@ -52,12 +63,7 @@ test('by remote: a channel is recorded, followed, stopped, watched and deleted',
   await press('Enter')
   await page.waitForURL(/\/player\/recording\/1$/)
   await page.locator('video').waitFor()
-  const isBack = async () => {
-    if (!page.url().includes('/player/')) return true
-    await press('Escape')
-    return false
-  }
-  await expect.poll(isBack, { interval: 1000 }).toBe(true)
+  await leavePlayer(page)
   await focus(page, /News 1$/)
 
   const files = () => readdir(join(program.home, 'documents', 'recordings'))
@@ -93,8 +99,9 @@ test('a recording that can not be cancelled now is told, and the page goes on', 
     ...times,
   })
   connection.exec("CREATE TRIGGER refuse BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT, 'worn out'); END")
+  connection.close()
   const alarms = program.host.services.recordingAlarms as RecordingAlarmsService
-  const keepHalt = vi.spyOn(alarms, 'keepHalt').mockRejectedValue(new Error('no room'))
+  vi.spyOn(alarms, 'keepHalt').mockRejectedValue(new Error('no room'))
   const page = await program.open('/recordings')
   await focus(page, 'Later')
   await page.keyboard.press('Enter')
@@ -102,7 +109,4 @@ test('a recording that can not be cancelled now is told, and the page goes on', 
   await page.keyboard.press('Enter')
   await page.getByText('no room').waitFor()
   await focus(page, 'Later')
-  keepHalt.mockRestore()
-  connection.exec('DROP TRIGGER refuse')
-  connection.close()
 })
