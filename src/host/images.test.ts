@@ -1,3 +1,4 @@
+import { existsSync, linkSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -22,13 +23,19 @@ let home: string
 beforeEach(async () => void (home = await mkdtemp(join(tmpdir(), 'qorvane-images-'))))
 afterEach(() => rm(home, { recursive: true, force: true }))
 
-function makeCache() {
+function makeCache(hasRoom = true) {
   const failures: string[] = []
   const health = {
     reportHostSuccess: async () => {},
     reportHostFailure: async (host: string, kind: string) => void failures.push(`${host} ${kind}`),
   }
-  const cache = new ImageCache(home, httpTransport, async () => [], health)
+  const cache = new ImageCache(
+    home,
+    httpTransport,
+    async () => [],
+    health,
+    () => hasRoom,
+  )
   const find = (address: string, signal = never, patienceMs = 10_000) => cache.find('logo', address, patienceMs, signal)
   return { cache, find, failures }
 }
@@ -90,6 +97,22 @@ test('pictures come back without a network, also after a restart', async () => {
   await cache.clearImageCache()
   await cache.prefetchLogo(`${origin}/a`, never)
   expect(requests).toHaveLength(2)
+})
+
+test('the logos of all playlists are kept, and on a disk without room for them none is fetched ahead', async () => {
+  const { origin, requests } = await serveForTest((_, response) => response.end(png))
+  const folder = join(home, 'logos')
+  await mkdir(folder)
+  await writeFile(join(folder, 'long unused'), png)
+  await utimes(join(folder, 'long unused'), new Date(0), new Date(0))
+  await writeFile(join(folder, '0'), png)
+  for (let i = 1; i < 25_000; i++) linkSync(join(folder, '0'), join(folder, `${i}`))
+  await makeCache().cache.prefetchLogo(`${origin}/a`, never)
+  await expect.poll(() => existsSync(join(folder, 'long unused'))).toBe(false)
+  expect(await readdir(folder)).toHaveLength(25_001)
+
+  await makeCache(false).cache.prefetchLogo(`${origin}/b`, never)
+  expect(requests).toHaveLength(1)
 })
 
 test('a fast scroll asks a provider for few logos at once, and for none that went by', async () => {
@@ -157,8 +180,8 @@ test('old pictures go, and one from last week is shown once more while the new o
   const { cache } = makeCache()
   const find = () => cache.find('art', `${origin}/a`, 10_000, never)
   await find()
+  await expect.poll(() => readdir(folder)).toHaveLength(450)
   const kept = await readdir(folder)
-  expect(kept).toHaveLength(450)
   expect(kept.filter((name) => Number(name) > 449)).toEqual([])
 
   const own = join(

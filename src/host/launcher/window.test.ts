@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProvider } from '../../../tools/provider/provider.ts'
 import { findChromium, hasVirtualScreen } from '../../../tools/system_packages.mjs'
@@ -36,5 +38,10 @@ test.skipIf(!hasVirtualScreen() || !findChromium())(
         async () => (await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })).state,
       ),
     ).toBe('granted')
+    // What it keeps of pictures can be deleted with all others.
+    expect([
+      existsSync(join(window.home, 'cache/window-1')),
+      existsSync(join(window.home, 'window-1/Default/Cache')),
+    ]).toEqual([true, false])
   },
 )

@@ -5,7 +5,8 @@ import type { Remote } from '../../../platform/calls/peer.ts'
 import type { ImagesService } from '../../../platform/contracts.ts'
 import { WarningLimit } from '../data/warning_limit.ts'
 
-const maxLogos = 5000
+/** Of one playlist. */
+export const maxLogos = 5000
 const atOnce = 4
 const retryWaitsMs = [1000, 2000, 4000]
 
