@@ -1,91 +1,67 @@
 import type { HttpResponse } from '../../core/network/http.ts'
+import { readHlsList, webAddress, type HlsLine, type HlsList } from '../../core/network/hls_list.ts'
 import { readText } from '../../core/network/response_body.ts'
 
-export const isHlsPlaylist = (text: string) => text.trimStart().startsWith('#EXTM3U')
-
-export const readPlaylist = (answer: HttpResponse) => readText(answer, 16 * 1024 * 1024)
+export const readPlaylist = async (answer: HttpResponse) =>
+  readHlsList(await readText(answer, 16 * 1024 * 1024), answer.url)
 
 /**
- * The playlist with all that it names led through us: `lead` gets absolute addresses, and the name of the place, which a
- * later edition keeps. What isn't on the web is left out, or a provider could have files of this machine played.
+ * The playlist with all that it names led through us: `lead` gets addresses, and the name of the place, which a later
+ * edition keeps.
  */
 export function rewritePlaylist(
-  playlist: string,
-  address: string,
+  { address, lines, firstNumber }: HlsList,
   lead: (address: string, place: string) => string,
 ): string {
-  let number = firstNumber(playlist)
   const led = (named: string, place: string) => {
-    const url = URL.parse(named.trim(), address)
-    return url?.protocol === 'http:' || url?.protocol === 'https:' ? lead(url.href, place) : ''
+    const url = webAddress(named, address)
+    return url && lead(url, place)
   }
-  return playlist
-    .split(/\r?\n/)
-    .map((line) =>
-      line.startsWith('#')
-        ? line.replace(
-            /(URI=)"([^"]*)"/g,
-            (_, name: string, named: string) => `${name}"${led(named, number + line.replace(named, ''))}"`,
-          )
-        : line.trim() && led(line, String(number++)),
-    )
+  return lines
+    .map(({ text, place }) => {
+      const number = firstNumber + place
+      if (!text.startsWith('#')) return led(text, String(number))
+      return text.replace(/URI=(?:"([^"]*)"?|([^\s,]*))/g, (_, quoted: string | undefined, plain: string) => {
+        const named = quoted ?? plain
+        return `URI="${led(named, number + text.replace(named, ''))}"`
+      })
+    })
     .join('\n')
 }
 
 /** None while the stream goes on. */
-export function playlistSeconds(playlist: string): number | null {
-  if (!playlist.includes('#EXT-X-ENDLIST')) return null
-  return [...playlist.matchAll(/^#EXTINF:([\d.]+)/gm)].reduce((sum, [, seconds]) => sum + Number(seconds), 0)
-}
+export const playlistSeconds = ({ isComplete, segments }: HlsList): number | null =>
+  isComplete ? segments.reduce((sum, { seconds }) => sum + seconds, 0) : null
 
 /** From the segment on that holds this moment. Gives also how much is left out. */
-export function playlistFrom(playlist: string, seconds: number): { text: string; leftOutSeconds: number } {
-  let number = firstNumber(playlist)
-  let end = 0
-  let leftOutSeconds = 0
-  const rest = playlist.replace(/^#EXTINF:([\d.]+).*\n(?:#.*\n)*.*\n?/gm, (segment, duration: string) => {
-    end += Number(duration)
-    if (end > seconds) return segment
-    number++
-    leftOutSeconds = end
-    return ''
-  })
-  if (leftOutSeconds === 0) return { text: playlist, leftOutSeconds }
-  const text = rest
-    .replace(/^#EXT-X-MEDIA-SEQUENCE:.*\n/m, '')
-    .replace('#EXTM3U', `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}`)
-  return { text, leftOutSeconds }
-}
-
-const firstNumber = (playlist: string) => Number(/^#EXT-X-MEDIA-SEQUENCE:(\d+)/m.exec(playlist)?.[1] ?? 0)
-
-/** A rendition with its address. Each line fits in one way only, or a list without an address would take for ever. */
-const renditions = /^#EXT-X-STREAM-INF:.*\r?\n(?:(?:#.*|[^\S\r\n]*)\r?\n)*.+$/gm
-
-/** In their order; none where the playlist itself lists the segments. */
-export const renditionAddresses = (playlist: string, base: string): string[] =>
-  (playlist.match(renditions) ?? []).map(
-    (rendition) => URL.parse(rendition.slice(rendition.lastIndexOf('\n')).trim(), base)?.href ?? '',
-  )
-
-/** ffmpeg would open all renditions. */
-export function withOneRendition(playlist: string, place: number): string {
+export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; leftOutSeconds: number } {
   let count = 0
-  return playlist.replace(renditions, (rendition) => (count++ === place ? rendition : ''))
+  let leftOutSeconds = 0
+  for (const segment of list.segments) {
+    if (leftOutSeconds + segment.seconds > seconds) break
+    leftOutSeconds += segment.seconds
+    count++
+  }
+  if (count === 0) return { list, leftOutSeconds }
+  const { bytes } = list.segments[count] ?? {}
+  const lines = linesWithout(list, (place) => place < count)
+    .filter(({ text }) => !text.startsWith('#EXT-X-MEDIA-SEQUENCE:'))
+    .map(({ text, place }) => {
+      // What begins where the one before it ended must say so now.
+      const isMoved = bytes && place === count && text.startsWith('#EXT-X-BYTERANGE:')
+      return { text: isMoved ? `#EXT-X-BYTERANGE:${bytes.length}@${bytes.start}` : text, place }
+    })
+  lines.splice(1, 0, { text: `#EXT-X-MEDIA-SEQUENCE:${list.firstNumber + count}`, place: 0 })
+  return { list: { ...list, lines }, leftOutSeconds }
 }
 
-/** With what this segment is encrypted. */
-export function findSegmentKey(playlist: string, base: string, segment: string) {
-  let key = { address: '', iv: '' }
-  let found: typeof key | null = null
-  rewritePlaylist(playlist, base, (address, place) => {
-    if (place.includes('#EXT-X-KEY:METHOD=AES-128')) key = { address, iv: /IV=0x([\da-f]+)/i.exec(place)?.[1] ?? '' }
-    // Where nothing else is said, the segment's number is the beginning.
-    else if (address === segment) found = { ...key, iv: key.iv || Number(place).toString(16) }
-    return ''
-  })
-  return found as typeof key | null
-}
+/** ffmpeg would open all variants. */
+export const withOneVariant = (list: HlsList, wanted: number): HlsList =>
+  list.variants.length > 0 ? { ...list, lines: linesWithout(list, (place) => place !== wanted) } : list
+
+/** What holds for later ones too, such as a key, stays. */
+const linesWithout = ({ lines }: HlsList, isLeftOut: (place: number) => boolean): HlsLine[] =>
+  lines.filter(({ text, place }) => !isLeftOut(place) || !/^(?!#)|^#EXT(?:INF|-X-BYTERANGE|-X-STREAM-INF):/.test(text))
 
 const codecNames: readonly [RegExp, mime: string][] = [
   [/hvc1|hev1|dvh1|dvhe/, 'video/hevc'],
@@ -93,12 +69,7 @@ const codecNames: readonly [RegExp, mime: string][] = [
   [/ec-3/, 'audio/eac3'],
 ]
 
-/** Whether each rendition has a codec that only some browsers decode, and ours isn't among them. */
-export function isAllUndecodable(playlist: string, decodes: readonly string[]): boolean {
-  const all = playlist.match(renditions) ?? []
-  const isUndecodable = (rendition: string) => {
-    const [, codecs = ''] = /CODECS="([^"]*)"/.exec(rendition) ?? []
-    return codecNames.some(([name, mime]) => name.test(codecs) && !decodes.includes(mime))
-  }
-  return all.length > 0 && all.every(isUndecodable)
-}
+/** Whether each variant has a codec that only some browsers decode, and ours isn't among them. */
+export const isAllUndecodable = ({ variants }: HlsList, decodes: readonly string[]): boolean =>
+  variants.length > 0 &&
+  variants.every(({ codecs }) => codecNames.some(([name, mime]) => name.test(codecs) && !decodes.includes(mime)))

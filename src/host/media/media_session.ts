@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure } from '../../core/network/http.ts'
 import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
 import type { MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
@@ -10,7 +11,7 @@ import { asTransportStream, isFfmpegInstalled, isOwnAddress } from './ffmpeg.ts'
 import { FilmContent } from './film_content.ts'
 import { lengthOf, localFile, RemoteFile } from './film_file.ts'
 import { HlsContent } from './hls_content.ts'
-import { isHlsPlaylist, readPlaylist } from './hls_playlist.ts'
+import { readPlaylist } from './hls_playlist.ts'
 import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext } from './media_content.ts'
 import { Pace } from './pace.ts'
@@ -141,9 +142,7 @@ export class MediaSession {
     const stopping = new AbortController()
     const { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))
     if (start.length === 0) throw new StreamRefused('network', 'the provider sent nothing')
-    if (isHlsPlaylist(start.toString())) {
-      return new HlsContent(context, await readPlaylist(answer), answer.url)
-    }
+    if (isHlsList(start.toString())) return new HlsContent(context, await readPlaylist(answer))
     const size = lengthOf(answer)
     if (size === Infinity && isTransportStream(start)) return new LiveContent(context, answer.body)
     if (size === Infinity && start.toString('latin1', 0, 3) === 'FLV') {

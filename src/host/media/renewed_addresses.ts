@@ -1,5 +1,6 @@
+import { isHlsList, type HlsList } from '../../core/network/hls_list.ts'
 import type { HttpClient, HttpRequest, HttpResponse } from '../../core/network/http.ts'
-import { isHlsPlaylist, readPlaylist, rewritePlaylist } from './hls_playlist.ts'
+import { readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import type { PeekedAnswer } from './peek.ts'
 import { StreamRefused } from './stream_failure.ts'
 
@@ -41,10 +42,10 @@ export class RenewedAddresses {
       if (newest() === address) throw error
       return this.#take({ ...request, url: newest() })
     })
-    if (!isHlsPlaylist(start.toString())) return answer
-    const text = await readPlaylist(answer)
-    this.#note(url, text, answer.url, isForPlayer)
-    return { ...answer, body: new Response(text).body! }
+    if (!isHlsList(start.toString())) return answer
+    const playlist = await readPlaylist(answer)
+    this.#note(url, playlist, isForPlayer)
+    return { ...answer, body: new Response(playlist.lines.map(({ text }) => text).join('\n')).body! }
   }
 
   #placeOf(address: string): [playlist: string, place: string] {
@@ -55,9 +56,9 @@ export class RenewedAddresses {
     return ['', '']
   }
 
-  #note(playlist: string, text: string, base: string, isForPlayer: boolean) {
+  #note(playlist: string, list: HlsList, isForPlayer: boolean) {
     const named: [address: string, place: string][] = []
-    rewritePlaylist(text, base, (address, place) => {
+    rewritePlaylist(list, (address, place) => {
       named.push([address, place])
       return ''
     })

@@ -1,6 +1,6 @@
 import { HttpFailure, type HttpFailureKind, type HttpResponse } from '../../core/network/http.ts'
 import type { MediaFailure, MediaFailureKind } from '../../platform/contracts.ts'
-import { isHlsPlaylist } from './hls_playlist.ts'
+import { isHlsList } from '../../core/network/hls_list.ts'
 import { peek, type PeekedAnswer } from './peek.ts'
 import { isTransportStream } from './transport_stream.ts'
 
@@ -48,7 +48,7 @@ export async function expectStream(response: HttpResponse, isWhole: boolean): Pr
 /** Declared types are often wrong. */
 function isRefusingText(start: Buffer): boolean {
   const isText = start.length > 0 && start.every((byte) => byte >= 9) && !isTransportStream(start)
-  return isText && !isHlsPlaylist(start.toString()) && !start.includes('<MPD')
+  return isText && !isHlsList(start.toString()) && !start.includes('<MPD')
 }
 
 /** Some providers refuse with a text, whatever the status says. */

@@ -1,10 +1,11 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import type { MediaFailure } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { lengthOf, RemoteFile, sendFilm } from './film_file.ts'
-import { isHlsPlaylist, readPlaylist, rewritePlaylist } from './hls_playlist.ts'
+import { readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import { peek } from './peek.ts'
 import { mediaFailure } from './stream_failure.ts'
 
@@ -60,10 +61,10 @@ export class StreamRelay {
     const { start, answer } = await peek(
       await this.#client({ url, headers: range ? { Range: range } : {}, signal: stopping.signal }),
     )
-    if (isHlsPlaylist(start.toString())) {
+    if (isHlsList(start.toString())) {
       const playlist = await readPlaylist(answer)
       response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
-      response.end(rewritePlaylist(playlist, answer.url, (address) => this.#lead(address)))
+      response.end(rewritePlaylist(playlist, (address) => this.#lead(address)))
       return
     }
     const { 'content-type': type, 'content-range': part, 'accept-ranges': ranges } = answer.headers

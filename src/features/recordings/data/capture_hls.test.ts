@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readHlsList } from '../../../core/network/hls_list.ts'
 import type { HttpRequest } from '../../../core/network/http.ts'
+import { bestVariant, plainSegments } from './capture_hls.ts'
 import { captureLimits } from './capture_limits.ts'
 import { captureStream } from './capture_stream.ts'
-import { bestVariant, readMediaPlaylist } from './hls_lists.ts'
+
+const host = 'http://127.0.0.1/'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -25,10 +28,10 @@ async function record(lists: readonly string[]) {
     async close() {},
   }
   async function http({ url }: HttpRequest) {
-    if (url !== 'list') {
+    if (url !== `${host}list`) {
       const packets = new Uint8Array(400)
       packets[0] = packets[188] = 0x47
-      packets[1] = url.charCodeAt(0)
+      packets[1] = url.charCodeAt(host.length)
       return { status: 200, headers: {}, url, body: new Response(packets).body! }
     }
     if (polls[0] === 'gone') return { status: 503, headers: {}, url, body: new Response('').body! }
@@ -42,7 +45,7 @@ async function record(lists: readonly string[]) {
   const over = new AbortController()
   const { signal } = over
   const note = (code: string) => notes.push(code)
-  const ended = captureStream({ id: 1, address: 'list', http, file, limits: captureLimits, signal, note })
+  const ended = captureStream({ id: 1, address: `${host}list`, http, file, limits: captureLimits, signal, note })
   await vi.advanceTimersByTimeAsync(60_000)
   over.abort()
   await ended
@@ -74,21 +77,23 @@ test.each([
   ['one with its sound', sound(',URI="x"') + variant('silent', 900, ',AUDIO="a"') + variant('whole', 800), 'whole'],
   ['one with a sound inside', sound('') + sound(',URI="x"') + variant('whole', 900, ',AUDIO="a"'), 'whole'],
   ['none of segments', '#EXTINF:6,\na.ts', null],
-])('%s is recorded', (_, text, address) => {
-  expect(bestVariant(`#EXTM3U\n${text}`)).toBe(address)
+])('%s is recorded', (_, text, name) => {
+  expect(bestVariant(readHlsList(`#EXTM3U\n${text}`, host))).toBe(name && host + name)
 })
 
 test.each([
-  ['encrypted segments', '#EXT-X-KEY:METHOD=AES-128,URI="k"\na', 'failure_hls_encrypted'],
-  ['segments in MP4', '#EXT-X-MAP:URI="init.mp4"\na', 'failure_hls_unsupported_format'],
+  ['encrypted segments', '#EXT-X-KEY:METHOD=AES-128,URI="k"\n#EXTINF:6,\na', 'failure_hls_encrypted'],
+  ['segments in MP4', '#EXT-X-MAP:URI="init.mp4"\n#EXTINF:6,\na', 'failure_hls_unsupported_format'],
+  ['parts of one file', '#EXTINF:6,\n#EXT-X-BYTERANGE:9@0\na', 'failure_hls_unsupported_format'],
   [
     'sound of its own alone',
     sound(',URI="x"') + variant('silent', 900, ',AUDIO="a"'),
     'failure_hls_unsupported_format',
   ],
-  ['nothing of this', '#EXT-X-KEY:METHOD=NONE\na', null],
+  ['nothing of this', '#EXT-X-KEY:METHOD=NONE\n#EXTINF:6,\na', null],
 ])('a list with %s', (_, text, failure) => {
-  const read = () => bestVariant(text) ?? readMediaPlaylist(text).addresses.join()
+  const list = readHlsList(text, host)
+  const read = () => bestVariant(list) ?? plainSegments(list).join()
   if (failure) expect(read).toThrow(failure)
-  else expect(read()).toBe('a')
+  else expect(read()).toBe(`${host}a`)
 })

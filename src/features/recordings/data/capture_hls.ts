@@ -1,8 +1,8 @@
+import { readHlsList, type HlsList, type HlsVariant } from '../../../core/network/hls_list.ts'
 import type { HttpResponse } from '../../../core/network/http.ts'
 import { readText } from '../../../core/network/response_body.ts'
 import { pause } from '../../../core/pause.ts'
-import { openPart, writeStream, type Capture } from './capture_parts.ts'
-import { bestVariant, readMediaPlaylist, type MediaPlaylist } from './hls_lists.ts'
+import { CaptureFailure, openPart, writeStream, type Capture } from './capture_parts.ts'
 
 const usualTargetSeconds = 6
 
@@ -23,23 +23,25 @@ export class HlsCapture {
   /** True when the stream is over, false when the signal has aborted. Fails when something can't be fetched. */
   async follow(first: HttpResponse): Promise<boolean> {
     const { address, limits, signal } = this.#capture
-    const read = (answer: HttpResponse) => readText(answer, limits.mostPlaylistBytes)
-    let text = await read(first)
-    const variant = bestVariant(text)
-    if (variant) text = await read(await openPart(this.#capture, variant))
+    const read = async (answer: HttpResponse) =>
+      readHlsList(await readText(answer, limits.mostPlaylistBytes), answer.url)
+    let list = await read(first)
+    const variant = bestVariant(list)
+    if (variant) list = await read(await openPart(this.#capture, variant))
     let targetSeconds = usualTargetSeconds
     for (;;) {
-      const playlist = readMediaPlaylist(text)
-      await this.#writeNew(playlist)
-      if (playlist.isComplete || signal.aborted) return !signal.aborted
-      targetSeconds = playlist.targetSeconds ?? targetSeconds
+      await this.#writeNew(list)
+      if (list.isComplete || signal.aborted) return !signal.aborted
+      targetSeconds = list.targetSeconds ?? targetSeconds
       await pause(targetSeconds * 1000, signal)
       if (signal.aborted) return false
-      text = await read(await openPart(this.#capture, variant ?? address))
+      list = await read(await openPart(this.#capture, variant ?? address))
     }
   }
 
-  async #writeNew({ number, addresses }: MediaPlaylist) {
+  async #writeNew(list: HlsList) {
+    const addresses = plainSegments(list)
+    const number = list.firstNumber
     const end = number + addresses.length
     // A provider that starts anew counts from the beginning. A list that is just old overlaps with what we have.
     const isAnew = this.#next !== null && end < this.#next - addresses.length
@@ -64,4 +66,25 @@ export class HlsCapture {
     }
     return chunks
   }
+}
+
+/** Their addresses. Fails with `CaptureFailure` where they can't just be put one after another. */
+export function plainSegments({ segments }: HlsList): string[] {
+  if (segments.some(({ key }) => key)) throw new CaptureFailure('failure_hls_encrypted')
+  if (segments.some(({ hasHead, bytes }) => hasHead || bytes))
+    throw new CaptureFailure('failure_hls_unsupported_format')
+  return segments.map(({ address }) => address)
+}
+
+/** The best variant's address, or none where the list is one of segments. */
+export function bestVariant({ variants, renditions }: HlsList): string | null {
+  if (variants.length === 0) return null
+  // Recorded alone, it would be silent.
+  const isSilent = ({ soundGroup }: HlsVariant) => {
+    const sounds = renditions.filter(({ type, group }) => type === 'AUDIO' && group === soundGroup)
+    return sounds.length > 0 && sounds.every(({ address }) => address)
+  }
+  const [best] = variants.filter((variant) => !isSilent(variant)).sort((a, b) => b.bandwidth - a.bandwidth)
+  if (!best) throw new CaptureFailure('failure_hls_unsupported_format')
+  return best.address
 }
