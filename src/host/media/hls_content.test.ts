@@ -54,6 +54,31 @@ function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBu
 }
 
 test.each([
+  ['goes on', 'hls', ['1: 0 4* 8', '2: 4 8* 12']],
+  ['jumps where the list says so', 'hls', ['1: 0 4 8*', '3: 8 !900* 904']],
+  ['jumped where an earlier list said so', 'hls', ['1: 0 4 8*', '3: 8 !900* 904', '5: 904* 908 912']],
+  ['went on during a pause', 'hls', ['1: 0 4 8*', '50: 196* 200 204']],
+  ['jumps without a word', 'transportStream', ['1: 0 4 8*', '3: 8 900* 904']],
+  ['begins anew without a word', 'transportStream', ['90: 892 896 900*', '0: 0* 4 8']],
+])('a channel whose time %s plays as %s', async (_, form, polls) => {
+  // Each names the first number, then when each segment begins: "!" after a break, "*" what is played.
+  const lists = polls.map((poll) =>
+    poll
+      .replace(/^(\d+):/, '#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:$1\n#EXT-X-DISCONTINUITY-SEQUENCE:0')
+      .replace(/ (!?)(\d+)\*?/g, '\n$1#EXTINF:4,\n$2.ts')
+      .replaceAll('!', '#EXT-X-DISCONTINUITY\n'),
+  )
+  let list = lists[0]!
+  const { content, ask } = channelOf(list, (name) => (name === 'list' ? list : segmentFrom(Number.parseInt(name))))
+  for (const [i, poll] of polls.entries()) {
+    list = lists[i]!
+    await ask('list')
+    await ask(`${/(\d+)\*/.exec(poll)![1]}.ts`)
+  }
+  expect(content.present({ audio: null, subtitle: null, atSeconds: 0 }).form).toBe(form)
+})
+
+test.each([
   ['its number', '', 11],
   ['what the list says', ',IV=0xB0', 0xb0],
 ])('tracks are found in a segment whose encryption begins with %s', async (_, more, start) => {

@@ -18,7 +18,7 @@ import { conversionOf, dropUnplayable, isFirstOfKind, needsFfmpeg, planTracks } 
 import { noTracks, tracksOfFile, tracksOfStream, type Tracks } from './tracks.ts'
 import { isTransportStream, TransportStreamReader, type Programme } from './transport_stream.ts'
 
-/** Less may be a segment that is asked for again, or some that were left out. */
+/** Less may be a segment that is asked for again. */
 const leastJumpSeconds = 30
 
 /**
@@ -40,8 +40,8 @@ export class HlsContent implements MediaContent {
   #runs = 0
   /** For each playlist that ffmpeg reads in its present run: it gets segments with one even time. */
   readonly #readers = new Map<string, TransportStreamReader>()
-  /** Where the last segment ended for the browser's library. */
-  #endSeconds: number | null = null
+  /** What the browser's library got last: the number of its segment, and where that ended. */
+  #last: { number: number; endSeconds: number } | null = null
   #isUneven = false
 
   constructor(context: SessionContext, list: HlsList) {
@@ -132,17 +132,22 @@ export class HlsContent implements MediaContent {
     }
     // Only now it tells the bit rates.
     if (programme) this.#takeTracks(tracksOfStream(programme, reader!))
-    if (reader && run === null) this.#checkTime(reader)
+    if (reader && run === null) this.#checkTime(reader, url)
     response.end()
   }
 
   /** Where time jumps, a playlist should say so. The browser's library stops there for ever, unless it is told. */
-  #checkTime({ startSeconds, seconds }: TransportStreamReader) {
-    const { segments, isComplete } = this.#current.list
-    if (startSeconds === null || isComplete || segments.some(({ isBreak }) => isBreak)) return
-    const jumpSeconds = Math.abs(startSeconds - (this.#endSeconds ?? startSeconds))
-    this.#endSeconds = startSeconds + seconds
-    if (this.#isUneven || jumpSeconds < leastJumpSeconds) return
+  #checkTime({ startSeconds, seconds }: TransportStreamReader, address: string) {
+    const { segments, firstNumber, targetSeconds, isComplete } = this.#current.list
+    const place = segments.findIndex((segment) => segment.address === address)
+    if (startSeconds === null || isComplete || place < 0) return
+    const number = firstNumber + place
+    const last = this.#last ?? { number, endSeconds: startSeconds }
+    this.#last = { number, endSeconds: startSeconds + seconds }
+    // After a pause it goes on with what the playlist still has.
+    const leftOutSeconds = Math.max(0, number - last.number - 1) * (targetSeconds ?? segments[place]!.seconds)
+    const isEven = Math.abs(startSeconds - last.endSeconds) < leastJumpSeconds + leftOutSeconds
+    if (isEven || this.#isUneven || segments.some(({ isBreak }) => isBreak)) return
     this.#isUneven = true
     this.#context.announce()
   }
