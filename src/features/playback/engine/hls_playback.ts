@@ -1,7 +1,7 @@
-import Hls, { type BufferAppendingData, type BufferController, type ErrorData, type MediaPlaylist } from 'hls.js'
+import Hls, { type ErrorData, type MediaPlaylist } from 'hls.js'
 import workerPath from 'hls.js/dist/hls.worker.js?url'
 import { isFailureKind, mediaError } from '../media_types.ts'
-import { placeMpegSound } from './mpeg_sound.ts'
+import { ExactBuffers } from './hls_mends.ts'
 import type { EngineError, Track } from '../player_engine.ts'
 import type { PlaybackOptions, SourcePlayback } from './source_playback.ts'
 
@@ -12,7 +12,7 @@ export class HlsPlayback implements SourcePlayback {
   constructor(video: HTMLVideoElement, url: string, options: PlaybackOptions) {
     const hls = new Hls({
       workerPath,
-      bufferController: ExactBuffers as unknown as typeof BufferController,
+      bufferController: ExactBuffers,
       maxBufferLength: options.bufferSeconds,
       backBufferLength: 30,
       liveDurationInfinity: true,
@@ -64,39 +64,6 @@ export class HlsPlayback implements SourcePlayback {
     this.#hls.destroy()
   }
 }
-
-/** What the library keeps to itself. */
-declare class Buffers {
-  readonly tracks: Readonly<Record<string, { readonly buffer?: SourceBuffer }>>
-  onBufferAppending(event: string, appending: BufferAppendingData): void
-  updateTimestampOffset(buffer: SourceBuffer, ...more: unknown[]): void
-  appendExecutor(data: Uint8Array<ArrayBuffer>, type: string): void
-}
-
-/** By itself the library places MPEG sound where its segment begins, and only to a tenth of a second. */
-class ExactBuffers extends (Hls.DefaultConfig.bufferController as unknown as typeof Buffers) {
-  readonly #starts = new WeakMap<Uint8Array, number>()
-
-  override onBufferAppending(event: string, appending: BufferAppendingData) {
-    const { type, data, frag } = appending
-    if (type === 'audio' && frag.elementaryStreams.audio) this.#starts.set(data, frag.elementaryStreams.audio.startPTS)
-    super.onBufferAppending(event, appending)
-  }
-
-  override updateTimestampOffset(buffer: SourceBuffer, ...more: unknown[]) {
-    if (!isRaw(buffer)) super.updateTimestampOffset(buffer, ...more)
-  }
-
-  override appendExecutor(data: Uint8Array<ArrayBuffer>, type: string) {
-    const buffer = this.tracks[type]?.buffer
-    const start = this.#starts.get(data)
-    const isPlaced = buffer && isRaw(buffer) && start !== undefined
-    super.appendExecutor(isPlaced ? placeMpegSound(buffer, data, start) : data, type)
-  }
-}
-
-/** Frames without times. */
-const isRaw = ({ mode }: SourceBuffer) => mode === 'sequence'
 
 const idOf = (place: number) => (place < 0 ? null : `rendition:${place}`)
 

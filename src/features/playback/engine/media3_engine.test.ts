@@ -34,6 +34,7 @@ beforeAll(async () => {
   program = await openPlayerPage()
   page = program.page
   page.on('pageerror', (error) => uncaught.push(error))
+  page.on('console', (line) => line.text().includes('no longer mended') && uncaught.push(new Error(line.text())))
   await page.evaluate(async () => {
     const engine = await watchedEngine()
     engine.engine.showIn(document.body)

@@ -1,0 +1,29 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+
+const told = new Set<string>()
+
+/**
+ * Mends a fault of a library with what the library keeps to itself. Where an upgrade has changed that, the fault is back:
+ * it is told once, and the picture goes on.
+ */
+export function mend<T>(fault: string, how: () => T): T | null {
+  try {
+    return how()
+  } catch (error) {
+    if (!told.has(fault)) AppLogger.error(`no longer mended: ${fault}`, error)
+    told.add(fault)
+    return null
+  }
+}
+
+/** The same object by its inner type. Fails where one of these parts isn't there, such as "buffers.audio". */
+export function withParts<T>(owner: object, ...paths: string[]): T {
+  for (const path of paths) {
+    let part: unknown = owner
+    for (const name of path.split('.')) {
+      part = (part as Readonly<Record<string, unknown>> | null)?.[name]
+      if (part === undefined) throw new Error(`nothing is called ${path}`)
+    }
+  }
+  return owner as T
+}
