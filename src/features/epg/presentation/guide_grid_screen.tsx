@@ -7,6 +7,7 @@ import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { whenUserActs } from '../../../ui/focus/user_acts.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
@@ -36,14 +37,7 @@ export function GuideGridScreen({
   const { inset } = useLayout(guideMetrics)
   const coverage = useWatch(coverageToTell)
   const [page] = useState(() => new GuidePage(c, () => showAppSnackBar(c, texts(c.read(appLanguage)).pageFailed)))
-  useEffect(() => {
-    if (!isCurrent) return
-    const acts = ['keydown', 'pointerdown', 'wheel']
-    for (const act of acts) window.addEventListener(act, page.userActs, { capture: true, passive: true })
-    return () => {
-      for (const act of acts) window.removeEventListener(act, page.userActs, { capture: true })
-    }
-  }, [page, isCurrent])
+  useEffect(() => (isCurrent ? whenUserActs(page.userActs) : undefined), [page, isCurrent])
   useBackHandler(() => {
     if (navigator.canPop) return false
     navigator.go('/live')

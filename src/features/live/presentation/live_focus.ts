@@ -3,6 +3,7 @@ import type { Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
+import { whenUserActs } from '../../../ui/focus/user_acts.ts'
 import { activeLiveCategoryId, visibleLiveChannels } from '../../library/application/channel_lists.ts'
 import { findChannelByNumber } from '../../library/application/channel_numbers.ts'
 import { selectLiveCategory } from '../../library/application/chosen_category.ts'
@@ -66,11 +67,12 @@ async function focusChannel(
   await categories?.config.reveal?.(categories.indexOfKey(key))
 }
 
-/** Ends with the next key or touch: whoever is under way isn't carried elsewhere. */
 function untilUserActs(): AbortController {
   const run = new AbortController()
-  const options = { capture: true, signal: run.signal }
-  for (const event of ['keydown', 'pointerdown']) window.addEventListener(event, () => run.abort(), options)
+  run.signal.addEventListener(
+    'abort',
+    whenUserActs(() => run.abort()),
+  )
   return run
 }
 

@@ -30,7 +30,7 @@ export class BrowseFocus {
   readonly #container: Container
   readonly #shelf: Shelf
   #content: ContentZones = { ids: [], reveal: () => {}, startAt: () => {} }
-  /** Gets the focus as soon as it is there, unless the user presses a key first. */
+  /** Gets the focus as soon as it is there, unless the user does something first. */
   #awaited: string | undefined
   #resting: ReturnType<typeof setTimeout> | undefined
 

@@ -4,6 +4,7 @@ import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
+import { whenUserActs } from '../../../ui/focus/user_acts.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { openCategory } from '../application/browse_categories.ts'
@@ -39,11 +40,7 @@ function Browse({ shelf }: { shelf: Shelf }) {
   const isNarrow = useLayout(isNarrowLayout)
   const [focus] = useState(() => new BrowseFocus(c, shelf))
   const category = valueOr(useWatch(openCategory(shelf), latestOf), null)
-  useEffect(() => {
-    const stopAwaiting = () => focus.stopAwaiting()
-    window.addEventListener('keydown', stopAwaiting, { capture: true })
-    return () => window.removeEventListener('keydown', stopAwaiting, { capture: true })
-  }, [focus])
+  useEffect(() => whenUserActs(() => focus.stopAwaiting()), [focus])
   const content = <BrowseContent shelf={shelf} focus={focus} />
   return (
     <div className={styles.screen}>
