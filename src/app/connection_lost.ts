@@ -1,6 +1,6 @@
-import { defineTexts, resolveLanguage } from '../core/translations/languages.ts'
+import { defineTexts } from '../core/translations/languages.ts'
 import { buildTypeScale } from '../ui/type/type_scale.ts'
-import { showNotice } from './fatal_error_screen.ts'
+import { noticeLanguage, onAnswer, showNotice } from './fatal_error_screen.ts'
 
 const texts = defineTexts({
   gone: {
@@ -11,7 +11,7 @@ const texts = defineTexts({
   },
   takenOver: {
     en: 'Qorvane is open in another window. Press OK to use it here.',
-    fr: 'Qorvane est ouvert dans une autre fenêtre. Appuyez sur OK pour l’utiliser ici.',
+    fr: 'Qorvane est ouvert dans une autre fenêtre. Appuie sur OK pour l’utiliser ici.',
     es: 'Qorvane está abierto en otra ventana. Pulsa OK para usarlo aquí.',
     ar: 'Qorvane مفتوح في نافذة أخرى. اضغط على موافق لاستخدامه هنا.',
   },
@@ -21,15 +21,14 @@ const retryMs = 500
 
 /** Covers the page once the host is gone, and starts it afresh when the host answers again. */
 export function coverLostConnection(reason: 'gone' | 'takenOver') {
-  const language = resolveLanguage(null, [document.documentElement.lang, ...navigator.languages])
+  const language = noticeLanguage()
   const { typeTitle } = buildTypeScale()
   const page = showNotice({
     language,
     lines: [{ text: texts(language)[reason], style: typeTitle, color: '#f7f7fa' }],
   })
   if (reason === 'gone') return void setInterval(reloadWhenBack, retryMs)
-  page.addEventListener('click', () => location.reload())
-  window.addEventListener('keydown', ({ key }) => key === 'Enter' && location.reload())
+  onAnswer(page, ['ok'], () => location.reload())
 }
 
 function reloadWhenBack() {

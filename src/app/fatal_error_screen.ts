@@ -1,4 +1,5 @@
-import { defineTexts, resolveLanguage } from '../core/translations/languages.ts'
+import { defineTexts, resolveLanguage, type Language } from '../core/translations/languages.ts'
+import { keyPressOf, type KeyName } from '../ui/focus/keys.ts'
 import { buildTypeScale, fontFamily, type TextStyle } from '../ui/type/type_scale.ts'
 
 const texts = defineTexts({
@@ -9,22 +10,26 @@ const texts = defineTexts({
     ar: 'حدث خطأ ما',
   },
   advice: {
-    en: 'Close the app and open it again. If it keeps happening, contact your provider.',
-    fr: 'Fermez l’application puis rouvrez-la. Si cela persiste, contactez votre fournisseur.',
-    es: 'Cierra la aplicación y vuelve a abrirla. Si sigue ocurriendo, contacta con tu proveedor.',
-    ar: 'أغلق التطبيق ثم افتحه من جديد. إذا استمرت المشكلة، تواصل مع مزوّد الخدمة.',
+    en: 'Press OK or tap the screen to start again. If it keeps happening, contact your provider.',
+    fr: 'Appuie sur OK ou touche l’écran pour redémarrer. Si cela persiste, contacte ton fournisseur.',
+    es: 'Pulsa OK o toca la pantalla para empezar de nuevo. Si sigue ocurriendo, contacta con tu proveedor.',
+    ar: 'اضغط على موافق أو المس الشاشة للبدء من جديد. إذا استمرت المشكلة، تواصل مع مزوّد الخدمة.',
   },
 })
 
+const startedAfreshKey = 'startedAfreshAt'
+/** What fails again so soon fails because of its page: the next start leads home. */
+const soonMs = 60_000
+
 /**
- * Replaces the whole page. It needs nothing that may have failed: no settings, no database, no state, not even the
- * library that draws the other screens.
+ * Replaces the whole page; whatever the user does starts the program afresh. It needs nothing that may have failed: no
+ * settings, no database, no state, not even the library that draws the other screens.
  */
 export function showFatalErrorScreen() {
-  const language = resolveLanguage(null, navigator.languages)
+  const language = noticeLanguage()
   const { title, advice } = texts(language)
   const { typeTitle, typeBody } = buildTypeScale()
-  showNotice({
+  const page = showNotice({
     language,
     glyph: warningGlyph,
     lines: [
@@ -32,7 +37,31 @@ export function showFatalErrorScreen() {
       { text: advice, style: typeBody, color: '#a8a8b3' },
     ],
   })
+  const failsAgain = Date.now() - Number(sessionStorage.getItem(startedAfreshKey)) < soonMs
+  const address = failsAgain ? '/home' : location.pathname + location.search
+  const startAfresh = () => {
+    sessionStorage.setItem(startedAfreshKey, String(Date.now()))
+    location.replace(address)
+  }
+  onAnswer(page, ['ok', 'back', 'menu'], startAfresh)
+  // The browser's own Back.
+  window.addEventListener('popstate', startAfresh)
 }
+
+/** A press of one of the keys, or a tap. One that had begun before doesn't count: it may be what has failed. */
+export function onAnswer(page: HTMLElement, keys: readonly KeyName[], action: () => void) {
+  page.addEventListener('pointerdown', () => page.addEventListener('click', action), { once: true })
+  // Not for the event that is being handled now.
+  setTimeout(() =>
+    window.addEventListener('keydown', (event) => {
+      const { key, phase } = keyPressOf(event)
+      if (phase === 'down' && keys.includes(key)) action()
+    }),
+  )
+}
+
+/** The one in which the page has spoken so far. */
+export const noticeLanguage = () => resolveLanguage(null, [document.documentElement.lang])
 
 /** A page of its own with a glyph and centred lines, drawn without anything else of the program. */
 export function showNotice({
@@ -40,7 +69,7 @@ export function showNotice({
   glyph,
   lines,
 }: {
-  language: string
+  language: Language
   glyph?: string
   lines: { text: string; style: TextStyle; color: string }[]
 }): HTMLElement {

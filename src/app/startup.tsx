@@ -1,11 +1,14 @@
 import { createRoot, type Root } from 'react-dom/client'
 import type { CrashMechanism } from '../core/errors/crash_event.ts'
+import { failureKind } from '../core/errors/user_messages.ts'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
 import { settingsStore } from '../core/settings/setting.ts'
 import { Container } from '../core/state/container.ts'
 import { ContainerScope } from '../core/state/react.tsx'
+import { resolveLanguage } from '../core/translations/languages.ts'
 import { connectToHost, type HostConnection } from '../platform/page/connection.ts'
+import { tellFailure } from '../ui/popups/failure_notice.ts'
 import { fontFamily } from '../ui/type/type_scale.ts'
 import { AppRoot } from './app_root.tsx'
 import { bootTimeline } from './boot_timeline.ts'
@@ -20,9 +23,12 @@ const container = new Container()
 let root: Root | null = null
 /** From here on every open call fails, which is no fault of whoever made it. */
 let connectionLost = false
+/** Its page is shown, and whatever fails after that changes nothing. */
+let isBroken = false
 
-/** The interface's entry point: every failure that nobody caught, now or later, ends in `onUncaughtError`. */
+/** The interface's entry point. */
 export function main() {
+  document.documentElement.lang = resolveLanguage(null, navigator.languages)
   configureLogger({ threshold: logThreshold(document.documentElement.dataset.log), print: printLine })
   window.addEventListener('error', (event) => {
     // Images that don't load and observers that lag behind report here too, without an error and without harm.
@@ -49,14 +55,34 @@ function sendLines() {
   if (host && unsentLines.length > 0) host.platform.log.print(unsentLines.splice(0)).catch(() => {}) // printed here
 }
 
+/**
+ * Decides what a failure means that nobody caught, be it an action's (`.catch(reportError)`), a key handler's or a
+ * screen's. What may pass is told, and all stays as it was; a broken program starts afresh once the user says so.
+ */
 function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
   if (connectionLost) return
+  // Without its screens there is nowhere to tell it, and nothing to go on with.
+  const kind = root && mechanism !== 'react' ? failureKind(error) : 'broken'
+  if (kind === 'cancelled') return AppLogger.info(`an action was cancelled: ${String(error)}`)
+  if (kind === 'passing') {
+    AppLogger.warn('an action failed', error)
+    tellFailure(container, error)
+    return
+  }
   AppLogger.error(`uncaught zone error: ${String(error)}`, error)
   reportCrash(container, error, mechanism, 'fatal')
   bootTimeline.record(`ZONE ERROR: ${String(error)}`, 'error')
-  root?.unmount()
-  root = null
+  if (isBroken) return
+  isBroken = true
+  leaveScreens()
   showFatalErrorScreen()
+}
+
+/** What takes their place alone hears the keys. */
+function leaveScreens() {
+  const left = root
+  root = null
+  left?.unmount()
 }
 
 async function runStartupSequence() {
@@ -66,6 +92,7 @@ async function runStartupSequence() {
   bootTimeline.begin('connect to the host')
   const connected = await connectToHost((reason) => {
     connectionLost = true
+    leaveScreens()
     coverLostConnection(reason)
   })
   host = connected

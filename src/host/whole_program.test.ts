@@ -123,8 +123,10 @@ test('a second page takes over, and the first one can take back', async () => {
   const second = await openPage()
   await second.locator('[data-focused]').waitFor()
   await first.getByText('open in another window').waitFor()
-  await first.keyboard.press('Enter')
+  // Keys no longer reach what stood there, where Back leads home.
+  for (const key of ['Escape', 'Escape', 'Enter']) await first.keyboard.press(key)
   await first.locator('[data-focused]').waitFor()
+  expect(new URL(first.url()).pathname).toBe('/live')
   await expect.poll(() => second.getByText('open in another window').count()).toBe(1)
 })
 

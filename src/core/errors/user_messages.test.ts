@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { HttpFailure } from '../network/http.ts'
-import { userMessageForError } from './user_messages.ts'
+import { DiskFull } from './disk_full.ts'
+import { errorFromData, errorToData } from './error_data.ts'
+import { failureKind, userMessageForError } from './user_messages.ts'
 
 const context = { language: 'en', connectTimeoutSeconds: 15, receiveTimeoutSeconds: 20 } as const
 const named = (name: string, fields = {}) => Object.assign(new Error('raw'), { name, ...fields })
@@ -40,6 +42,27 @@ test.each([
   [undefined, 'Something went wrong.'],
 ])('%s reads "%s"', (error, message) => {
   expect(userMessageForError(error, context)).toBe(message)
+})
+
+test.each([
+  { failure: 'a full disk, told over the socket', error: errorFromData(errorToData(new DiskFull())), kind: 'passing' },
+  {
+    failure: 'a busy database behind other words',
+    error: new Error('', { cause: named('', { errcode: 517 }) }),
+    kind: 'passing',
+  },
+  {
+    failure: 'a provider out of reach',
+    error: new TypeError('', { cause: named('', { code: 'ECONNRESET' }) }),
+    kind: 'passing',
+  },
+  { failure: 'a worker that has died', error: named('ConnectionLost'), kind: 'passing' },
+  { failure: 'a request that was called off', error: new HttpFailure('cancelled', ''), kind: 'cancelled' },
+  { failure: 'a fault of ours', error: new TypeError('x is undefined'), kind: 'broken' },
+  { failure: 'an error nobody knows', error: new Error('', { cause: new RangeError('') }), kind: 'broken' },
+  { failure: 'a text', error: 'stopped', kind: 'broken' },
+])('$failure counts as $kind', ({ error, kind }) => {
+  expect(failureKind(error)).toBe(kind)
 })
 
 test('seconds in Arabic agree with their number', () => {

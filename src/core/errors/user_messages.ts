@@ -14,12 +14,30 @@ export interface MessageContext {
 /** One short sentence for the user about any failure that reaches a screen. */
 export function userMessageForError(error: unknown, context: MessageContext): string {
   const texts = failureTexts(context.language)
+  const message = knownMessage(error, texts, context)
+  if (message !== null) return message
+  const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
+  return redactErrorText(text) || texts.generic
+}
+
+/** What a failure means that nobody caught: the user has left, it may pass, or the program is broken. */
+export type FailureKind = 'cancelled' | 'passing' | 'broken'
+
+/** Whatever has a sentence of its own may pass: what can't be explained to the user is a fault of ours. */
+export function failureKind(error: unknown): FailureKind {
+  const texts = failureTexts('en')
+  const message = knownMessage(error, texts, { language: 'en', connectTimeoutSeconds: 0, receiveTimeoutSeconds: 0 })
+  if (message === null) return 'broken'
+  return message === texts.cancelled ? 'cancelled' : 'passing'
+}
+
+/** What wraps an error often says less than its cause: the first one with a sentence counts. */
+function knownMessage(error: unknown, texts: Texts, context: MessageContext): string | null {
   for (let at = error; at instanceof Error; at = at.cause) {
     const message = ownMessage(at, texts, context) ?? platformMessage(at, texts)
     if (message !== null) return message
   }
-  const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
-  return redactErrorText(text) || texts.generic
+  return null
 }
 
 /**
@@ -106,7 +124,7 @@ const messages: {
   SchemaOpenLeaseTimeout: (texts) => texts.dbBusy,
   NewerSchema: (texts) => texts.dbNewer,
   DiskFull: (texts) => texts.diskFull,
-  ConnectionLost: (texts) => texts.cancelled,
+  ConnectionLost: (texts) => texts.interrupted,
   AbortError: (texts) => texts.cancelled,
 }
 
@@ -192,6 +210,12 @@ const failureTexts = defineTexts({
     fr: 'La requête a été annulée.',
     es: 'La solicitud se ha cancelado.',
     ar: 'تم إلغاء الطلب.',
+  },
+  interrupted: {
+    en: 'That was interrupted — please try again.',
+    fr: "L'action a été interrompue — réessaie.",
+    es: 'La acción se ha interrumpido; inténtalo de nuevo.',
+    ar: 'انقطع تنفيذ الطلب — حاول مرة أخرى.',
   },
   networkError: {
     en: 'Network error.',

@@ -31,6 +31,8 @@ export interface SnackBarHandle {
 
 interface SnackBar extends SnackBarOptions {
   readonly id: number
+  /** Of what is seen, which stays when it is told again. */
+  readonly cardId: number
   readonly message: string
 }
 
@@ -38,23 +40,29 @@ const snackBar = state<SnackBar | null>('snackBar', null)
 
 let lastId = 0
 
-/** Tells something in passing, in place of what was being told. Screens and controllers call it alike. */
+/**
+ * Tells something in passing, in place of what was being told. The same once more, as by a held key, only stays longer.
+ * Screens and controllers call it alike.
+ */
 export function showAppSnackBar(
   container: Container,
   message: string,
   { durationMs = 3000, ...options }: SnackBarOptions = {},
 ): SnackBarHandle {
   const id = ++lastId
+  const before = container.read(snackBar)
+  const isRepeated = before?.message === message && !before.action && !options.action
+  const cardId = isRepeated ? before.cardId : id
   const isShown = () => container.read(snackBar)?.id === id
   const hide = () => {
     clearTimeout(timer)
     if (isShown()) hideAppSnackBar(container)
   }
   const timer = setTimeout(hide, durationMs)
-  container.set(snackBar, { ...options, id, message })
+  container.set(snackBar, { ...options, id, cardId, message })
   return {
     setMessage(changed) {
-      if (isShown()) container.set(snackBar, { ...options, id, message: changed })
+      if (isShown()) container.set(snackBar, { ...options, id, cardId, message: changed })
     },
     hide,
   }
@@ -71,7 +79,7 @@ export function SnackBarHost() {
   if (shown && shown !== last) setLast(shown)
   return (
     <div className={styles.host} role="status" style={{ bottom: inset + (last?.bottomInset ?? 0) }}>
-      {last && <ToastCard key={last.id} {...last} isOpen={shown !== null} />}
+      {last && <ToastCard key={last.cardId} {...last} isOpen={shown !== null} />}
     </div>
   )
 }

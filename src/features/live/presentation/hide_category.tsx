@@ -7,7 +7,6 @@ import { appDatabase } from '../../../platform/services.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
-import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppBottomSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import styles from './hide_category.module.css'
@@ -18,14 +17,12 @@ import styles from './hide_category.module.css'
  */
 export function toggleCategoryHidden(c: Container, navigator: Navigator, category: Category) {
   if (category.isHidden) return showCategories(c, [category])
-  confirmAndHideCategory(c, navigator, category).catch((error: unknown) => tellFailure(c, error))
+  confirmAndHideCategory(c, navigator, category).catch(reportError)
 }
 
 export function showCategories(c: Container, categories: readonly Category[]) {
   const ids = categories.map(({ id }) => id)
-  c.read(appDatabase)
-    .categories.setHidden(ids, false)
-    .catch((error: unknown) => tellFailure(c, error))
+  c.read(appDatabase).categories.setHidden(ids, false).catch(reportError)
 }
 
 async function confirmAndHideCategory(c: Container, navigator: Navigator, { id, name }: Category) {

@@ -9,7 +9,6 @@ import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
-import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { categoryChannels, visibleLiveChannels } from '../../library/application/channel_lists.ts'
 import { changeEditMode, editMode } from '../../library/application/edit_mode.ts'
 import { hideChannels } from '../shared/hide_channels.ts'
@@ -49,7 +48,7 @@ export function MarkedBar() {
       label: hasVisible
         ? localizations(language).hideSelectedLabel(marked.size, formatCount(language, marked.size))
         : text.show,
-      run: () => void toggle().catch((error: unknown) => tellFailure(c, error)),
+      run: () => void toggle().catch(reportError),
     },
   }
   return (

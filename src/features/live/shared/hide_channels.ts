@@ -4,7 +4,6 @@ import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { formatCount } from '../../../core/translations/languages.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
-import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 
 /** They leave every list. A notice offers to bring back those that weren't hidden before. */
@@ -13,7 +12,7 @@ export async function hideChannels(c: Container, ids: readonly number[]) {
   const hidden = await channels.setHidden(ids, true)
   const language = c.read(appLanguage)
   const undo = () => {
-    channels.setHidden(hidden, false).catch((error: unknown) => tellFailure(c, error))
+    channels.setHidden(hidden, false).catch(reportError)
   }
   const { length } = hidden
   showAppSnackBar(c, localizations(language).hiddenChannelsCount(length, formatCount(language, length)), {
