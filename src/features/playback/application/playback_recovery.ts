@@ -148,6 +148,11 @@ export class PlaybackRecovery {
     this.#giveUp({ what: 'notFound', content: { contentId, reason } })
   }
 
+  reportUnreadable(error: unknown) {
+    AppLogger.warn('player: the content could not be looked up', error)
+    this.#fail({ ...noError, message: redactErrorText(String(error)) })
+  }
+
   #reportMissingFile() {
     const message = 'Recording file is no longer on disk'
     this.#report(message, 'recording_file_missing')

@@ -74,6 +74,12 @@ export class PlayerController extends PicturePlayer {
     this.#recovery.reportMissing(contentId, 'missingRow', isRecording)
   }
 
+  /** Nobody could look up what the user asked for; another try may help. */
+  reportUnreadable(error: unknown) {
+    this.#leaveSource()
+    this.#recovery.reportUnreadable(error)
+  }
+
   /** Opens the source once more, where it was left; its records may have changed since. */
   async reopen(source = this.source) {
     if (source) await this.open(source, this.#place.here)

@@ -77,7 +77,10 @@ export function nextState(state: PlayerState, event: PlayerEvent): PlayerState {
       return { phase: 'opening', ...pictureOf(state), slowRetry: slow, lastError: slow ? error : noError }
     }
     case 'failed':
-      return isOpen(state) ? { phase: 'failed', contentId: state.contentId, error: event.error } : state
+      // It may have failed before it was known what to open.
+      return isOpen(state) || state.phase === 'idle'
+        ? { phase: 'failed', contentId: 'contentId' in state ? state.contentId : 0, error: event.error }
+        : state
     case 'notFound':
       // It may be gone before anything opens.
       return isOpen(state) || state.phase === 'idle' ? { phase: 'missing', ...event.content } : state

@@ -97,6 +97,17 @@ test.each([
   await plays('news.ts')
 })
 
+test('a film that can’t be read now says so, and the next try opens it', async () => {
+  const rename = (from: string, to: string) =>
+    tv.db.transaction(({ connection }) => connection.exec(`ALTER TABLE ${from} RENAME TO ${to}`))
+  await rename('movies', 'elsewhere')
+  const session = open({ itemId: 1, movieId: 1 })
+  await expect.poll(() => player().state).toMatchObject({ phase: 'failed', error: { message: /no such table/ } })
+  await rename('elsewhere', 'movies')
+  await session.retry()
+  await plays('film.mkv')
+})
+
 test('a recording whose file is gone says so, and one that is gone itself', async () => {
   const now = new Date()
   const window = { scheduledStartAt: now, scheduledEndAt: now, createdAt: now }

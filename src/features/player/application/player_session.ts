@@ -1,3 +1,4 @@
+import { failureKind } from '../../../core/errors/user_messages.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { untilData } from '../../../core/state/until_data.ts'
@@ -208,11 +209,18 @@ export class PlayerSession {
     this.#player.open(source, { resumeAtMs: positionOnReceiver(this.#c, source) ?? positionMs }).catch(reportError)
   }
 
-  /** None when it is gone, which the player then tells, and when something else is wanted by now. */
+  /** None when it is gone or can't be read, which the player then tells, and when something else is wanted by now. */
   async #find(): Promise<PlaybackSource | null> {
     const { signal } = this.#visit!
     const isNewest = this.#opens.start()
-    const source = await findContent(this.#c, this.#wanted, signal)
+    let source
+    try {
+      source = await findContent(this.#c, this.#wanted, signal)
+    } catch (error) {
+      if (failureKind(error) === 'broken') throw error
+      if (isNewest() && !signal.aborted) this.#player.reportUnreadable(error)
+      return null
+    }
     if (!isNewest() || signal.aborted) return null
     if (source) this.#publish({ ...this.state, source, channel: channelOf(source) })
     else this.#player.reportMissing(this.#wanted.itemId, this.#wanted.recordingId !== null)
