@@ -32,6 +32,8 @@ export const splitView = state('splitView', single)
 
 export const focusedPaneId = provider('focusedPaneId', (ref) => ref.watch(splitView).focusedPaneId)
 
+export const isSplit = provider('isSplit', (ref) => ref.watch(splitView).paneIds.length > 1)
+
 // Both are of the selected playlist, whose channels stand side by side.
 
 /** How many streams its provider allows at once; none when nobody knows. */

@@ -1,27 +1,54 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useEffect, useSyncExternalStore } from 'react'
+import { Emitter } from '../../../core/state/emitter.ts'
 import { keyPressOf } from '../../../ui/focus/keys.ts'
 
 const restMs = 3000
 
 /** The controls come with any key and go after 3 s without one. */
-export function useControlsVisibility({ isHeld, hasKeys }: { isHeld: boolean; hasKeys: boolean }) {
-  const [isShown, setShown] = useState(true)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+export class ControlsVisibility {
+  isShown = true
+  #isHeld = false
+  #timer: ReturnType<typeof setTimeout> | undefined
+  readonly #changes = new Emitter<void>()
+
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
+
   /** Somebody is there. */
-  const wake = useCallback(() => {
-    setShown(true)
-    clearTimeout(timer.current)
-    if (!isHeld) timer.current = setTimeout(() => setShown(false), restMs)
-  }, [isHeld])
-  useEffect(() => {
-    if (isShown) wake()
-    return () => clearTimeout(timer.current)
-  }, [isShown, wake])
+  wake() {
+    this.#show(true)
+    if (!this.#isHeld) this.#timer = setTimeout(() => this.hide(), restMs)
+  }
+
+  hide() {
+    this.#show(false)
+  }
+
+  /** Held, they don't go by themselves. Gives the way out, for when nobody sees them. */
+  hold(isHeld: boolean): () => void {
+    this.#isHeld = isHeld
+    if (this.isShown) this.wake()
+    return () => clearTimeout(this.#timer)
+  }
+
+  #show(isShown: boolean) {
+    clearTimeout(this.#timer)
+    if (this.isShown === isShown) return
+    this.isShown = isShown
+    this.#changes.emit()
+  }
+}
+
+/** Lets keys wake them, and renders anew when they come and go. */
+export function useControlsVisibility(
+  controls: ControlsVisibility,
+  { isHeld, hasKeys }: { isHeld: boolean; hasKeys: boolean },
+) {
+  useEffect(() => controls.hold(isHeld), [controls, isHeld])
   useEffect(() => {
     if (!hasKeys) return
-    const onKey = (event: KeyboardEvent) => keyPressOf(event).key !== 'back' && wake()
+    const onKey = (event: KeyboardEvent) => keyPressOf(event).key !== 'back' && controls.wake()
     window.addEventListener('keydown', onKey, { capture: true })
     return () => window.removeEventListener('keydown', onKey, { capture: true })
-  }, [hasKeys, wake])
-  return { isShown, wake, hide: useCallback(() => setShown(false), []) }
+  }, [controls, hasKeys])
+  useSyncExternalStore(controls.listen, () => controls.isShown)
 }

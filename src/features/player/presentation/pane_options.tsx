@@ -15,7 +15,7 @@ import { startRecordNow } from '../../recordings/shared/record.ts'
 import { isCasting } from '../../playback/application/casting.ts'
 import { sourceTraits } from '../../playback/application/playback_source.ts'
 import { setSleepTimer, sleepMinutesLeft } from '../application/sleep_timer.ts'
-import { focusedPaneId, type SplitView } from '../application/split_view.ts'
+import { focusedPaneId } from '../application/split_view.ts'
 import type { PlayerPage } from './player_page.ts'
 import { showPlaybackStats } from './playback_stats_sheet.tsx'
 import { pickTrack } from './track_picker.tsx'
@@ -40,9 +40,8 @@ const icons = {
 type Choice = keyof typeof icons
 
 /** All that can be done with the picture that has the focus, alone or beside another. */
-export async function openPaneOptions(page: PlayerPage, navigator: Navigator, split: SplitView) {
-  const { c, player } = page
-  const { session } = split
+export async function openPaneOptions(page: PlayerPage) {
+  const { c, navigator, split, session, player } = page
   const paneId = c.read(focusedPaneId)
   const { state } = player
   const { channels } = c.read(appDatabase)
@@ -79,18 +78,18 @@ export async function openPaneOptions(page: PlayerPage, navigator: Navigator, sp
       split.keepOnly(paneId)
       showAppSnackBar(c, text.testsSingleStream)
     },
-    changeChannel: page.openChannels,
+    changeChannel: () => page.openChannels(),
     swap: () => split.swap(),
     record: () => startRecordNow(c, navigator, channel!),
     favorite: () => channels.setFavorite(channel!.id, true),
     unfavorite: () => channels.setFavorite(channel!.id, false),
     audio: () => pickTrack(navigator, player, 'audio'),
     subtitles: () => pickTrack(navigator, player, 'subtitle'),
-    aspect: page.cycleAspect,
+    aspect: () => page.cycleAspect(),
     sleep: () => pickSleepTimer(c, navigator),
     stats: () => showPlaybackStats(navigator, text.stats),
     fullScreen: () => split.keepOnly(paneId),
-    addChannel: page.addChannel,
+    addChannel: () => page.addChannel(),
     closePane: () => split.close(paneId),
   }
   if (choice) await actions[choice]()

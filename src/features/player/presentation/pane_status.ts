@@ -5,9 +5,17 @@ import { networkHealth } from '../../../platform/services.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { playlistOf, type PlaybackSource } from '../../playback/application/playback_source.ts'
+import { isCasting } from '../../playback/application/casting.ts'
 import { paneState } from '../../playback/application/players.ts'
-import type { PlayerState } from '../../playback/application/player_state.ts'
-import { statusContent, type Situation, type StatusContent } from './status_content.ts'
+import { isSplit } from '../application/split_view.ts'
+import { lacksPicture, statusContent, type Situation, type StatusContent } from './status_content.ts'
+
+/** A panel stands in for the picture: what a receiver plays, or why there is none. Of two pictures each tells its own. */
+export const isPictureCovered = provider(
+  'isPictureCovered',
+  (ref) => ref.watch(isCasting) || (!ref.watch(isSplit) && lacksPicture(ref.watch(paneState(0)))),
+  { keepMs: 0 },
+)
 
 /** What stands in for a pane's picture; nothing while that plays or soon will. */
 export function usePaneStatus(
@@ -16,7 +24,7 @@ export function usePaneStatus(
   at: Pick<Situation, 'kind' | 'backLabel'>,
 ): StatusContent | null {
   const language = useLanguage()
-  const trouble = useWatch(paneState(paneId), withoutPicture)
+  const trouble = useWatch(paneState(paneId), (state) => (lacksPicture(state) ? state : null))
   const isOffline = useWatch(networkHealth) === 'offline'
   const hardwareDecoding = useWatch(hardwareDecodeSetting)
   const playlist = source && playlistOf(source)
@@ -27,6 +35,3 @@ export function usePaneStatus(
 }
 
 const notRecording = provider('notRecording', () => false)
-
-/** Null while there is a picture, however far it is: the page doesn't render anew each second. */
-const withoutPicture = (state: PlayerState) => ('positionMs' in state ? null : state)

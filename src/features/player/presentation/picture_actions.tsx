@@ -1,7 +1,6 @@
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { useLanguage } from '../../../ui/language.ts'
-import { useNavigator } from '../../../ui/navigation/page.ts'
 import { startRecordNow } from '../../recordings/shared/record.ts'
 import { showPlaybackStats } from './playback_stats_sheet.tsx'
 import styles from './player_controls.module.css'
@@ -10,14 +9,8 @@ import type { PlayerPage } from './player_page.ts'
 import { pickTrack } from './track_picker.tsx'
 
 /** Buttons for how the picture looks, and what is heard and read with it; a live channel can be recorded. */
-export function PictureActions({
-  page: { c, player, isLive, cycleAspect, addChannel },
-  channel,
-}: {
-  page: PlayerPage
-  channel: ListedChannel | null
-}) {
-  const navigator = useNavigator()
+export function PictureActions({ page, channel }: { page: PlayerPage; channel: ListedChannel | null }) {
+  const { c, navigator, player, isLive } = page
   const text = texts(useLanguage())
   return (
     <div className={styles.more}>
@@ -27,9 +20,11 @@ export function PictureActions({
         label={text.subtitles}
         onSelect={() => pickTrack(navigator, player, 'subtitle')}
       />
-      <PlayerIconButton icon="aspect" label={text.aspect} onSelect={cycleAspect} />
+      <PlayerIconButton icon="aspect" label={text.aspect} onSelect={() => page.cycleAspect()} />
       <PlayerIconButton icon="stats" label={text.stats} onSelect={() => showPlaybackStats(navigator, text.stats)} />
-      {isLive && channel && <PlayerIconButton icon="sideBySide" label={text.addChannel} onSelect={addChannel} />}
+      {isLive && channel && (
+        <PlayerIconButton icon="sideBySide" label={text.addChannel} onSelect={() => page.addChannel()} />
+      )}
       {isLive && channel && (
         <PlayerIconButton
           icon="recordings"

@@ -4,7 +4,8 @@ import { changingLevel, deviceVolume, screenBrightness } from '../../playback/ap
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 import { Fingers } from './fingers.ts'
 import { HeldSeek } from './held_seek.ts'
-import { pictureGestures, type PictureGestureTarget } from './picture_gestures.ts'
+import { pictureGestures } from './picture_gestures.ts'
+import type { PlayerPage as PictureGestureTarget } from './player_page.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {

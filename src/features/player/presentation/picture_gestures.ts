@@ -8,31 +8,29 @@ import type { PlayerPage } from './player_page.ts'
 /** The width of the screen. */
 const scrubSeconds = 120
 
-export interface PictureGestureTarget extends PlayerPage {
-  readonly layout: 'television' | 'tablet' | 'phone'
-}
-
 /** What fingers do on the picture. */
-export const pictureGestures = (page: PictureGestureTarget): FingerTarget => ({
+export const pictureGestures = (page: PlayerPage): FingerTarget => ({
   drag(axis, from) {
     page.wakeControls()
     return axis === 'x' ? sideways(page, from) : upOrDown(page, from)
   },
-  tap: page.toggleControls,
-  hold: page.openOptions,
-  doubleTap:
-    page.seek &&
-    (({ across }) => {
+  tap: () => page.toggleControls(),
+  hold: () => page.openOptions(),
+  get doubleTap() {
+    if (!page.seek) return null
+    return ({ across }: FingerPlace) => {
       page.wakeControls()
       page.player.seekBy(across < 0.5 ? -skipMs : skipMs).catch(reportError)
-    }),
+    }
+  },
   twoFingers() {
     page.wakeControls()
     page.cycleAspect()
   },
 })
 
-function sideways({ seek, isLive, layout, ...page }: PictureGestureTarget, { width }: FingerPlace): FingerDrag | null {
+function sideways(page: PlayerPage, { width }: FingerPlace): FingerDrag | null {
+  const { seek } = page
   const towardsEnd = isRightToLeft() ? -1 : 1
   if (seek) {
     seek.scrub(0)
@@ -45,8 +43,8 @@ function sideways({ seek, isLive, layout, ...page }: PictureGestureTarget, { wid
       cancel: seek.drop,
     }
   }
-  if (!isLive) return null
-  if (layout === 'television') {
+  if (!page.isLive) return null
+  if (page.layout === 'television') {
     page.refuseSeek()
     return null
   }
@@ -61,7 +59,7 @@ function sideways({ seek, isLive, layout, ...page }: PictureGestureTarget, { wid
   }
 }
 
-function upOrDown(page: PictureGestureTarget, { across, height }: FingerPlace): FingerDrag | null {
+function upOrDown(page: PlayerPage, { across, height }: FingerPlace): FingerDrag | null {
   const fromStart = isRightToLeft() ? 1 - across : across
   if (fromStart < 1 / 3) return changeLevel(page, 'brightness', height)
   if (fromStart > 2 / 3) return changeLevel(page, 'volume', height)
@@ -76,14 +74,15 @@ function upOrDown(page: PictureGestureTarget, { across, height }: FingerPlace): 
   }
 }
 
-function changeLevel({ c, wakeControls }: PictureGestureTarget, level: OutputLevel, height: number): FingerDrag {
+function changeLevel(page: PlayerPage, level: OutputLevel, height: number): FingerDrag {
+  const { c } = page
   const { value, lowest } = outputLevels[level]
   const before = c.read(value)
   const end = () => c.set(changingLevel, null)
   c.set(changingLevel, level)
   return {
     move(way) {
-      wakeControls()
+      page.wakeControls()
       // In steps of a hundredth: each one goes to the engine.
       const wanted = Math.round((before - way / height) * 100) / 100
       c.set(value, Math.min(Math.max(wanted, lowest), 1))

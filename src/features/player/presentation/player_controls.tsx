@@ -8,7 +8,6 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { useClockTime } from '../../../ui/clock_time.ts'
 import { LiveBadge } from '../../../ui/controls/marks.tsx'
-import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -87,11 +86,9 @@ function TimeOfDay() {
 export function PlayerBottomBar({
   playing: { channel, source },
   page,
-  playNode,
 }: {
   playing: PlayerSessionState
   page: PlayerPage
-  playNode: FocusNode
 }) {
   const text = texts(useLanguage())
   const isUpright = useLayout(isNarrowPortrait)
@@ -113,7 +110,7 @@ export function PlayerBottomBar({
           <PlayerIconButton icon="skipBack" label={text.skipBack} mirrored onSelect={() => player.seekBy(-skipMs)} />
         )}
         <PlayerIconButton
-          node={playNode}
+          node={page.playNode}
           primary
           icon={isPlaying ? 'pause' : 'play'}
           label={isPlaying ? text.pause : text.play}
@@ -121,7 +118,7 @@ export function PlayerBottomBar({
         />
         {/* On a television a key leads there. */}
         {isLive && !isTelevision && (
-          <PlayerIconButton icon="channels" label={text.channels} onSelect={page.openChannels} />
+          <PlayerIconButton icon="channels" label={text.channels} onSelect={() => page.openChannels()} />
         )}
         {traits?.finite && (
           <PlayerIconButton

@@ -3,6 +3,7 @@ import type { KeyName, KeyPress, KeyRow } from '../../../ui/focus/keys.ts'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 import type { SeekDirection } from './held_seek.ts'
 import type { PlayerPage } from './player_page.ts'
+import { movePane } from './split_keys.ts'
 
 const onPicture = (page: PlayerPage) => page.isPictureFocused()
 const isSeen = (page: PlayerPage) => !page.isCovered
@@ -13,8 +14,8 @@ const isLiveSeen = (page: PlayerPage) => page.isLive && !page.isCovered
 const goBeside = (page: PlayerPage, { key }: KeyPress) =>
   directionOf(key) === 'start' ? page.openChannels() : page.refuseSeek()
 
-const onPane = (page: PlayerPage) => page.movePane !== null && page.isPictureFocused()
-const movePane = (page: PlayerPage, { key }: KeyPress) => page.movePane!(directionOf(key)!)
+const onPane = (page: PlayerPage) => page.isSplit && page.isPictureFocused()
+const goAcross = (page: PlayerPage, { key }: KeyPress) => movePane(page, directionOf(key)!)
 
 const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerPage) => {
   run(page.player).catch(reportError)
@@ -40,10 +41,10 @@ export const playerKeys: readonly KeyRow<PlayerPage>[] = [
   { key: 'channelUp', run: (page) => page.zap(-1) },
   { key: 'channelDown', run: (page) => page.zap(1) },
   { key: 'menu', when: isSeen, run: (page) => page.openOptions() },
-  { key: 'up', when: onPane, run: movePane },
-  { key: 'down', when: onPane, run: movePane },
-  { key: 'left', when: onPane, run: movePane },
-  { key: 'right', when: onPane, run: movePane },
+  { key: 'up', when: onPane, run: goAcross },
+  { key: 'down', when: onPane, run: goAcross },
+  { key: 'left', when: onPane, run: goAcross },
+  { key: 'right', when: onPane, run: goAcross },
   { key: 'up', when: onPicture, run: (page) => page.zap(-1) },
   { key: 'down', when: onPicture, run: (page) => page.zap(1) },
   // Time runs as one reads.

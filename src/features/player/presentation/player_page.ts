@@ -1,36 +1,219 @@
+import { isNarrowLayout, isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import type { Container } from '../../../core/state/container.ts'
-import type { FocusDirection } from '../../../ui/focus/focus_zone.ts'
-import type { PlayerController } from '../../playback/application/player_controller.ts'
+import { Emitter } from '../../../core/state/emitter.ts'
+import { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { appLanguage } from '../../../ui/language.ts'
+import type { Entry, Navigator } from '../../../ui/navigation/navigator.ts'
+import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { layoutScreen } from '../../../ui/theme/screen.ts'
+import type { PlayerRouteArgs } from '../../locations.ts'
+import { contentKind } from '../../playback/application/content_lookup.ts'
+import { sourceTraits, type PlaybackSource } from '../../playback/application/playback_source.ts'
+import { paneController, paneState, paneTimes } from '../../playback/application/players.ts'
+import type { AspectMode } from '../../playback/player_engine.ts'
+import { ChannelNumberEntry } from '../../playback/shared/channel_number_entry.ts'
+import { offerChannelToDefaultPlayer } from '../../playback/shared/external_player.tsx'
+import { browseCategoryOf } from '../application/browsed_channels.ts'
+import { focusedPaneId, isSplit, SplitView } from '../application/split_view.ts'
 import type { ZapStep } from '../application/zapping.ts'
-import type { HeldSeek } from './held_seek.ts'
+import { castTexts } from './cast_texts.ts'
+import { ControlsVisibility } from './controls_visibility.ts'
+import { leaveFullScreen } from './full_screen.tsx'
+import { HeldSeek } from './held_seek.ts'
+import { openPaneOptions } from './pane_options.tsx'
+import { isPictureCovered } from './pane_status.ts'
+import { refuseSeek } from './refuse_seek.ts'
+import { lacksPicture } from './status_content.ts'
+import { wayBack } from './way_back.ts'
 
-/** What the player's keys, fingers, buttons and menus act on. */
-export interface PlayerPage {
+/** What the user has called up over the picture. */
+interface PlayerPageState {
+  /** A channel is looked for: to play in place of this one, or beside it. */
+  readonly wanted: 'instead' | 'beside' | null
+  /** How the picture fills the screen now; the number tells one change from the next. */
+  readonly aspect: { readonly mode: AspectMode; readonly number: number } | null
+}
+
+/** What the player's keys, fingers, buttons and menus act on, for as long as the page is open. */
+export class PlayerPage {
+  state: PlayerPageState = { wanted: null, aspect: null }
+  readonly #changes = new Emitter<void>()
   readonly c: Container
-  readonly player: PlayerController
+  readonly navigator: Navigator
+  readonly kind: PlaybackSource['kind']
+  readonly split: SplitView
+  readonly controls = new ControlsVisibility()
+  /** By the ids of their panes. */
+  readonly pictures = ['player-root', 'player-second'].map((label) => new FocusNode(label))
+  readonly playNode = new FocusNode('player-play-pause')
+  readonly number = new ChannelNumberEntry((typed) => this.session.goToNumber(typed))
+  readonly heldSeek: HeldSeek
+  readonly #entry: Entry
+
+  constructor(c: Container, navigator: Navigator, entry: Entry, args: PlayerRouteArgs) {
+    this.c = c
+    this.navigator = navigator
+    this.#entry = entry
+    this.kind = contentKind(args)
+    this.heldSeek = new HeldSeek(() => ({ ...c.read(paneTimes(0)), player: c.read(paneController(0)) }))
+    this.split = new SplitView(c, args, {
+      setLocation: (location) => navigator.setLocation(entry, location),
+      leave: () => this.#close(),
+      goHome: () => navigator.go('/home'),
+      playsElsewhere: (source) => offerChannelToDefaultPlayer(c, navigator, source),
+      tellRefused: () => void showAppSnackBar(c, castTexts(c.read(appLanguage)).refused),
+    })
+  }
+
+  readonly listen = (changed: () => void) => this.#changes.listen(changed)
+
+  /** The page comes into view. Gives the way out. */
+  start(): () => void {
+    const stop = this.split.start()
+    return () => {
+      stop()
+      this.heldSeek.drop()
+      leaveFullScreen()
+    }
+  }
+
+  /** What plays in the pane with the focus. */
+  get session() {
+    return this.split.session
+  }
+
+  get player() {
+    return this.c.read(paneController(this.c.read(focusedPaneId)))
+  }
+
+  get picture() {
+    return this.pictures[this.c.read(focusedPaneId)]!
+  }
+
+  get isSplit() {
+    return this.c.read(isSplit)
+  }
+
   /** A panel stands in for the picture. */
-  readonly isCovered: boolean
+  get isCovered() {
+    return this.c.read(isPictureCovered)
+  }
+
   /** With the focus on a button, arrows and OK belong to that. */
-  readonly isPictureFocused: () => boolean
-  /** None where time can't be moved. */
-  readonly seek: HeldSeek | null
+  isPictureFocused() {
+    return this.picture.hasFocus
+  }
+
   /** What plays has no time to move through, but other channels beside it. */
-  readonly isLive: boolean
-  /** With two channels side by side. */
-  readonly movePane: ((direction: FocusDirection) => void) | null
+  get isLive() {
+    return this.kind === 'live'
+  }
+
+  /** None where time can't be moved. */
+  get seek(): HeldSeek | null {
+    const { source } = this.session.state
+    return source && sourceTraits(source).finite ? this.heldSeek : null
+  }
+
+  /** Fingers find on one of two pictures what they find on a phone's. */
+  get layout(): 'television' | 'tablet' | 'phone' {
+    const screen = this.c.read(layoutScreen)
+    if (this.isSplit || isNarrowLayout(screen)) return 'phone'
+    return isTvLayout(screen) ? 'television' : 'tablet'
+  }
+
+  /** Over the picture; an upright phone has them below it, where they stay. */
+  get showsButtons() {
+    const hasRoom = !this.isCovered && !isNarrowPortrait(this.c.read(layoutScreen))
+    return this.controls.isShown && (this.isSplit || hasRoom)
+  }
+
+  toggleControls() {
+    if (this.showsButtons) this.controls.hide()
+    else this.controls.wake()
+  }
+
+  wakeControls() {
+    this.controls.wake()
+  }
+
   /** All that can be done with the picture. */
-  openOptions(): void
-  openChannels(): void
+  openOptions() {
+    openPaneOptions(this).catch(reportError)
+  }
+
+  openChannels() {
+    this.#lookFor('instead')
+  }
+
   /** Beside the one that plays. */
-  addChannel(): void
-  cycleAspect(): void
-  toggleControls(): void
-  wakeControls(): void
-  refuseSeek(): void
-  /** These two do nothing where there are no channels. */
-  zap(step: ZapStep): void
-  typeDigit(digit: string): void
+  addChannel() {
+    this.#lookFor('beside')
+  }
+
+  closeChannels() {
+    this.#show({ wanted: null })
+  }
+
+  cycleAspect() {
+    this.player
+      .cycleAspect()
+      .then((mode) => this.#show({ aspect: { mode, number: (this.state.aspect?.number ?? 0) + 1 } }))
+      .catch(reportError)
+  }
+
+  hideAspect() {
+    this.#show({ aspect: null })
+  }
+
+  refuseSeek() {
+    refuseSeek(this.c, this.picture.element!)
+  }
+
+  /** Does nothing where there are no channels, and neither does `typeDigit`. */
+  zap(step: ZapStep) {
+    this.number.clear()
+    if (this.isLive) this.session.zap(step).catch(reportError)
+  }
+
+  typeDigit(digit: string) {
+    if (this.isLive) this.number.type(digit)
+  }
+
   /** Ends the typing of a number, or leads to the controls. */
-  confirm(): void
-  leave(): void
+  confirm() {
+    if (this.number.isTyping) this.number.commit()
+    else if (!this.isSplit) this.playNode.requestFocus()
+    else if (lacksPicture(this.c.read(paneState(this.c.read(focusedPaneId))))) this.session.retry().catch(reportError)
+    else this.openOptions()
+  }
+
+  /** First the controls go. Without a picture, they are all there is to see. */
+  goBack() {
+    if (this.showsButtons && !this.isSplit && !this.player.isStandingBy) this.controls.hide()
+    else this.leave()
+  }
+
+  leave() {
+    const { split, navigator } = this
+    if (split.isOn) return split.close(this.c.read(focusedPaneId))
+    if (this.isLive && navigator.locationBelow(this.#entry) === '/live') split.main.returnToPreview()
+    this.#close()
+  }
+
+  #close() {
+    if (this.navigator.canPop) this.navigator.pop()
+    else this.navigator.go(wayBack(this.kind, this.session.state.source).location)
+  }
+
+  #lookFor(wanted: PlayerPageState['wanted']) {
+    browseCategoryOf(this.c, this.session.state.channel)
+    this.controls.hide()
+    this.#show({ wanted })
+  }
+
+  #show(change: Partial<PlayerPageState>) {
+    this.state = { ...this.state, ...change }
+    this.#changes.emit()
+  }
 }

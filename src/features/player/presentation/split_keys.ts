@@ -1,26 +1,21 @@
 import type { LayoutScreen } from '../../../core/device/layout.ts'
-import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusDirection } from '../../../ui/focus/focus_zone.ts'
 import { playEdgeBump } from '../../../ui/focus/react.tsx'
 import { layoutScreen } from '../../../ui/theme/screen.ts'
-import { splitView, type SplitView } from '../application/split_view.ts'
+import { splitView } from '../application/split_view.ts'
 import type { PlayerPage } from './player_page.ts'
 
 /** Then one picture stands above the other. */
 export const isHigh = ({ width, height }: LayoutScreen) => height > width
 
 /** An arrow leads to the other pane, or down to the options. */
-export function movePane(
-  { c, openOptions }: PlayerPage,
-  split: SplitView,
-  direction: FocusDirection,
-  picture: FocusNode,
-) {
+export function movePane(page: PlayerPage, direction: FocusDirection) {
+  const { c, split } = page
   const { paneIds, focusedPaneId } = c.read(splitView)
   const forward = isHigh(c.read(layoutScreen)) ? 'below' : 'end'
   const back = forward === 'below' ? 'above' : 'start'
   const next = direction === forward ? paneIds[1] : direction === back ? paneIds[0] : focusedPaneId
   if (next !== undefined && next !== focusedPaneId) split.focus(next)
-  else if (direction === 'below') openOptions()
-  else playEdgeBump(picture.element, direction)
+  else if (direction === 'below') page.openOptions()
+  else playEdgeBump(page.picture.element, direction)
 }

@@ -6,13 +6,12 @@ import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
-import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { useFocusRef } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { paneController, paneState } from '../../playback/application/players.ts'
-import { runningRecordings, splitView, streamLimit, type SplitView } from '../application/split_view.ts'
+import { runningRecordings, splitView, streamLimit } from '../application/split_view.ts'
 import { PlayerPicture } from '../../playback/shared/player_picture.tsx'
 import { useFingers } from './fingers.ts'
 import { usePaneStatus } from './pane_status.ts'
@@ -24,27 +23,25 @@ import { StatusNotice } from './status_notice.tsx'
 import { isHigh } from './split_keys.ts'
 
 interface Panes {
-  readonly split: SplitView
-  /** By their ids. */
-  readonly nodes: readonly FocusNode[]
   readonly page: PlayerPage
   /** Their buttons come and go as the controls of a single picture do. */
   readonly showsButtons: boolean
 }
 
 /** Two channels, one of which has focus and sound. */
-export function SplitPanes(panes: Panes) {
+export function SplitPanes({ page, showsButtons }: Panes) {
   const isStacked = useLayout(isHigh)
   useHeavyNotice()
   return (
-    <div className={styles.panes} data-stacked={isStacked || undefined} data-buttons={panes.showsButtons || undefined}>
-      <SplitPane id={0} {...panes} />
-      <SplitPane id={1} {...panes} />
+    <div className={styles.panes} data-stacked={isStacked || undefined} data-buttons={showsButtons || undefined}>
+      <SplitPane id={0} page={page} />
+      <SplitPane id={1} page={page} />
     </div>
   )
 }
 
-function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
+function SplitPane({ id, page }: { id: number; page: PlayerPage }) {
+  const { split } = page
   const text = texts(useLanguage())
   const { paneIds, focusedPaneId, heldPaneId, stills } = useWatch(splitView)
   const session = split.sessionOf(id)
@@ -58,7 +55,7 @@ function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
   const isHeld = heldPaneId === id
   const still = stills[id]
 
-  const node = nodes[id]!
+  const node = page.pictures[id]!
   const ref = useFocusRef<HTMLDivElement>(node)
   const retry = () => {
     session.retry().catch(reportError)
@@ -79,11 +76,8 @@ function SplitPane({ id, split, nodes, page }: Panes & { id: number }) {
     split.focus(id)
     page.openOptions()
   }
-  const layout = 'phone'
   const fingers = useFingers(
-    isFocused
-      ? pictureGestures({ ...page, layout })
-      : { drag: () => null, tap: () => split.focus(id), hold: openOptions },
+    isFocused ? pictureGestures(page) : { drag: () => null, tap: () => split.focus(id), hold: openOptions },
   )
   return (
     <div className={styles.pane} data-chosen={isFocused || undefined} style={{ order: place }}>

@@ -1,34 +1,31 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
-import { useLanguage } from '../../../ui/language.ts'
-import { useNavigator } from '../../../ui/navigation/page.ts'
+import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { settingsLocation } from '../../locations.ts'
 import { openEditConnectionSheet } from '../../playlists/shared/edit_connection.tsx'
 import { playlistOf } from '../../playback/application/playback_source.ts'
-import type { PlayerSession } from '../application/player_session.ts'
 import type { PlayerPage } from './player_page.ts'
 import type { StatusActionId, StatusContent } from './status_content.ts'
 
 const noticeMs = 2000
 
 /** What the buttons of a status panel do. */
-export function useStatusActions(session: PlayerSession, { c, player, leave, openChannels }: PlayerPage) {
-  const navigator = useNavigator()
-  const text = texts(useLanguage())
+export function runStatusAction(page: PlayerPage, id: StatusActionId, { report }: StatusContent) {
+  const { c, navigator, session } = page
+  const text = texts(c.read(appLanguage))
   const tell = (message: string) => void showAppSnackBar(c, message, { durationMs: noticeMs })
-  const copy = async (report: string) => {
-    await window.navigator.clipboard.writeText(report)
+  const copy = async () => {
+    await window.navigator.clipboard.writeText(report!)
     tell(text.copied)
   }
-  const actions: Record<StatusActionId, (content: StatusContent) => Promise<unknown> | void> = {
+  const actions: Record<StatusActionId, () => Promise<unknown> | void> = {
     retry: () => session.retry(),
-    replay: () => player.replay(),
-    back: leave,
-    otherChannels: openChannels,
+    replay: () => page.player.replay(),
+    back: () => page.leave(),
+    otherChannels: () => page.openChannels(),
     goToLive: () => navigator.go('/live'),
-    copyError: ({ report }) =>
-      copy(report!).catch((error: unknown) => AppLogger.warn('the error was not copied', error)),
+    copyError: () => copy().catch((error: unknown) => AppLogger.warn('the error was not copied', error)),
     diagnostics: () => navigator.open(settingsLocation('diagnostics')),
     playbackSettings: () => navigator.open(settingsLocation('playback')),
     contactProvider: () => tell(text.contact),
@@ -37,9 +34,7 @@ export function useStatusActions(session: PlayerSession, { c, player, leave, ope
       if (await openEditConnectionSheet(navigator, playlist)) await session.retry()
     },
   }
-  return (id: StatusActionId, content: StatusContent) => {
-    Promise.resolve(actions[id](content)).catch(reportError)
-  }
+  Promise.resolve(actions[id]()).catch(reportError)
 }
 
 const texts = defineTexts({

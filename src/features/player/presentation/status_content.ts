@@ -52,19 +52,27 @@ export interface Situation {
   readonly isRecording: boolean
 }
 
+/** There is no picture, and soon won't be. */
+export function lacksPicture(state: PlayerState): boolean {
+  if (state.phase === 'opening') return state.slowRetry
+  if (state.phase === 'retrying') return state.slow
+  return ['failed', 'missing', 'unavailable', 'ended'].includes(state.phase)
+}
+
 /** What covers the picture in this state; nothing while it plays or soon will. */
 export function statusContent(state: PlayerState, at: Situation, language: Language): StatusContent | null {
   const text = statusTexts(language)
   const offer = (...ids: (StatusActionId | false)[]) =>
     ids.flatMap((id) => (id ? [{ id, label: id === 'back' ? at.backLabel : text[id] }] : []))
   const isLive = at.kind === 'live'
+  if (!lacksPicture(state)) return null
   switch (state.phase) {
     case 'failed':
       return errorContent(state.error, at, text, offer)
     case 'retrying':
-      return state.slow ? { ...errorContent(state.error, at, text, offer), footnote: text.stillTrying } : null
+      return { ...errorContent(state.error, at, text, offer), footnote: text.stillTrying }
     case 'opening':
-      return state.slowRetry ? { ...errorContent(state.lastError, at, text, offer), footnote: text.stillTrying } : null
+      return { ...errorContent(state.lastError, at, text, offer), footnote: text.stillTrying }
     case 'missing':
       return {
         ...missingTexts(state, at, text),

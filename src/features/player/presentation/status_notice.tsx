@@ -5,6 +5,7 @@ import { SpinningIcon } from '../../../ui/controls/marks.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { paneState } from '../../playback/application/players.ts'
 import type { PlayerState } from '../../playback/application/player_state.ts'
+import { lacksPicture } from './status_content.ts'
 import styles from './status_notice.module.css'
 
 /** What the picture is waited for. It passes by itself. */
@@ -33,8 +34,8 @@ const stalled = { phase: 'stalled' } as const
 
 function waitingState(state: PlayerState) {
   if (state.phase === 'stalled') return stalled
-  const isWaiting = (state.phase === 'opening' && !state.slowRetry) || (state.phase === 'retrying' && !state.slow)
-  return isWaiting ? state : null
+  const isWaiting = state.phase === 'opening' || state.phase === 'retrying'
+  return isWaiting && !lacksPicture(state) ? state : null
 }
 
 function Notice({ text }: { text: string }) {

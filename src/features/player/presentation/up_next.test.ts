@@ -67,7 +67,8 @@ test('back in the list of episodes, the focus is on the one that was seen last',
   await page.locator('[data-focused][aria-label="Play now"]').waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Show · S02E01' }).waitFor()
-  await expect.poll(time).toBeGreaterThan(0.5)
+  // It may go on where another test has left it: its time says nothing.
+  await page.locator('[aria-label="Pause"]').waitFor({ state: 'attached' })
   await leavePlayer(page)
   await page.locator('[data-focused][aria-label*="Dusk"]').waitFor()
 })
