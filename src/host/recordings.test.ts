@@ -36,7 +36,8 @@ beforeEach(async () => {
   media = new MediaServer({ connections, locateFile: async (path) => path }, 'key')
   await media.listen()
   Object.assign(runtime.platform, { media })
-  const limits = { ...captureLimits, reconnectDelaysMs: [10, 20, 40, 50], longestStartMs: 5000 }
+  // A busy machine may be late.
+  const limits = { ...captureLimits, reconnectDelaysMs: [10, 20, 40, 50], mostSilenceMs: 60_000 }
   engine = new CaptureEngine(runtime, new RecordingFolder(runtime.folder, { require: () => {} }), limits)
 })
 afterEach(async () => {
@@ -93,7 +94,7 @@ test('whatever one provider does, its recording ends as it should, and the other
     ['demo/1.ts', good, 1],
     ['demo/1.m3u8', good, undefined],
     ['demo/11.ts', nothing, 10, 'notFound'],
-    ['demo/21.ts', nothing, undefined, 'webPage'],
+    ['demo/21.ts', nothing, 10, 'webPage'],
     ['forbidden/31.ts', 'failed HTTP 403', 1],
     ['demo/41.m3u8', 'failed failure_hls_encrypted', 1, 'encryptedHls'],
     ['demo/51.ts', good, 1, 'brokenPacket'],
@@ -148,21 +149,28 @@ test('on an account for one connection, a recording ends the picture, which says
 test('on an account for one connection, a recording begins when the one before it ends', async () => {
   provider.faults.set('lateEnd')
   const { database } = runtime
-  const first = await addRecording(database, 'demo/1.ts', { seconds: 6, playlist: { accountMaxConnections: 1 } })
+  const first = await addRecording(database, 'demo/1.ts', { seconds: 3600, playlist: { accountMaxConnections: 1 } })
   const { playlistId } = (await database.recordings.findById(first))!
-  const second = await addRecording(database, 'demo/3.ts', { seconds: 11, playlistId })
+  const second = await addRecording(database, 'demo/3.ts', { seconds: 3600, playlistId })
   const unwanted = await addRecording(database, 'demo/7.ts', { seconds: 3600, playlistId })
   const ended = Promise.all([first, second, unwanted].map((id) => engine.capture(id)))
-  await expect.poll(() => provider.openStreams).toBe(1)
+  await expect.poll(() => outcomeOf(first)).toContain('whole')
   expect(await engine.halt(unwanted, 'cancel')).toBe(true)
   expect(await outcomeOf(unwanted)).toBe('cancelled null')
   // Of another playlist, which doesn't tell how many connections there are.
-  for (const setting of [{}, { status: 458 }]) {
+  for (const [stream, setting] of [['demo/5.ts', {}] as const, ['demo/9.ts', { status: 458 }] as const]) {
     provider.faults.set('lateEnd', setting)
-    const tooMany = await addRecording(database, 'demo/5.ts', { seconds: 9 })
-    await engine.capture(tooMany)
+    const tooMany = await addRecording(database, stream, { seconds: 3600 })
+    const refused = engine.capture(tooMany)
+    // More often than the host asks before it tells.
+    await expect.poll(() => requestsFor(stream).length).toBeGreaterThan(13)
+    await engine.halt(tooMany, 'stop')
+    await refused
     expect(await outcomeOf(tooMany)).toBe('failed failure_capacity_exceeded')
   }
+  await engine.halt(first, 'stop')
+  await expect.poll(() => outcomeOf(second)).toContain('whole')
+  await engine.halt(second, 'stop')
   await ended
   for (const id of [first, second]) expect(await outcomeOf(id)).toBe('completed null, can be played, whole')
   const [before] = requestsFor('demo/1.ts')

@@ -164,7 +164,8 @@ async function openPatiently<T>(account: Account, stream: Stream, signal: AbortS
 }
 
 function patienceFor(error: StreamRefused, { leftAt }: Account, { state, giveWay }: Stream, playsAnother: boolean) {
-  if (!isAboutLogin(error) && error.kind !== 'refused') return 0
+  // Recorders ask again by themselves.
+  if (!isAboutLogin(error) && (error.kind !== 'refused' || !giveWay)) return 0
   if (state === 'open' || performance.now() - leftAt < countedMs) return giveWay ? patienceMs : recordingPatienceMs
   return playsAnother || error.kind === 'refused' ? shortPatienceMs : 0
 }

@@ -25,8 +25,14 @@ interface RunningCapture {
   playlistId: number | null
 }
 
-/** A start so late is told. */
-const lateMs = 60_000
+interface CaptureEnd {
+  isCancelled: boolean
+  failure: string | null
+  /** What else the user should know. */
+  note: string | null
+  /** Why there is nothing, should that be so. */
+  reason: string
+}
 
 /** Writes recordings, from their start to what the user is told of them in the end. */
 export class CaptureEngine {
@@ -117,7 +123,7 @@ export class CaptureEngine {
   }
 
   async #write(recording: Recording, source: RecordingSource, halted: AbortSignal) {
-    const { id, scheduledStartAt, startedAt, scheduledEndAt } = recording
+    const { id, scheduledStartAt, scheduledEndAt } = recording
     const { recordings } = this.#runtime.database
     const over = new AbortController()
     const signal = AbortSignal.any([halted, over.signal])
@@ -131,19 +137,22 @@ export class CaptureEngine {
     const ticking = setInterval(() => {
       if (file) recordings.setFileSize(id, file.bytes).catch(() => {}) // the next one may work, and the last one counts
     }, this.#limits.sizeTickMs)
-    let note = startedAt!.getTime() - scheduledStartAt.getTime() > lateMs ? 'started_late' : null
-    let failure: string | null = null
+    let note: CaptureEnd['note'] = null
+    let failure: CaptureEnd['failure'] = null
+    let reason = 'failure_unusable_media'
     try {
       await recordings.setFilePath(id, recordingPath(id))
       file = await this.#files.create(recordingPath(id))
       AppLogger.info(`recording: id=${id} begins, channel="${source.channel.name}"`)
-      await captureStream({
+      reason = await captureStream({
         id,
         address: await this.#openRelay(source, over.signal),
         http: this.#runtime.http,
         file,
         signal,
         limits: this.#limits,
+        endAt: scheduledEndAt,
+        caughtUntil: scheduledStartAt,
         note: (code) => (note = note === null || note === 'started_late' ? code : note),
       })
     } catch (error) {
@@ -156,7 +165,7 @@ export class CaptureEngine {
     stopWatching()
     clearInterval(ticking)
     await file?.close().catch(() => (failure ??= 'failure_storage'))
-    await this.#finish(id, isCancelled, failure, note)
+    await this.#finish(id, { isCancelled, failure, note, reason })
   }
 
   /** The host fetches the stream, until the signal aborts: it knows what else is open at the provider. */
@@ -168,9 +177,9 @@ export class CaptureEngine {
     })
   }
 
-  async #finish(id: number, isCancelled: boolean, failure: string | null, note: string | null) {
+  async #finish(id: number, { isCancelled, failure, note, reason }: CaptureEnd) {
     const bytes = await this.#files.usableBytes(recordingPath(id))
-    const code = isCancelled ? null : (failure ?? (bytes > 0 ? note : 'failure_unusable_media'))
+    const code = isCancelled ? null : (failure ?? (bytes > 0 ? note : reason))
     const status = isCancelled ? 'cancelled' : failure || bytes === 0 ? 'failed' : 'completed'
     const store = () => this.#end(id, bytes, status, code)
     // Otherwise it stays as running, and is settled later.

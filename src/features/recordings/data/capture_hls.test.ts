@@ -1,11 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readHlsList } from '../../../core/network/hls_list.ts'
-import type { HttpRequest } from '../../../core/network/http.ts'
 import { bestVariant, plainSegments } from './capture_hls.ts'
-import { captureLimits } from './capture_limits.ts'
-import { captureStream } from './capture_stream.ts'
-
-const host = 'http://127.0.0.1/'
+import { answerOf, hostAddress as host, packetsOf, recordFor } from './fixture_capture.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -17,40 +13,17 @@ afterEach(() => void vi.useRealTimers())
 async function record(lists: readonly string[]) {
   const polls = [...lists]
   const polledAt: number[] = []
-  const notes: string[] = []
-  const segments: string[] = []
-  const file = {
-    bytes: 0,
-    async write(bytes: Uint8Array) {
-      this.bytes += bytes.length
-      segments.push(String.fromCharCode(bytes[1]!))
-    },
-    async close() {},
-  }
-  async function http({ url }: HttpRequest) {
-    if (url !== `${host}list`) {
-      const packets = new Uint8Array(400)
-      packets[0] = packets[188] = 0x47
-      packets[1] = url.charCodeAt(host.length)
-      return { status: 200, headers: {}, url, body: new Response(packets).body! }
-    }
+  const { caught, notes } = await recordFor(60, async ({ url }) => {
+    if (url !== `${host}list`) return answerOf(packetsOf(url.charCodeAt(host.length)), url)
     if (polls[0] === 'gone') return { status: 503, headers: {}, url, body: new Response('').body! }
     polledAt.push(Date.now())
     const [number, ...names] = polls.shift()!.split(' ')
     const end = polls.length === 0 ? '#EXT-X-ENDLIST' : ''
-    const text = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${names.map((name) => `#EXTINF:6,\n${name}\n`).join('')}${end}`
-    const headers = { 'content-type': 'application/vnd.apple.mpegurl' }
-    return { status: 200, headers, url, body: new Response(text).body! }
-  }
-  const over = new AbortController()
-  const { signal } = over
-  const note = (code: string) => notes.push(code)
-  const ended = captureStream({ id: 1, address: `${host}list`, http, file, limits: captureLimits, signal, note })
-  await vi.advanceTimersByTimeAsync(60_000)
-  over.abort()
-  await ended
+    const segments = names.map((name) => `#EXTINF:6,\n${name}\n`).join('')
+    return answerOf(`#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${segments}${end}`, url)
+  })
   const pauses = polledAt.slice(1).map((at, i) => (at - polledAt[i]!) / 1000)
-  return { caught: `${segments.join('')} ${notes.join(' ')}`, pauses }
+  return { caught: `${String.fromCharCode(...caught)} ${notes}`, pauses }
 }
 
 test.each([

@@ -48,9 +48,9 @@ export class HlsCapture {
     const wanted = isAnew ? number : (this.#next ?? number)
     if (isAnew || number > wanted) this.#capture.note('partial_gap')
     this.#next = Math.max(number, wanted)
-    for (const address of addresses.slice(this.#next - number)) {
-      await writeStream(this.#capture, await this.#fetch(address))
-      this.#next++
+    for (; this.#next < end; this.#next++) {
+      const place = this.#next - number
+      await writeStream(this.#capture, await this.#fetch(addresses[place]!), list.segments[place]!.seconds)
     }
   }
 

@@ -12,8 +12,11 @@ export interface Capture {
   readonly limits: CaptureLimits
   /** Aborts at the recording's end, too. */
   readonly signal: AbortSignal
+  readonly endAt: Date
+  /** Up to then nothing is missing. */
+  caughtUntil: Date
   /** Remembers what the user should know of a recording that is complete otherwise. */
-  note(code: 'partial_gap' | 'source_ended'): void
+  note(code: 'started_late' | 'partial_gap' | 'source_ended'): void
 }
 
 /** What ends a capture for good, by the code that its recording keeps. */
@@ -26,37 +29,67 @@ export class CaptureFailure extends Error {
   }
 }
 
-/** Fails with `CaptureFailure` where the login is refused: trying again would change nothing. */
-export async function openPart({ http, signal }: Capture, url: string): Promise<HttpResponse> {
+/** No stream for now, by the code of a recording that never gets any. */
+export class Refusal extends Error {
+  readonly code: 'failure_connection' | 'failure_capacity_exceeded' | 'failure_unusable_media'
+
+  constructor(code: Refusal['code'], message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+/** Fails with `CaptureFailure` where the login is refused: trying again would change nothing, unless it has worked before. */
+export async function openPart({ http, signal, file }: Capture, url: string): Promise<HttpResponse> {
   const answer = await http({ url, signal, receiveTimeoutMs: longestSilenceMs })
   const { status, statusText, body } = answer
   if (status === 200 || status === 206) return answer
   await body.cancel()
-  // The host has waited for a connection, and says so whatever the provider's status is.
-  if (statusText === 'concurrent') throw new CaptureFailure('failure_capacity_exceeded')
-  if (status === 401 || status === 403) throw new CaptureFailure(`HTTP ${status}`)
-  throw new Error(`HTTP ${status}`)
+  const message = `HTTP ${status}, ${statusText}`
+  // The host says what is wrong, whatever the provider's status is.
+  if (statusText === 'concurrent') throw new Refusal('failure_capacity_exceeded', message)
+  if (statusText === 'network' || status === 429) throw new Refusal('failure_connection', message)
+  if ((status === 401 || status === 403) && file.bytes === 0) throw new CaptureFailure(`HTTP ${status}`)
+  throw new Refusal('failure_unusable_media', message)
 }
 
-/** From the first whole packet on: a stream may begin within one, and a web page has none. */
-export async function writeStream(capture: Capture, chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>) {
+/** Tells what is missing up to now. By the clock on the wall: it goes on while the machine sleeps. */
+export function noticeGap({ caughtUntil, endAt, limits, file, note }: Capture) {
+  const silenceMs = Math.min(Date.now(), endAt.getTime()) - caughtUntil.getTime()
+  if (silenceMs > limits.mostSilenceMs) note(file.bytes > 0 ? 'partial_gap' : 'started_late')
+}
+
+/**
+ * From the first whole packet on: a stream may begin within one, and a web page has none. What comes in pieces pauses after
+ * each for as many seconds as it lasts.
+ */
+export async function writeStream(
+  capture: Capture,
+  chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
+  seconds = 0,
+) {
   let start: Uint8Array | null = new Uint8Array()
   for await (const chunk of chunks) {
     if (!start) {
-      await write(capture, chunk)
+      await write(capture, chunk, seconds)
       continue
     }
     start = joined(start, chunk)
     const at = start.findIndex((byte, place, bytes) => byte === 0x47 && bytes[place + packetBytes] === 0x47)
     if (at >= 0) {
-      await write(capture, start.subarray(at))
+      await write(capture, start.subarray(at), seconds)
       start = null
     } else if (start.length > mostBytesBeforePacket) break
   }
-  if (start) throw new Error('no transport stream')
+  if (start) throw new Refusal('failure_unusable_media', 'no transport stream')
 }
 
-async function write({ file, limits }: Capture, bytes: Uint8Array) {
+async function write(capture: Capture, bytes: Uint8Array, seconds: number) {
+  const { file, limits, endAt } = capture
+  // After a sleep over the end something else is on.
+  if (Date.now() >= endAt.getTime()) return
+  noticeGap(capture)
+  capture.caughtUntil = new Date(Date.now() + seconds * 1000)
   if (file.bytes + bytes.length > limits.mostFileBytes) throw new CaptureFailure('failure_disk_budget')
   try {
     await file.write(bytes)

@@ -2,39 +2,42 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import type { HttpResponse } from '../../../core/network/http.ts'
 import { pause } from '../../../core/pause.ts'
 import { HlsCapture } from './capture_hls.ts'
-import { CaptureFailure, openPart, writeStream, type Capture } from './capture_parts.ts'
+import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type Capture } from './capture_parts.ts'
 
 /**
- * Writes the stream to the file until the signal aborts, over as many connections as that takes. What has once sent
- * something may pause for as long as it likes. Fails with `CaptureFailure`.
+ * Writes the stream to the file until the signal aborts, over as many connections as that takes. A provider who is away or
+ * busy may be so for as long as he likes, and so may every one who has once sent something. Gives the reason when nothing
+ * came at all. Fails with `CaptureFailure`.
  */
-export async function captureStream(capture: Capture) {
+export async function captureStream(capture: Capture): Promise<Refusal['code']> {
   const { id, address, file, limits, signal, note } = capture
-  const startedAt = performance.now()
   const hls = new HlsCapture(capture)
+  let reason: Refusal['code'] = 'failure_unusable_media'
   let attempts = 0
-  let isBroken = false
+  let refusals = 0
   while (!signal.aborted) {
     const bytesBefore = file.bytes
     try {
       const answer = await openPart(capture, address)
-      isBroken = false
       if (!isPlaylist(answer)) await writeStream(capture, answer.body)
-      else if (await hls.follow(answer)) return note('source_ended')
+      else if (await hls.follow(answer)) {
+        note('source_ended')
+        return reason
+      }
     } catch (error) {
       if (error instanceof CaptureFailure) throw error
-      if (!signal.aborted) AppLogger.info(`recording: id=${id} retryable failure — reconnecting: ${String(error)}`)
+      if (signal.aborted) break
+      AppLogger.info(`recording: id=${id} retryable failure — reconnecting: ${String(error)}`)
+      reason = error instanceof Refusal ? error.code : 'failure_connection'
+      if (reason === 'failure_unusable_media' && ++refusals >= limits.mostRefusals && file.bytes === 0) return reason
     }
-    if (signal.aborted) break
-    isBroken = true
     attempts = file.bytes > bytesBefore ? 1 : attempts + 1
-    const isLate = attempts >= limits.mostAttempts || performance.now() - startedAt >= limits.longestStartMs
-    if (isLate && file.bytes === 0) return
     // The numbers of segments tell by themselves whether one is missing.
-    if (!hls.isFollowing && file.bytes > 0) note('partial_gap')
+    if (!signal.aborted && !hls.isFollowing && file.bytes > 0) note('partial_gap')
     await pause(limits.reconnectDelaysMs[attempts - 1] ?? limits.reconnectDelaysMs.at(-1)!, signal)
   }
-  if (isBroken && file.bytes > 0) note('partial_gap')
+  noticeGap(capture)
+  return reason
 }
 
 /** The host declares them so, whatever the provider says. */

@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { HttpFailure, type HttpResponse } from '../../../core/network/http.ts'
+import { pause } from '../../../core/pause.ts'
+import { answerOf, packetsOf, recordFor, streamOf } from './fixture_capture.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const minute = 60_000
+
+/** As the host passes on what its provider says. */
+const answered = (status: number, statusText: string) => (url: string) => ({
+  status,
+  statusText,
+  headers: {},
+  url,
+  body: new Response('').body!,
+})
+const away = () => {
+  throw new HttpFailure('connectionError', 'connection refused')
+}
+const webPage = (url: string) => ({ ...answerOf('<html>', url), headers: {} })
+
+/** A channel that sends something every second from `from` to `to`, in minutes. Before and after that, `otherwise` comes. */
+async function record(otherwise: (url: string) => HttpResponse, { from = 0, to = 90 } = {}) {
+  const startedAt = Date.now()
+  const minutes = () => (Date.now() - startedAt) / minute
+  let requests = 0
+  const { caught, ...ended } = await recordFor(3600, async ({ url, signal }) => {
+    requests++
+    if (minutes() < from || minutes() >= to) return otherwise(url)
+    async function* stream() {
+      for (; minutes() < to && !signal!.aborted; await pause(1000, signal!)) yield packetsOf(1)
+    }
+    return streamOf(stream(), url)
+  })
+  return { ...ended, requests, minutes: Math.round(caught.length / 60) }
+}
+
+test.each([
+  ['that is there all the time', away, {}, { minutes: 60, notes: '' }],
+  ['whose provider is away for ten minutes at the start', away, { from: 10 }, { minutes: 50, notes: 'started_late' }],
+  ['whose provider is busy at the start', answered(503, 'network'), { from: 10 }, { notes: 'started_late' }],
+  ['whose account is in use', answered(458, 'concurrent'), { from: 10 }, { notes: 'started_late' }],
+  ['whose provider stays away in the end', away, { to: 50 }, { minutes: 50, notes: 'partial_gap' }],
+  ['that is refused after a while', answered(403, 'auth'), { to: 30 }, { minutes: 30, notes: 'partial_gap' }],
+  ['whose provider never comes', away, { from: 90 }, { minutes: 0, reason: 'failure_connection' }],
+  ['that others watch', answered(458, 'concurrent'), { from: 90 }, { reason: 'failure_capacity_exceeded' }],
+  ['that is gone', answered(404, 'gone'), { from: 90 }, { requests: 10, reason: 'failure_unusable_media' }],
+  ['that is a web page', webPage, { from: 90 }, { requests: 10, reason: 'failure_unusable_media' }],
+  ['with a wrong login', answered(401, 'auth'), { from: 90 }, { requests: 1, reason: 'HTTP 401' }],
+])('a channel %s', async (_, otherwise, times, expected) => {
+  expect(await record(otherwise, times)).toMatchObject(expected)
+})
+
+test('a sleep of the machine over the end is told, and what is on then is not recorded', async () => {
+  const { caught, notes } = await recordFor(3600, async ({ url, signal }) => {
+    async function* stream() {
+      yield packetsOf(1)
+      await pause(1000, signal!)
+      vi.setSystemTime(Date.now() + 60 * minute)
+      yield packetsOf(2)
+    }
+    return streamOf(stream(), url)
+  })
+  expect([caught, notes]).toEqual([[1], 'partial_gap'])
+})

@@ -1,0 +1,64 @@
+import { vi } from 'vitest'
+import type { HttpClient, HttpResponse } from '../../../core/network/http.ts'
+import { captureLimits } from './capture_limits.ts'
+import { captureStream } from './capture_stream.ts'
+
+/** The host, which sends what its provider does. */
+export const hostAddress = 'http://127.0.0.1/'
+
+/** Records for so long, by a fake clock. Gives the second byte of each piece that was caught, the notes, and how it ended. */
+export async function recordFor(seconds: number, http: HttpClient) {
+  const caught: number[] = []
+  const notes = new Set<string>()
+  const file = {
+    bytes: 0,
+    async write(bytes: Uint8Array) {
+      this.bytes += bytes.length
+      caught.push(bytes[1]!)
+    },
+    async close() {},
+  }
+  const over = new AbortController()
+  const caughtUntil = new Date()
+  const endAt = new Date(Date.now() + seconds * 1000)
+  const ended = captureStream({
+    id: 1,
+    address: `${hostAddress}list`,
+    http,
+    file,
+    limits: captureLimits,
+    signal: over.signal,
+    endAt,
+    caughtUntil,
+    note: (code) => notes.add(code),
+  }).catch((error: unknown) => (error as Error).message)
+  while (Date.now() < endAt.getTime()) await vi.advanceTimersByTimeAsync(1000)
+  over.abort()
+  const reason = await ended
+  return { caught, notes: [...notes].join(' '), reason }
+}
+
+/** As much of a stream as is known by its second byte. */
+export function packetsOf(name: number): Uint8Array<ArrayBuffer> {
+  const packets = new Uint8Array(400)
+  packets[0] = packets[188] = 0x47
+  packets[1] = name
+  return packets
+}
+
+export function streamOf(pieces: AsyncIterator<Uint8Array>, url: string): HttpResponse {
+  const body = new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      const { done, value } = await pieces.next()
+      if (done) controller.close()
+      else controller.enqueue(value)
+    },
+  })
+  return { status: 200, headers: {}, url, body }
+}
+
+export function answerOf(body: string | Uint8Array<ArrayBuffer>, url: string): HttpResponse {
+  const headers: HttpResponse['headers'] =
+    typeof body === 'string' ? { 'content-type': 'application/vnd.apple.mpegurl' } : {}
+  return { status: 200, headers, url, body: new Response(body).body! }
+}
