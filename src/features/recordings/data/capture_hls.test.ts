@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readHlsList } from '../../../core/network/hls_list.ts'
+import { pause } from '../../../core/pause.ts'
 import { bestVariant, plainSegments } from './capture_hls.ts'
 import { answerOf, hostAddress as host, packetsOf, recordFor } from './fixture_capture.ts'
 
@@ -10,7 +11,7 @@ afterEach(() => void vi.useRealTimers())
  * Records a minute of a channel whose list reads so at each poll: the first segment's number, then their names. Gives what
  * was caught, and the seconds between the polls.
  */
-async function record(lists: readonly string[]) {
+async function record(lists: readonly string[], more = '') {
   const polls = [...lists]
   const polledAt: number[] = []
   const { caught, notes } = await recordFor(60, async ({ url }) => {
@@ -20,7 +21,7 @@ async function record(lists: readonly string[]) {
     const [number, ...names] = polls.shift()!.split(' ')
     const end = polls.length === 0 ? '#EXT-X-ENDLIST' : ''
     const segments = names.map((name) => `#EXTINF:6,\n${name}\n`).join('')
-    return answerOf(`#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:${number}\n${segments}${end}`, url)
+    return answerOf(`#EXTM3U\n${more}#EXT-X-MEDIA-SEQUENCE:${number}\n${segments}${end}`, url)
   })
   const pauses = polledAt.slice(1).map((at, i) => (at - polledAt[i]!) / 1000)
   return { caught: `${String.fromCharCode(...caught)} ${notes}`, pauses }
@@ -37,8 +38,28 @@ test.each([
   expect((await record(lists)).caught).toBe(caught)
 })
 
-test('a list is read again once another segment must be there', async () => {
-  expect((await record(['1 a b', '2 b c', '3 c d'])).pauses).toEqual([6, 6])
+test.each([
+  ['once another segment must be there', '', ['1 a b', '2 b c', '3 c d'], [6, 6]],
+  ['sooner when that is late', '', ['1 a b', '1 a b', '2 b c'], [6, 3]],
+  ['before it has changed altogether, whatever it claims', '3600', ['1 a b', '2 b c', '1 a b c d e f'], [6, 6]],
+  ['not all the time, whatever it claims', '0.01', ['1 a b', '2 b c'], [1]],
+])('a list is read again %s', async (_, claimed, lists, pauses) => {
+  expect((await record(lists, claimed && `#EXT-X-TARGETDURATION:${claimed}\n`)).pauses).toEqual(pauses)
+})
+
+test('a line that is hardly faster than the channel misses nothing', async () => {
+  const startedAt = Date.now()
+  const { caught, notes } = await recordFor(360, async ({ url, signal }) => {
+    if (url !== `${host}list`) {
+      await pause(6000 / 1.1, signal!)
+      return answerOf(packetsOf(Number(url.slice(host.length))), url)
+    }
+    const first = Math.floor((Date.now() - startedAt) / 6000)
+    const segments = Array.from({ length: 5 }, (_, i) => `#EXTINF:6,\n${first + i}\n`)
+    return answerOf(`#EXTM3U\n#EXT-X-TARGETDURATION:6\n#EXT-X-MEDIA-SEQUENCE:${first}\n${segments.join('')}`, url)
+  })
+  expect({ caught, notes }).toEqual({ caught: Array.from(caught, (_, i) => i), notes: '' })
+  expect(caught.length).toBeGreaterThanOrEqual(60)
 })
 
 const sound = (more: string) => `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="English"${more}\n`

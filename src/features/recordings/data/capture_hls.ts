@@ -5,6 +5,8 @@ import { pause } from '../../../core/pause.ts'
 import { CaptureFailure, openPart, writeStream, type Capture } from './capture_parts.ts'
 
 const usualTargetSeconds = 6
+const leastPauseSeconds = 1
+const mostPauseSeconds = 10
 
 /** Writes one segment of a live playlist after another. Their numbers last through breaks of the connection. */
 export class HlsCapture {
@@ -25,21 +27,26 @@ export class HlsCapture {
     const { address, limits, signal } = this.#capture
     const read = async (answer: HttpResponse) =>
       readHlsList(await readText(answer, limits.mostPlaylistBytes), answer.url)
+    let askedAt = performance.now()
     let list = await read(first)
     const variant = bestVariant(list)
     if (variant) list = await read(await openPart(this.#capture, variant))
     let targetSeconds = usualTargetSeconds
     for (;;) {
-      await this.#writeNew(list)
+      const hasNew = await this.#writeNew(list)
       if (list.isComplete || signal.aborted) return !signal.aborted
       targetSeconds = list.targetSeconds ?? targetSeconds
-      await pause(targetSeconds * 1000, signal)
+      // Counted from the last request: on a slow line the next segment is there already.
+      const nextAt = askedAt + pauseMsAfter(list, hasNew ? targetSeconds : targetSeconds / 2)
+      await pause(nextAt - performance.now(), signal)
       if (signal.aborted) return false
+      askedAt = performance.now()
       list = await read(await openPart(this.#capture, variant ?? address))
     }
   }
 
-  async #writeNew(list: HlsList) {
+  /** False when there was nothing to write. */
+  async #writeNew(list: HlsList): Promise<boolean> {
     const addresses = plainSegments(list)
     const number = list.firstNumber
     const end = number + addresses.length
@@ -48,10 +55,12 @@ export class HlsCapture {
     const wanted = isAnew ? number : (this.#next ?? number)
     if (isAnew || number > wanted) this.#capture.note('partial_gap')
     this.#next = Math.max(number, wanted)
+    const hasNew = this.#next < end
     for (; this.#next < end; this.#next++) {
       const place = this.#next - number
       await writeStream(this.#capture, await this.#fetch(addresses[place]!), list.segments[place]!.seconds)
     }
+    return hasNew
   }
 
   /** Whole, or half a segment would stand in the file when the connection breaks. */
@@ -66,6 +75,13 @@ export class HlsCapture {
     }
     return chunks
   }
+}
+
+/** Whatever is claimed: before half of the list is gone. */
+function pauseMsAfter({ segments }: HlsList, claimedSeconds: number): number {
+  const listedSeconds = segments.reduce((sum, { seconds }) => sum + seconds, 0)
+  const seconds = Math.min(claimedSeconds, listedSeconds / 2 || mostPauseSeconds, mostPauseSeconds)
+  return Math.max(seconds, leastPauseSeconds) * 1000
 }
 
 /** Their addresses. Fails with `CaptureFailure` where they can't just be put one after another. */
