@@ -33,9 +33,8 @@ export class RecordingDao {
     return this.#select("WHERE status IN ('pending', 'running') ORDER BY scheduled_start_at", [])
   }
 
-  /** Recordings that failed since then without having begun. */
-  listMissed(since: Date): Rows<RecordingRow> {
-    return this.#select("WHERE status = 'failed' AND started_at IS NULL AND finished_at >= ? ORDER BY id", [since])
+  listFailed(since: Date): Rows<RecordingRow> {
+    return this.#select("WHERE status = 'failed' AND finished_at >= ? ORDER BY finished_at, id", [since])
   }
 
   /** What records now, what will, and what was recorded, newest first. */

@@ -78,16 +78,23 @@ test('by remote: a channel is recorded, followed, stopped, watched and deleted',
   expect(await files()).toEqual([])
 })
 
-test('a recording that could not begin is announced, wherever the user is', async () => {
+test('a recording that could not begin, or fails later, is announced, wherever the user is', async () => {
   const page = await program.open('/settings')
   await page.locator('[data-focused]').waitFor()
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const now = new Date()
   const times = { scheduledStartAt: now, scheduledEndAt: new Date(now.getTime() + 60_000) }
-  new AccessObjects(connection).recordings.insertRecording({ playlistId: 1, channelNameAtRecordTime: 'Gone', ...times })
+  const { recordings } = new AccessObjects(connection)
+  connection.run('UPDATE channels SET stream_url = ? WHERE id = 2', [`${provider.address}/live/forbidden/demo/2.ts`])
+  for (const [recording, text] of [
+    [{ channelNameAtRecordTime: 'Gone' }, 'Gone: Failed · Channel was deleted before the start time'],
+    [{ channelNameAtRecordTime: 'Two', channelId: 2 }, 'Two: Failed · HTTP 403'],
+  ] as const) {
+    recordings.insertRecording({ playlistId: 1, ...recording, ...times })
+    await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+    await page.getByText(text).waitFor()
+  }
   connection.close()
-  await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
-  await page.getByText('Gone: Failed · Channel was deleted before the start time').waitFor()
 })
 
 test('a recording that can not be cancelled now is told, and the page goes on', async () => {

@@ -9,23 +9,23 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { recordingMask } from '../../library/application/recording_list.ts'
 import { recordingStateText, recordingTitle } from './recording_texts.ts'
 
-/** What a host finds missed when it starts, it finds before the page is there. */
+/** What a host finds failed when it starts, it finds before the page is there. */
 const startMs = 60_000
 
-/** From now on, tells of recordings that should have begun and couldn't. */
-export function announceMissedRecordings(c: Container) {
+/** From now on, tells of recordings that fail, or should have begun and couldn't. */
+export function announceFailedRecordings(c: Container) {
   const told = new Set<number>()
   async function tell(rows: RecordingRow[]) {
-    const missed = rows.filter(({ id }) => !told.has(id)).at(-1)
+    const failed = rows.filter(({ id }) => !told.has(id)).at(-1)
     for (const { id } of rows) told.add(id)
-    const mask = missed && (await untilData(c, recordingMask, new AbortController().signal))
+    const mask = failed && (await untilData(c, recordingMask, new AbortController().signal))
     if (!mask) return
-    const recording = recordingFromRow(missed)
+    const recording = recordingFromRow(failed)
     const language = c.read(appLanguage)
     const title = recordingTitle(recording, mask(recording) !== null, language)
     showAppSnackBar(c, `${title}: ${recordingStateText(recording, language)}`, { durationMs: 6000 })
   }
   const since = new Date(Date.now() - startMs)
-  const fail = (error: unknown) => AppLogger.warn('recordings that are missed from now on are not announced', error)
-  c.read(appDatabase).recordings.listMissed.watch([since], (rows) => void tell(rows).catch(fail), fail)
+  const fail = (error: unknown) => AppLogger.warn('recordings that fail from now on are not announced', error)
+  c.read(appDatabase).recordings.listFailed.watch([since], (rows) => void tell(rows).catch(fail), fail)
 }
