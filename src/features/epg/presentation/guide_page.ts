@@ -78,7 +78,8 @@ export class GuidePage {
     this.#hasEntered = true
     const isNewest = this.#moves.start()
     this.#showTime(new Date())
-    const watched = await untilData(this.#c, lastWatchedChannelId, AbortSignal.timeout(1000))
+    const last = untilData(this.#c, lastWatchedChannelId, AbortSignal.timeout(1000))
+    const watched = await last.catch(() => null) // the first row is a good beginning too
     const known = new Set(this.#shown?.channels.map(({ id }) => id))
     const wanted = [askedFor, watched].find((id) => typeof id === 'number' && known.has(id))
     if (!isNewest()) return

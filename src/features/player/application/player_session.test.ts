@@ -74,6 +74,20 @@ test('zapping goes round the channels that may be seen, at once, and takes the a
   expect(page).toEqual([2, 3, 1, 3].map((id) => `/player/1/${id}`))
 })
 
+test('where the list of channels can’t be read, zapping says so, and reads it anew the next time', async () => {
+  const { watchVisibleChannels } = tv.db.channels
+  const reading = vi.spyOn(watchVisibleChannels, 'watch').mockImplementation((_, __, fail) => {
+    queueMicrotask(() => fail(new Error('disk I/O error')))
+    return () => {}
+  })
+  const session = open({ itemId: 1 })
+  await plays('news.ts')
+  await expect(session.zap(1)).rejects.toThrow('disk I/O error')
+  reading.mockRestore()
+  await session.zap(1)
+  await plays('sport.ts')
+})
+
 test('only a number that the user gave leads to a channel, and not to one that is hidden', async () => {
   const session = open({ itemId: 1 })
   await plays('news.ts')

@@ -10,7 +10,11 @@ import {
   moviePlayerLocation,
   type PlayerRouteArgs,
 } from '../../locations.ts'
-import { activeLiveCategoryId, visibleLiveChannels } from '../../library/application/channel_lists.ts'
+import {
+  activeLiveCategoryId,
+  readLiveListsAgain,
+  visibleLiveChannels,
+} from '../../library/application/channel_lists.ts'
 import { pendingChannelFocus, previewMuted } from '../../playback/application/live_preview.ts'
 import { selectedPlaylistId } from '../../library/application/playlist_state.ts'
 import { lastSeenEpisode } from '../../vod/application/series_episodes.ts'
@@ -284,6 +288,8 @@ export class PlayerSession {
   }
 
   async #channels() {
+    // It may have failed only then.
+    if (this.#c.read(visibleLiveChannels).status === 'error') readLiveListsAgain(this.#c)
     return (await untilData(this.#c, visibleLiveChannels, this.#visit!.signal)) ?? []
   }
 
