@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger } from '../core/log/logger.ts'
-import { isPlayableStreamAddress } from '../features/playback/application/playback_source.ts'
+import { isPlayableStreamAddress } from '../core/network/allowed_addresses.ts'
 import type { ExternalPlayer, ExternalPlayersService, ForeignStream } from '../platform/contracts.ts'
 import type { ProviderConnections } from './media/provider_connections.ts'
 

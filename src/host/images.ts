@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { sendableError } from '../core/errors/error_data.ts'
 import { AppLogger } from '../core/log/logger.ts'
+import { mayOpen } from '../core/network/allowed_addresses.ts'
 import { HttpFailure, type HttpClient } from '../core/network/http.ts'
 import type { ImageKind } from '../core/network/images.ts'
 import { failureKindOf, type HostReporter } from '../core/network/network_health.ts'
@@ -25,7 +26,7 @@ export function imageRoute(cache: ImageCache): RequestHandler {
     if (request.method === 'DELETE') return void response.writeHead(204, { 'Clear-Site-Data': '"cache"' }).end()
     const url = URL.parse(searchParams.get('url') ?? '')
     const kind = searchParams.get('kind')
-    const isAllowed = request.method === 'GET' && (url?.protocol === 'http:' || url?.protocol === 'https:')
+    const isAllowed = request.method === 'GET' && url !== null && mayOpen('host', url.href)
     if (!isAllowed || (kind !== 'logo' && kind !== 'art')) return void response.writeHead(400).end()
 
     const gone = new AbortController()

@@ -1,3 +1,5 @@
+import { mayOpen } from './allowed_addresses.ts'
+
 /** A list of HLS, either of a stream's variants or of its segments. Addresses are absolute, and empty where there is none. */
 export interface HlsList {
   /** What it names may be relative to this. */
@@ -100,7 +102,7 @@ export function readHlsList(text: string, address: string): HlsList {
 /** None for what isn't on the web, or a provider could have files of this machine played. */
 export function webAddress(named: string, base: string): string {
   const url = named ? URL.parse(named, base) : null
-  return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.href : ''
+  return url && mayOpen('host', url.href) ? url.href : ''
 }
 
 /** They tell of one variant or segment alone; all others hold on. */

@@ -1,3 +1,4 @@
+import { mayOpen } from './allowed_addresses.ts'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from './http.ts'
 
 /**
@@ -26,7 +27,7 @@ function redirectedRequest(request: HttpRequest, { status, headers }: HttpRespon
   // Some send the bytes of a UTF-8 path as they are.
   const location = headers.location?.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`)
   const to = location === undefined ? null : URL.parse(location, from)
-  if (to?.protocol !== 'http:' && to?.protocol !== 'https:') return null
+  if (!to || !mayOpen('host', to.href)) return null
 
   const dropped = new Set<string>()
   if (to.host !== from.host) dropped.add('host')

@@ -2,12 +2,13 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure } from '../../core/network/http.ts'
 import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
 import type { MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
-import { asTransportStream, isFfmpegInstalled, isOwnAddress } from './ffmpeg.ts'
+import { asTransportStream, isFfmpegInstalled } from './ffmpeg.ts'
 import { FilmContent } from './film_content.ts'
 import { lengthOf, localFile, RemoteFile } from './film_file.ts'
 import { HlsContent } from './hls_content.ts'
@@ -134,10 +135,10 @@ export class MediaSession {
       const { size } = await stat(real)
       return (await RecordingContent.open(context, real, size)) ?? new FilmContent(context, localFile(real, size))
     }
-    if (isOwnAddress(address)) {
+    if (mayOpen('ffmpeg', address)) {
       return new LiveContent(context, await this.#stream.open(() => begun(asTransportStream(address, context.signal))))
     }
-    if (!/^https?:/i.test(address)) throw new StreamRefused('codec', 'an address of an unknown kind')
+    if (!mayOpen('host', address)) throw new StreamRefused('codec', 'an address of an unknown kind')
 
     const stopping = new AbortController()
     const { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))

@@ -1,14 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { changeableMpvProperties, type ChangeableMpvProperty, type MpvEvent } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import type { MediaSource } from '../media/media_server.ts'
 import type { SessionServices } from '../media/media_session.ts'
 import type { PlayerProcess } from './spawn_player.ts'
 import { StreamRelay } from '../media/stream_relay.ts'
-
-/** What libmpv fetches by itself. Playlists come from strangers, and it knows schemes that lead to this machine. */
-const ownSchemes = /^(?:rtmps?|rtsps?|rtp|udp|mmsh?|srt):\/\//i
 
 /** Stands between one player, its provider and the page. */
 export class MpvSession implements MediaSource {
@@ -34,10 +32,10 @@ export class MpvSession implements MediaSource {
     const [, file] = /^file:\/\/(.+)$/.exec(address) ?? []
     if (file) return player.open(await this.#services.locateFile(file))
     const stream = this.#services.connections.use(address, headers, this.#leaving.signal)
-    if (/^https?:/i.test(address)) {
+    if (mayOpen('host', address)) {
       this.#relay = new StreamRelay(stream.client, address, `http://127.0.0.1:${this.#port}/${this.secret}/`)
       await player.open(this.#relay.address)
-    } else if (ownSchemes.test(address)) await stream.open(() => player.open(address))
+    } else if (mayOpen('libmpv', address)) await stream.open(() => player.open(address))
     else throw new Error('an address that may not be played')
   }
 

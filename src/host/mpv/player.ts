@@ -1,4 +1,5 @@
 import { Socket } from 'node:net'
+import { protocolsFor } from '../../core/network/allowed_addresses.ts'
 import { type MpvEvent, type MpvOptions, type WatchedMpvProperty } from '../../platform/contracts.ts'
 import {
   check,
@@ -27,10 +28,6 @@ import {
 } from './libmpv.ts'
 import { Painter } from './painter.ts'
 
-/** Without "file": a provider's playlist could have files of this machine played. Recordings don't need it. */
-const protocols =
-  'http,https,tcp,tls,crypto,data,udp,rtp,srtp,rtsp,rtsps,rtmp,rtmps,rtmpt,rtmpts,ffrtmphttp,mms,mmsh,mmst,srt'
-
 const fixedOptions = {
   config: 'no',
   ytdl: 'no',
@@ -41,7 +38,7 @@ const fixedOptions = {
   idle: 'yes',
   // libmpv's own readers would follow lists of all sorts to wherever they lead.
   demuxer: 'lavf',
-  'demuxer-lavf-o': `protocol_whitelist=[${protocols}]`,
+  'demuxer-lavf-o': `protocol_whitelist=[${protocolsFor('libmpv')}]`,
   // These belong to one stream.
   'reset-on-next-file': 'pause,aid,sid',
   ao: 'pipewire,pulse,alsa',

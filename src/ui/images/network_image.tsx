@@ -1,12 +1,10 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
+import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { cachedImageAddress, type ImageKind } from '../../core/network/images.ts'
 import { whenMotionRests } from './resting_pictures.ts'
 import styles from './network_image.module.css'
 
-export function isWebImageAddress(address: string): boolean {
-  const { protocol, hostname } = URL.parse(address) ?? {}
-  return (protocol === 'http:' || protocol === 'https:') && !!hostname
-}
+export const isWebImageAddress = (address: string) => mayOpen('host', address.trim())
 
 interface NetworkImageProps {
   address: string | null | undefined

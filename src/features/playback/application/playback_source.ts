@@ -1,3 +1,4 @@
+import { isPlayableStreamAddress } from '../../../core/network/allowed_addresses.ts'
 import type { ChannelProgramme } from '../../../database/epg_dao.ts'
 import type { Channel, Episode, Movie, Playlist, Series, WatchProgress } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
@@ -139,14 +140,6 @@ export function resolvePlaybackUrl(source: PlaybackSource): string {
   if (!isPlayableStreamAddress(address)) throw new CatchupUrlError('Only http(s) stream addresses can be played')
   return address
 }
-
-/** Playlists come from strangers: their addresses may name hosts, never files of this machine. */
-export function isPlayableStreamAddress(address: string): boolean {
-  const url = URL.parse(address)
-  return url !== null && streamSchemes.has(url.protocol.slice(0, -1)) && url.hostname !== ''
-}
-
-const streamSchemes = new Set('http https rtmp rtmps rtsp rtsps rtp udp mms mmsh srt'.split(' '))
 
 export function isHlsAddress(address: string): boolean {
   const url = URL.parse(address)

@@ -1,0 +1,162 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { resolvePlaybackUrl, type PlaybackSource } from '../features/playback/application/playback_source.ts'
+import type { MediaEvent, MpvEvent, MpvOptions } from '../platform/contracts.ts'
+import { serveForTest } from '../platform/node/fixture_server.ts'
+import { httpTransport } from '../platform/node/http_transport.ts'
+import { Device } from './device.ts'
+import { ExternalPlayers } from './external_players.ts'
+import { asTransportStream, probe } from './media/ffmpeg.ts'
+import { MediaServer } from './media/media_server.ts'
+import { ProviderConnections } from './media/provider_connections.ts'
+import { isLibmpvMissing } from './mpv/fixture_players.ts'
+import { MpvPlayers } from './mpv/mpv_players.ts'
+import { spawnPlayer } from './mpv/spawn_player.ts'
+
+let folder: string
+/** It lies on this machine: no provider may have it played. */
+let film: string
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'qorvane-forbidden-'))
+  film = join(folder, 'film.ts')
+  execFileSync('ffmpeg', [...'-v error -f lavfi -i testsrc2=s=160x90:r=25 -t 2 -c:v libx264'.split(' '), film])
+  // Other programs start without a word.
+  for (const program of ['vlc', 'xdg-open']) await writeFile(join(folder, program), '#!/bin/sh\n', { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+})
+afterAll(async () => {
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
+
+/** All that ffmpeg would take for it. */
+const waysInFfmpeg = () => [
+  film,
+  `file:${film}`,
+  `concat:${film}`,
+  `subfile,,start,0,end,0,,:${film}`,
+  `crypto:${film}`,
+  `cache:${film}`,
+]
+/** The same for libmpv, browsers and ourselves, and other things of this machine. */
+const forbidden = () => [
+  ...waysInFfmpeg(),
+  `file://${film}`,
+  `FILE://localhost${film}`,
+  `lavf://file:${film}`,
+  `edl://${film}`,
+  `mf://${film}`,
+  `unix://${film}`,
+  'av://lavfi:testsrc',
+  'pipe:0',
+  'fd://0',
+  'javascript:alert(1)',
+]
+
+/** The film where everybody may have it; also leads to other addresses, by itself or in a playlist. */
+async function serveFilm() {
+  const bytes = await readFile(film)
+  return serveForTest(({ url }, response) => {
+    const { pathname, searchParams } = new URL(url!, 'http://host')
+    const to = searchParams.get('to')!
+    if (pathname === '/film.ts') response.end(bytes)
+    else if (pathname === '/redirect') response.writeHead(302, { Location: to }).end()
+    else if (pathname === '/playlist')
+      response.end(`#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${to}\n#EXT-X-ENDLIST\n`)
+    else response.writeHead(404).end()
+  })
+}
+
+const isPlaying = (event: MediaEvent | MpvEvent) =>
+  event.type === 'tracks' || (event.type === 'changed' && event.property === 'track-list' && event.value !== '[]')
+
+/** Gives a way to find out whether it plays what it is told to open. */
+async function startLibmpv(run: (options: MpvOptions, tell: (event: MpvEvent) => void) => Promise<unknown>) {
+  let hear: (event: MpvEvent) => void = () => {}
+  await new Promise<void>((ready, fail) => {
+    const options = { hasPicture: false, bufferBytes: 1e6, decodesInHardware: false }
+    run(options, (event) => (event.type === 'ready' ? ready() : hear(event))).catch(fail)
+  })
+  return async (open: () => Promise<void>) => {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    hear = (event) => (event.type === 'failed' || isPlaying(event)) && resolve(isPlaying(event))
+    await open()
+    return promise
+  }
+}
+
+test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machine', async () => {
+  const { origin } = await serveFilm()
+  const connections = new ProviderConnections(httpTransport, {
+    resolveStreamHost: async (address) => ({ address, headers: {} }),
+  })
+  const services = { connections, locateFile: () => Promise.reject(new Error('no recording')) }
+  const media = new MediaServer(services, 'key')
+  await media.listen()
+  const mpv = new MpvPlayers(services, media)
+  onTestFinished(async () => {
+    await mpv.close()
+    await media.close()
+  })
+  const playsInLibmpv = await startLibmpv((options, tell) =>
+    mpv.run('mpv', options, tell, new AbortController().signal),
+  )
+
+  /** Each fails, or answers false, where it opens nothing. */
+  const users: Record<string, (address: string) => unknown> = {
+    'the list of channels': (streamUrl) =>
+      resolvePlaybackUrl({ kind: 'movie', movie: { streamUrl } } as PlaybackSource),
+    'another program': async (address) => {
+      const stream = { address, headers: {}, title: '', startSeconds: 0, connectionLimit: 9 }
+      return (await new ExternalPlayers(connections, services.locateFile).launch('vlc', stream)) === 'started'
+    },
+    'the browser': (address) => new Device({} as never, () => {}).openInBrowser(address).then(() => true),
+    'a redirect': async (address) =>
+      (await httpTransport({ url: `${origin}/redirect?to=${encodeURIComponent(address)}` })).status === 200,
+    'a recording': async (address) => {
+      const stopping = new AbortController()
+      const own = await new Promise<string>((resolve, reject) => {
+        media.relayToRecorder(address, {}, null, resolve, stopping.signal).catch(reject)
+      })
+      const { ok } = await fetch(own)
+      stopping.abort()
+      return ok
+    },
+    'the default player': async (address) => {
+      const stopping = new AbortController()
+      const first = await new Promise<MediaEvent>((resolve, reject) => {
+        const request = { id: address, address, headers: {}, decodes: [], bufferSeconds: 4 }
+        media.open(request, resolve, stopping.signal).catch(reject)
+      })
+      stopping.abort()
+      return isPlaying(first)
+    },
+    libmpv: (address) => playsInLibmpv(() => mpv.open('mpv', address, {})),
+  }
+  for (const [user, open] of Object.entries(users)) {
+    const opened: string[] = []
+    for (const address of [...forbidden(), `${origin}/film.ts`]) {
+      if (await Promise.try(open, address).catch(() => false)) opened.push(address)
+    }
+    expect(opened, user).toEqual([`${origin}/film.ts`])
+  }
+})
+
+test.skipIf(isLibmpvMissing())('ffmpeg and libmpv refuse them too, wherever they find them', async () => {
+  const { origin } = await serveFilm()
+  const { signal } = new AbortController()
+  for (const address of waysInFfmpeg()) {
+    await expect(asTransportStream(address, signal).next(), address).rejects.toThrow('ffmpeg')
+    await expect(probe(address, signal), address).rejects.toThrow('ffmpeg')
+  }
+
+  const { starter, player, kill } = await spawnPlayer()
+  onTestFinished(kill)
+  const plays = await startLibmpv((options, tell) => starter.run(options, tell))
+  const openPlaylist = (named: string) => player.open(`${origin}/playlist?to=${encodeURIComponent(named)}`)
+  expect(await plays(() => openPlaylist('film.ts'))).toBe(true)
+  expect(await plays(() => openPlaylist(`file:${film}`))).toBe(false)
+})
