@@ -85,6 +85,7 @@ test('each way to fail has its kind', async () => {
   const silentPort = (silent.address() as AddressInfo).port
   const plain = await serveForTest((request, response) => {
     if (request.url === '/drop') request.socket.destroy()
+    else if (request.url === '/changes') response.writeHead(101, { Connection: 'upgrade', Upgrade: 'other' }).end()
     else response.write('begun')
   })
   const secure = await startProvider({ https: true, channels: 1, movies: 1, series: 1, guideChannels: 1 })
@@ -94,6 +95,7 @@ test('each way to fail has its kind', async () => {
 
   expect(await kindOf(`http://127.0.0.1:${await closedPort()}`)).toBe('connectionError')
   expect(await kindOf(`${plain.origin}/drop`)).toBe('connectionError')
+  expect(await kindOf(`${plain.origin}/changes`)).toBe('connectionError')
   expect(await kindOf(`https://127.0.0.1:${silentPort}`, { connectTimeoutMs: 50 })).toBe('connectTimeout')
   expect(await kindOf(`http://127.0.0.1:${silentPort}`, { receiveTimeoutMs: 50 })).toBe('receiveTimeout')
   expect(await kindOf(`${plain.origin}/stalls`, { receiveTimeoutMs: 300 })).toBe('receiveTimeout')

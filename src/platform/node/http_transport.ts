@@ -78,6 +78,8 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     sending.once('close', () => {
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
+      // Neither answer nor error comes from a server that goes over to another protocol.
+      reject(new HttpFailure('connectionError', 'the connection ended without an answer'))
     })
     sending.end(request.body)
   })
