@@ -87,6 +87,18 @@ test('the page gets pictures, and an error status for all else', async () => {
   expect(provider.requests, 'a broken address is not asked again at once').toHaveLength(0)
 })
 
+test('a broken address is asked again after a minute, though the clock was set back', async () => {
+  const { origin, requests } = await serveForTest((_, response) => response.writeHead(404).end())
+  const { find } = makeCache()
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await expect(find(origin)).rejects.toThrow('404')
+  vi.setSystemTime(Date.now() - 3_600_000)
+  vi.advanceTimersByTime(61_000)
+  await expect(find(origin)).rejects.toThrow('404')
+  expect(requests).toHaveLength(2)
+})
+
 test('pictures come back without a network, also after a restart', async () => {
   const { origin, requests } = await serveForTest((_, response) => response.end(png))
   await makeCache().find(`${origin}/a`)

@@ -215,7 +215,7 @@ export class ImageCache implements ImagesService {
     const { host, hostname } = new URL(address)
     for (const key of [address, host]) {
       const failure = this.#failures.get(key)
-      if (failure && Date.now() < failure.until) throw failure.error
+      if (failure && performance.now() < failure.until) throw failure.error
     }
     const limit = AbortSignal.timeout(fetchLimitMs)
     const target = await resolveStreamHost(address, { 'User-Agent': defaultUserAgent }, this.#resolve, (name) =>
@@ -256,16 +256,16 @@ export class ImageCache implements ImagesService {
 
   #hostResolves(host: string): Promise<boolean> {
     const known = this.#hostChecks.get(host)
-    if (known && Date.now() < known.until) return known.result
+    if (known && performance.now() < known.until) return known.result
     const result = systemResolvesHost(host)
-    this.#hostChecks.set(host, { result, until: Date.now() + 5 * 60_000 })
+    this.#hostChecks.set(host, { result, until: performance.now() + 5 * 60_000 })
     return result
   }
 
   #remember(key: string, error: Error) {
-    if (Date.now() < (this.#failures.get(key)?.until ?? 0)) return
+    if (performance.now() < (this.#failures.get(key)?.until ?? 0)) return
     if (this.#failures.size >= 5000) this.#failures.clear()
-    this.#failures.set(key, { error, until: Date.now() + failureMs })
+    this.#failures.set(key, { error, until: performance.now() + failureMs })
   }
 
   /** A picture that can't be kept is still shown. */

@@ -51,20 +51,20 @@ export class DohResolver {
     if (host === '') return []
     if (isIpv4Literal(host)) return [host]
     const known = this.#answers.get(host)
-    if (known && Date.now() <= known.goodUntil) return known.addresses
+    if (known && performance.now() <= known.goodUntil) return known.addresses
 
     let isAnswered = false
     for (const endpoint of this.#endpoints) {
       const addresses = await this.#query(endpoint, host)
       isAnswered ||= addresses !== null
       if (!addresses?.length) continue
-      this.#answers.set(host, { addresses, goodUntil: Date.now() + successCacheMs })
+      this.#answers.set(host, { addresses, goodUntil: performance.now() + successCacheMs })
       AppLogger.info(`DoH: ${host} → ${addresses.length} record(s) via ${endpoint.name}`)
       await this.#health?.reportHostSuccess(host)
       return addresses
     }
     AppLogger.warn(`DoH: all endpoints failed for ${describeHostRedacted(host)} (cached ${failureCacheMs / 1000}s)`)
-    this.#answers.set(host, { addresses: [], goodUntil: Date.now() + failureCacheMs })
+    this.#answers.set(host, { addresses: [], goodUntil: performance.now() + failureCacheMs })
     // An answer without an address comes from a network that works.
     if (isAnswered) await this.#health?.reportHostSuccess(host)
     else await this.#health?.reportHostFailure(host, 'dnsFailure')

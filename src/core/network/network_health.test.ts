@@ -33,10 +33,11 @@ test('failures in a row lead to offline, a success back; what servers answer is 
   expect(told).toEqual(['online', 'degraded', 'online', 'degraded', 'offline'])
 })
 
-test('a host counts once in five minutes, or again after it has worked', async () => {
+test('a host counts once in five minutes, whatever the clock on the wall does, or again after it has worked', async () => {
   for (let i = 0; i < 10; i++) await monitor.reportHostFailure('dead', 'connectTimeout')
   expect(await monitor.current()).toBe('online')
-  vi.setSystemTime(300 * second)
+  vi.setSystemTime(-3600 * second)
+  vi.advanceTimersByTime(300 * second)
   await monitor.reportHostFailure('dead', 'connectTimeout')
   expect(await monitor.current()).toBe('degraded')
   await monitor.reportHostSuccess('dead')

@@ -61,7 +61,7 @@ export class NetworkHealthMonitor implements NetworkHealthService {
   }
 
   async reportHostFailure(host: string, kind: NetworkFailureKind) {
-    const now = Date.now()
+    const now = performance.now()
     if (now - (this.#hostsCountedAt.get(host) ?? -Infinity) < oneHostCountsEveryMs) return
     this.#hostsCountedAt.set(host, now)
     await this.reportFailure(kind)
