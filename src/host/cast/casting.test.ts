@@ -75,6 +75,20 @@ test('a channel plays on a receiver that was found, and counts as one of our str
   expect(lines.filter((line) => line.includes('demo/demo'))).toEqual([])
 })
 
+test('receivers are looked for where CAST_INTERFACE says, and nowhere when that is no address of ours', async () => {
+  vi.stubEnv('CAST_INTERFACE', 'localhost')
+  expect(await find(receiver)).toMatchObject({ name: 'Living room' })
+  for (const nowhere of ['255.255.255.255', '203.0.113.1']) {
+    lines.length = 0
+    vi.stubEnv('CAST_INTERFACE', nowhere)
+    const ending = new AbortController()
+    const search = casting.search(() => {}, ending.signal)
+    await expect.poll(() => lines.join()).toContain('CAST_INTERFACE must be an address of this machine')
+    ending.abort()
+    await search
+  }
+})
+
 test('a film is announced as what it is, from its place on', async () => {
   await connect()
   const address = `${provider.address}/movie/demo/demo/1.mp4`

@@ -17,29 +17,37 @@ const askEveryMs = 3000
 /** Asks the local network for receivers until the signal aborts, and tells each new one. */
 export async function searchReceivers(found: (receiver: FoundReceiver) => void, signal: AbortSignal) {
   const question = dnsQuestion(castService)
-  const sockets = ownAddresses().map((address) => {
+  const searches = ownAddresses().map((address) => {
     // Not on the port of multicast DNS itself: so the answers come to us alone, whoever else listens there.
     const socket = createSocket('udp4')
     const ask = () => socket.send(question, multicastDns.port, multicastDns.address, () => {}) // asked again soon
-    const timer = setInterval(ask, askEveryMs)
+    let timer: NodeJS.Timeout | undefined
     socket.on('error', (error) => {
-      AppLogger.warn(`cast: startDiscovery failed: ${String(error)}`)
+      const hint = process.env.CAST_INTERFACE ? ' (CAST_INTERFACE must be an address of this machine)' : ''
+      AppLogger.warn(`cast: startDiscovery failed: ${String(error)}${hint}`)
       clearInterval(timer)
     })
     socket.on('message', (message, { address: from }) => {
       for (const receiver of receiversIn(message, from)) found(receiver)
     })
     socket.bind(0, address, () => {
-      socket.setMulticastInterface(address)
+      try {
+        // A name, such as "localhost", has become its number.
+        socket.setMulticastInterface(socket.address().address)
+      } catch (error) {
+        // Asked now, the question would go to another network.
+        return void socket.emit('error', error as Error)
+      }
       ask()
+      timer = setInterval(ask, askEveryMs)
     })
-    return { socket, timer }
+    return () => {
+      clearInterval(timer)
+      socket.close()
+    }
   })
   await untilAborted(signal)
-  for (const { socket, timer } of sockets) {
-    clearInterval(timer)
-    socket.close()
-  }
+  for (const stop of searches) stop()
 }
 
 /** In the networks where receivers may be. `CAST_INTERFACE` names the only one that may be asked on. */
