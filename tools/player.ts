@@ -2,9 +2,12 @@
 import { parseArgs } from 'node:util'
 import { startPlayerProgram } from './player/program.ts'
 import { stopSignal } from './stop_signal.ts'
+import { endIfPortIsTaken } from './taken_port.ts'
 
 const { values } = parseArgs({ options: { port: { type: 'string', default: '5190' } } })
-const program = await startPlayerProgram({}, Number(values.port))
+const program = await startPlayerProgram({}, Number(values.port)).catch(
+  endIfPortIsTaken('Choose another: npm run player -- --port 5191'),
+)
 console.log(`The players are at ${program.address}`)
 await stopSignal()
 await program.close()

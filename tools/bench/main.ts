@@ -13,6 +13,11 @@ import type { BenchRow } from './row.ts'
 
 const { positionals } = parseArgs({ allowPositionals: true })
 const rows: BenchRow[] = [...pageRows, ...keyRows, ...playerRows, ...playlistRows, ...guideRows]
+const unknown = positionals.find((word) => !rows.some(({ name }) => name.includes(word)))
+if (unknown !== undefined) {
+  console.error(`No row has "${unknown}" in its name. There are:\n${rows.map(({ name }) => `  ${name}`).join('\n')}`)
+  process.exit(1)
+}
 const chosen = rows.filter(({ name }) => positionals.length === 0 || positionals.some((word) => name.includes(word)))
 
 const runs = 5

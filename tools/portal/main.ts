@@ -1,9 +1,12 @@
 import { parseArgs } from 'node:util'
 import { stopSignal } from '../stop_signal.ts'
+import { endIfPortIsTaken } from '../taken_port.ts'
 import { startPortal } from './server.ts'
 
 const { values } = parseArgs({ options: { port: { type: 'string', default: '8898' } } })
-const portal = await startPortal(Number(values.port))
+const portal = await startPortal(Number(values.port)).catch(
+  endIfPortIsTaken('Choose another: npm run portal -- --port 8900'),
+)
 const { origin } = new URL(portal.address)
 
 console.log(`

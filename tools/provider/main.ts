@@ -1,5 +1,6 @@
 import { parseArgs } from 'node:util'
 import { stopSignal } from '../stop_signal.ts'
+import { endIfPortIsTaken } from '../taken_port.ts'
 import { faults } from './faults.ts'
 import { startProvider } from './provider.ts'
 
@@ -22,7 +23,7 @@ const provider = await startProvider({
   movies: count(values.movies),
   series: count(values.series),
   https: values.https,
-})
+}).catch(endIfPortIsTaken('Choose another: npm run provider -- --port 8900'))
 const { address, username, password } = provider
 const control = `curl ${address}/control`
 
