@@ -247,8 +247,6 @@ class FocusTree {
    */
   settleLater() {
     if (this.#settling || !this.#isUnsettled) return
-    // A finger that has taken the focused item away would see its list scroll to another: that waits for the first key.
-    if (this.#highlightMode === 'touch' && zoneAround(this.#front!.lastFocused)?.isAttached) return
     this.#settling = true
     requestAnimationFrame(() =>
       requestAnimationFrame(() => {
@@ -262,7 +260,9 @@ class FocusTree {
   }
 
   get #isUnsettled() {
-    return this.#front?.isAttached === true && (!this.#front.hasFocus || this.#isPrimaryLost)
+    if (!this.#front?.isAttached || (this.#front.hasFocus && !this.#isPrimaryLost)) return false
+    // A finger that has taken the focused item away would see its list scroll to another: that waits for the first key.
+    return this.#highlightMode !== 'touch' || !zoneAround(this.#front.lastFocused)?.isAttached
   }
 
   get #isPrimaryLost() {

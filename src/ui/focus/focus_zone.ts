@@ -131,6 +131,8 @@ export class FocusZone {
         const lost = this.nodeFor(this.currentKey!)
         queueMicrotask(() => {
           if (!this.isMounted) return
+          // A finger would see the list scroll there: that waits for the first key.
+          if (replacement !== undefined && focusTree.highlightMode === 'touch') return
           if (replacement !== undefined) settle(this.#requestItem(replacement))
           else {
             this.#requestEpoch++

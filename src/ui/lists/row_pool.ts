@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom'
-import type { FocusNode } from '../focus/focus_tree.ts'
+import { focusTree, type FocusNode } from '../focus/focus_tree.ts'
 import type { FocusZone } from '../focus/focus_zone.ts'
 import { afterNextFrame } from '../motion/frames.ts'
 import { focusedAmong } from './focused_among.ts'
@@ -94,9 +94,40 @@ export class RowPool<T> {
     // A turned phone: the row at the top stays there. The page may have scrolled to fit by now.
     else if (isResized) {
       this.#scrollTo(padding + ((this.#scrollTop - before.padding) * rowHeight) / before.rowHeight, true)
-    } else this.#scrollTop = viewport.scrollTop
+    } else if (!before?.rows.length || before.rows === rows) this.#scrollTop = viewport.scrollTop
+    else this.#followRows(before.itemKeys)
     this.#fill()
     if (isResized || before?.rows.length !== rows.length) for (const slot of this.slots) this.#place(slot)
+  }
+
+  /**
+   * The list has changed under its user: the row with the focus stays in view, at its height if it can be. Where that has
+   * no row, or a finger has scrolled away from it, what is in view stays there.
+   */
+  #followRows(keysBefore: readonly string[]) {
+    const { rowHeight, itemKeys } = this.#config!
+    const from = this.#scrollTop
+    const shown = Math.floor(this.#height / rowHeight)
+    const { firstInView } = this
+    const placeNow = (index: number) =>
+      itemKeys[index] === keysBefore[index] ? index : itemKeys.indexOf(keysBefore[index]!)
+    const { content } = this.#focused() ?? {}
+    const isInView = content && content.index >= firstInView && content.index <= firstInView + shown
+    if (isInView && focusTree.highlightMode === 'traditional') {
+      const index = placeNow(content.index)
+      // What has gone hands the focus to its neighbour, which is brought into view then.
+      if (index >= 0) return this.#scrollTo(this.#placeOf(index, from + (index - content.index) * rowHeight), true)
+    } else if (from > 0) {
+      // A row that moves alone doesn't take the others with it.
+      const moves = [0, 1, 2].map((part) => {
+        const index = Math.min(firstInView + Math.floor((shown * part) / 2), keysBefore.length - 1)
+        const now = placeNow(index)
+        return now < 0 ? null : now - index
+      })
+      const move = moves.find((one, i) => one !== null && moves.indexOf(one, i + 1) > 0)
+      if (move) return this.#scrollTo(Math.max(0, from + move * rowHeight), true)
+    }
+    this.#scrollTop = this.#config!.viewport.scrollTop
   }
 
   /** Asking the page where it is, or telling it, makes it lay out all that has changed: only if it must be. */
