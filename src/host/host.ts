@@ -6,7 +6,7 @@ import { AppLogger, logThreshold } from '../core/log/logger.ts'
 import { takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
-import { DiskRoom } from '../platform/node/disk_room.ts'
+import { DiskRoom, neededToStart } from '../platform/node/disk_room.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
 import { portWire } from '../platform/node/port_wire.ts'
 import { BackgroundWork } from './background_work.ts'
@@ -71,7 +71,7 @@ export async function startHost({
 }): Promise<Host> {
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })
   const room = new DiskRoom(home)
-  room.makeRoom()
+  room.makeRoom(neededToStart)
   const databasePath = join(home, 'documents', 'qorvane.sqlite')
   const network = await networkServices(home, room)
   const files = new ProgramFiles(home)

@@ -11,7 +11,11 @@ export class DiskFull extends Error {
   }
 }
 
+/** SQLite's extended code for the index of its log, which finds no room. */
+const noRoomForLogIndex = 4874
+
 export function isDiskFull(error: unknown): boolean {
   if (error instanceof DiskFull || sqliteErrorCode(error) === sqliteCode.full) return true
-  return (error as { code?: unknown } | null)?.code === 'ENOSPC'
+  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown }
+  return code === 'ENOSPC' || errcode === noRoomForLogIndex
 }

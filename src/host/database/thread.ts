@@ -25,7 +25,8 @@ const place = host.service<WritePlaceService>('writePlace')
 const changes = host.service<TableChangesService>('tableChanges')
 
 async function open() {
-  const connection = await openConnection(path, role === 'writer' ? 'write' : 'read')
+  const room = new DiskRoom(home)
+  const connection = await openConnection(path, role === 'writer' ? 'write' : 'read', room)
   const watched = new WatchedQueries(connection)
   if (role === 'watcher') {
     // Ends only with the host, and this thread with it.
@@ -34,7 +35,7 @@ async function open() {
   return {
     objects: new AccessObjects(connection),
     watched,
-    writer: new Writer(connection, place, changes, new DiskRoom(home)),
+    writer: new Writer(connection, place, changes, room),
   }
 }
 

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDiskFull } from '../../core/errors/disk_full.ts'
 import { pause } from '../../core/pause.ts'
 import type { HostWork } from '../host.ts'
 import { keepHost } from './host_process.ts'
@@ -87,6 +88,13 @@ function readInstance(file: string): Instance | undefined {
 }
 
 function writeInstance(file: string, instance: Instance) {
-  writeFileSync(`${file}.new`, JSON.stringify(instance), { mode: 0o600 })
-  renameSync(`${file}.new`, file)
+  const text = JSON.stringify(instance).padEnd(200)
+  try {
+    writeFileSync(`${file}.new`, text, { mode: 0o600 })
+    renameSync(`${file}.new`, file)
+  } catch (error) {
+    if (!isDiskFull(error)) throw error
+    // Over the old one, which has as many letters.
+    writeFileSync(file, text, { flag: 'r+' })
+  }
 }

@@ -2,11 +2,11 @@
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../../../tools/system_packages.mjs'
-import { DiskRoom } from '../../platform/node/disk_room.ts'
+import { DiskRoom, neededToStart } from '../../platform/node/disk_room.ts'
 import { programFolder } from '../program_folder.ts'
 import type { HostWork } from '../host.ts'
 import { serveFolder } from './instance.ts'
-import { showWindow } from './window.ts'
+import { emptyProfile, showWindow } from './window.ts'
 
 const { env } = process
 const home = programFolder()
@@ -32,8 +32,7 @@ function tellAddress(url: string) {
 }
 
 mkdirSync(home, { recursive: true, mode: 0o700 })
-// Without it not even the lock of the folder can be taken.
-new DiskRoom(home).makeRoom()
+if (!new DiskRoom(home).makeRoom(neededToStart)) emptyProfile(home)
 const closing = new AbortController()
 const isClosed = () => closing.signal.aborted
 let work: HostWork = { hasRecordings: false, hasPage: false }

@@ -11,7 +11,8 @@ export class ProcessLock {
 
   tryTake(): boolean {
     try {
-      this.#database.exec('BEGIN EXCLUSIVE')
+      // In memory it needs no room on a full disk.
+      this.#database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
       return true
     } catch (error) {
       if (sqliteErrorCode(error) === sqliteCode.busy) return false

@@ -2,11 +2,11 @@ import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'nod
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { DiskFull } from '../../core/errors/disk_full.ts'
 import { configureLogger } from '../../core/log/logger.ts'
 import { TableChanges, WritePlace } from '../../host/database/write_place.ts'
-import { DiskRoom, pictureFolder } from './disk_room.ts'
+import { DiskRoom, neededToStart, pictureFolder } from './disk_room.ts'
 import { mountSmallDisk } from './fixture_disk.ts'
 import { openWorkerDatabase } from './local_database.ts'
 
@@ -70,6 +70,24 @@ test('a list that is too large for the disk stops in time, once pictures have gi
   database.close()
 })
 
+test('a small disk sets a reserve aside too, which lasts for many starts once others have filled it', async ({
+  skip,
+}) => {
+  const small = mountSmallDisk(50)
+  if (!small) return skip('nobody may mount a small disk here')
+  onTestFinished(() => small.unmount())
+  home = small.folder
+  room = new DiskRoom(home)
+  for (let start = 0; start < 20; start++) {
+    room.makeRoom(neededToStart)
+    const database = await openDatabase()
+    await addPlaylist(database)
+    database.close()
+    room.fillReserve()
+    small.fill()
+  }
+})
+
 test('on a disk that others have filled, the database opens and deletes', async ({ skip }) => {
   if (!disk) return skip('nobody may mount a small disk here')
   let database = await openDatabase()
@@ -77,8 +95,6 @@ test('on a disk that others have filled, the database opens and deletes', async 
   await addChannels(database, id, 3000)
   database.close()
   disk.fill()
-  await expect(openDatabase()).rejects.toThrow('full')
-  expect(room.makeRoom()).toBe(true)
   database = await openDatabase()
   disk.fill()
   await expect(addChannels(database, id, 100)).rejects.toThrow(DiskFull)

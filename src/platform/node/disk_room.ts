@@ -9,10 +9,11 @@ const megabyte = 1024 * 1024
 const keptForUser = 24 * megabyte
 /** Pictures are kept only while lists find as much more. */
 const keptForLists = 64 * megabyte
-/** Enough for the database's and the window's own files. */
-const neededToGoOn = megabyte
-const reserveStep = 2 * megabyte
-const reserveBytes = 6 * reserveStep
+/** By most of what the user changes. */
+const neededByChange = megabyte
+/** By the database's and the window's own files. */
+export const neededToStart = megabyte / 8
+const largestReserve = 12 * megabyte
 
 /** Where pictures from the internet are kept. */
 export const pictureFolder = (home: string) => join(home, 'cache')
@@ -47,21 +48,24 @@ export class DiskRoom {
   }
 
   /** For what must go on: a start, and the user's own changes. False when there is none to be made. */
-  makeRoom(): boolean {
-    if (this.#hasWithoutPictures(neededToGoOn)) return true
+  makeRoom(bytes = neededByChange): boolean {
+    if (this.#hasWithoutPictures(bytes)) return true
     const left = this.#reserveSize()
     if (left === 0) return false
     AppLogger.warn('the disk is full: a part of the reserve is used')
-    truncateSync(this.#reserve, Math.max(0, left - reserveStep))
+    truncateSync(this.#reserve, Math.max(0, left - 2 * bytes))
     return true
   }
 
-  /** Sets aside what `makeRoom` has given away, once there is plenty again. */
+  /** Sets aside what `makeRoom` has given away, or as much of it as a small disk can spare. */
   fillReserve() {
-    if (this.#reserveSize() === reserveBytes || !this.keepsPictures) return
+    const before = this.#reserveSize()
+    const spare = Math.min((before + this.#freeBytes()) / 8, largestReserve)
+    const bytes = spare - (spare % (megabyte / 2))
+    if (bytes <= before) return
     try {
       // Some file systems would keep zeros in no room at all.
-      writeFileSync(this.#reserve, randomBytes(reserveBytes))
+      writeFileSync(this.#reserve, randomBytes(bytes))
     } catch (error) {
       AppLogger.warn('no reserve could be set aside', error)
     }

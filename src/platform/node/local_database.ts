@@ -19,11 +19,11 @@ export async function openWorkerDatabase(
   changes: Remote<TableChangesService>,
   room = new DiskRoom(dirname(path)),
 ): Promise<WorkerDatabase> {
-  const writer = new Writer(await openConnection(path, 'write'), place, changes, room)
+  const writer = new Writer(await openConnection(path, 'write', room), place, changes, room)
   writer.leaveRoomForUser()
   // Bulk writes change the same pages of an index again and again: by default each batch would bring them all home.
   writer.connection.exec('PRAGMA wal_autocheckpoint = 4000')
-  const reading = await openConnection(path, 'read')
+  const reading = await openConnection(path, 'read', room)
   const writeObjects = new AccessObjects(writer.connection)
   const readObjects = new AccessObjects(reading)
   const watched = new WatchedQueries(reading)
