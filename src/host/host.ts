@@ -23,6 +23,7 @@ import { ProviderConnections } from './media/provider_connections.ts'
 import { MpvPlayers } from './mpv/mpv_players.ts'
 import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
+import { PinAttempts } from './pin_attempts.ts'
 import { PreferencesFile } from './preferences.ts'
 import { RecordingAlarms } from './recording_alarms.ts'
 import { ServingThread } from './serving_thread.ts'
@@ -91,6 +92,7 @@ export async function startHost({
   const services: Services = {
     preferences,
     device: new Device(preferences, closeProgram),
+    pinAttempts: new PinAttempts(preferences),
     files,
     log: { print: async (lines: readonly string[]) => void process.stdout.write(`${lines.join('\n')}\n`) },
     writePlace: new WritePlace(),

@@ -37,6 +37,15 @@ export interface DeviceService {
   closeProgram(): Promise<void>
 }
 
+/** Counts wrong PINs, and locks the pad after too many. */
+export interface PinAttemptsService {
+  lockedForMs(): Promise<number>
+  /** Ends once it has counted. False while the pad is locked: then no PIN is right. */
+  countFailure(): Promise<boolean>
+  /** The PIN was right. */
+  forget(): Promise<void>
+}
+
 /** Files of the program's own folder; other paths are refused. */
 export interface FilesService {
   /** None when there is no such file. */
@@ -362,6 +371,7 @@ export type WorkerName = keyof typeof workerChannels
 export interface Platform {
   preferences: PreferencesService
   device: DeviceService
+  pinAttempts: PinAttemptsService
   files: FilesService
   log: LogService
   writePlace: WritePlaceService

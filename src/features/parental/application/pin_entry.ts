@@ -1,4 +1,5 @@
-import type { PinAttempts } from './pin_attempts.ts'
+import type { Remote } from '../../../platform/calls/peer.ts'
+import type { PinAttemptsService } from '../../../platform/contracts.ts'
 
 export const pinLength = 4
 /** The last digit is seen, and can still be taken back. */
@@ -8,7 +9,7 @@ export interface PinQuestion {
   /** Without it any PIN will do: a new one is being chosen. */
   readonly verify?: (pin: string) => Promise<boolean> | boolean
   /** Counts the wrong ones, and locks the pad after too many. */
-  readonly attempts?: PinAttempts
+  readonly attempts?: Remote<PinAttemptsService>
 }
 
 export interface PinEntryState {
@@ -73,7 +74,8 @@ export class PinEntry {
     if (!verify) return this.#accept(digits)
     this.#publish({ isChecking: true })
     // It counts before anybody knows the answer: whoever ends the program on hearing it has lost the try all the same.
-    const [isRight] = await Promise.all([verify(digits), attempts?.countFailure()])
+    const [isPin, hasCounted = true] = await Promise.all([verify(digits), attempts?.countFailure()])
+    const isRight = isPin && hasCounted
     if (isRight) attempts?.forget().catch(reportError)
     if (!this.#isShown) return
     if (isRight) return this.#accept(digits)
@@ -83,13 +85,16 @@ export class PinEntry {
 
   #followLockout() {
     clearInterval(this.#countdown)
-    const show = () => {
-      const lockedForMs = this.#question.attempts?.lockedForMs ?? 0
+    const { attempts } = this.#question
+    if (!attempts) return
+    const show = async () => {
+      const lockedForMs = await attempts.lockedForMs()
       if (lockedForMs === 0) clearInterval(this.#countdown)
       this.#publish({ lockedForMs })
     }
-    this.#countdown = setInterval(show, 1000)
-    show()
+    const follow = () => void show().catch(reportError)
+    this.#countdown = setInterval(follow, 1000)
+    follow()
   }
 
   #publish(change: Partial<PinEntryState>) {

@@ -1,9 +1,10 @@
 import { focusHapticTick } from '../../../core/device/haptics.ts'
 import { parentalPinSetting } from '../../../core/settings/app_settings.ts'
-import { settingsStore, writeSettingWithReadBack } from '../../../core/settings/setting.ts'
+import { writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
+import { platform } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
@@ -14,7 +15,6 @@ import {
   builtInAdultPattern,
   compileAdultCategoryPattern,
 } from '../../library/application/adult_content.ts'
-import { PinAttempts } from '../../parental/application/pin_attempts.ts'
 import { hashPin, verifyPin } from '../../parental/application/pin_record.ts'
 import { showPinSheet, type PinSheetOptions } from '../../parental/shared/pin_sheet.tsx'
 import { savePlaylistSetting } from '../../playlists/shared/playlist_setting.ts'
@@ -93,7 +93,7 @@ export class ParentalFlows {
       title: this.#text.enter,
       subtitle: title,
       verify: (typed) => verifyPin(typed, record),
-      attempts: new PinAttempts(this.#c.read(settingsStore)),
+      attempts: this.#c.read(platform).pinAttempts,
     })
     return pin !== undefined
   }
