@@ -78,7 +78,7 @@ export async function startHost({
   const files = new ProgramFiles(home)
   const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const backgroundWork = new BackgroundWork(preferences, runTask)
-  const connections = new ProviderConnections(httpTransport, network.hostLookup)
+  const connections = new ProviderConnections(httpTransport, network.hostLookup, performance.now())
   const streams = { connections, locateFile: (path: string) => files.locate(path) }
   const media = new MediaServer(streams, key)
   const mpv = new MpvPlayers(streams, media)

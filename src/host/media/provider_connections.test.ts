@@ -15,9 +15,12 @@ class SlowProvider {
   refusesAll = false
   requests = 0
   readonly #counted: { login: string; until: number }[] = []
-  readonly connections = new ProviderConnections((request) => this.#answer(request), {
-    resolveStreamHost: async (address) => ({ address, headers: {} }),
-  })
+  connections = this.connect()
+
+  connect(diedAt?: number) {
+    const lookup = { resolveStreamHost: async (address: string) => ({ address, headers: {} }) }
+    return new ProviderConnections((request) => this.#answer(request), lookup, diedAt)
+  }
 
   open(address: string, options?: Parameters<ProviderConnections['use']>[3]) {
     const stopping = new AbortController()
@@ -82,6 +85,17 @@ test('a refused login is told at once, or after some seconds where a stream of o
   await vi.advanceTimersByTimeAsync(4000)
   expect(await same.outcome).toBe('auth')
   expect(provider.requests).toBeLessThan(10)
+})
+
+test('after a start of the program, its provider may still count what the last run had open', async () => {
+  const provider = Object.assign(new SlowProvider(), { lateMs: 3000 })
+  const lost = provider.open(channel(1))
+  await vi.advanceTimersByTimeAsync(20)
+  lost.leave()
+  provider.connections = provider.connect(performance.now())
+  const recording = provider.open(channel(1), { recording: { maxConnections: 1 } })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await recording.outcome).toBe(200)
 })
 
 test('a refusal for no known reason often passes at once', async () => {

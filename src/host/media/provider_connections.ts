@@ -56,10 +56,13 @@ export class ProviderConnections {
   readonly #http: HttpClient
   readonly #lookup: Pick<HostLookupService, 'resolveStreamHost'>
   readonly #accounts = new Map<string, Account>()
+  readonly #diedAt: number
 
-  constructor(http: HttpClient, lookup: Pick<HostLookupService, 'resolveStreamHost'>) {
+  /** `diedAt`: when another run of the program may have left streams open. */
+  constructor(http: HttpClient, lookup: Pick<HostLookupService, 'resolveStreamHost'>, diedAt = -Infinity) {
     this.#http = http
     this.#lookup = lookup
+    this.#diedAt = diedAt
   }
 
   /**
@@ -128,7 +131,7 @@ export class ProviderConnections {
 
   #accountOf(address: string, headers: Headers): Account {
     const name = accountName(address, headers)
-    const fresh = { streams: new Set<Stream>(), leftAt: -Infinity, madeRoomAt: -Infinity, maxConnections: Infinity }
+    const fresh = { streams: new Set<Stream>(), leftAt: this.#diedAt, madeRoomAt: -Infinity, maxConnections: Infinity }
     const account = this.#accounts.get(name) ?? fresh
     this.#accounts.set(name, account)
     return account
