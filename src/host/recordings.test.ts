@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { copyFile, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FaultName, FaultSetting } from '../../tools/provider/faults.ts'
@@ -177,6 +177,25 @@ test('on an account for one connection, a recording begins when the one before i
   expect(requestsFor('demo/3.ts')[0]!.openedAt.getTime()).toBeGreaterThanOrEqual(before!.closedAt!.getTime())
 })
 
+test('a recording that breaks off goes on at the address that an import has brought meanwhile', async () => {
+  const { database } = runtime
+  const id = await addRecording(database, 'demo/1.ts', { seconds: 3600, playlist: { kind: 'xtream' } })
+  await database.transaction(({ connection }) => {
+    connection.exec(`UPDATE recordings SET source_kind = 'xtream', source_key = '7'`)
+    connection.exec(`UPDATE channels SET xtream_stream_id = '7'`)
+  })
+  const ended = engine.capture(id)
+  await expect.poll(() => outcomeOf(id)).toContain('whole')
+  await database.transaction(({ connection }) =>
+    connection.run('UPDATE channels SET stream_url = ?', [`${provider.address}/live/demo/demo/3.ts`]),
+  )
+  provider.faults.set('droppedStream', { seconds: 0, times: 1 })
+  await expect.poll(() => requestsFor('demo/3.ts').length).toBe(1)
+  await engine.halt(id, 'stop')
+  await ended
+  expect(requestsFor('demo/1.ts').length).toBe(1)
+})
+
 test('what was caught before the disk was full, or the file too large, can be played', async () => {
   let writes = 0
   const room = {
@@ -187,26 +206,54 @@ test('what was caught before the disk was full, or the file too large, can be pl
   const onFullDisk = new CaptureEngine(runtime, new RecordingFolder(runtime.folder, room))
   const limits = { ...captureLimits, mostFileBytes: 600_000 }
   const limited = new CaptureEngine(runtime, new RecordingFolder(runtime.folder, { require: () => {} }), limits)
-  const ids = [await addRecording(runtime.database, 'demo/1.ts'), await addRecording(runtime.database, 'demo/3.ts')]
+  const { database, folder } = runtime
+  const ids = [await addRecording(database, 'demo/1.ts'), await addRecording(database, 'demo/3.ts')]
   await Promise.all([onFullDisk.capture(ids[0]!), limited.capture(ids[1]!)])
-  expect(await outcomeOf(ids[0]!)).toBe('failed failure_storage, can be played, whole')
+  // An earlier run of the program has begun it.
+  const second = await addRecording(database, 'demo/5.ts', { seconds: 3600 })
+  await database.recordings.markRunning(second, new Date())
+  await copyFile(join(folder, 'recordings', `${ids[0]}.ts`), join(folder, 'recordings', `${second}.ts`))
+  await onFullDisk.capture(second)
+  for (const id of [ids[0]!, second]) {
+    expect(await outcomeOf(id)).toBe('failed failure_storage, can be played, whole')
+  }
   expect(await outcomeOf(ids[1]!)).toBe('failed failure_disk_budget, can be played, whole')
 })
 
 test('recordings are cancelled and deleted, at once or as soon as the database lets them', async () => {
   const { database, platform } = runtime
-  Object.assign(platform, { recordingAlarms: await RecordingAlarms.load(join(runtime.folder, 'alarms.json')) })
+  const alarmsPath = join(runtime.folder, 'alarms.json')
+  Object.assign(platform, { recordingAlarms: await RecordingAlarms.load(alarmsPath) })
   const files = new RecordingFolder(runtime.folder, { require: () => {} })
   const control = new RecordingControl(runtime, files, engine)
   const running = await addRecording(database, 'demo/1.ts', { seconds: 3600 })
   const ended = engine.capture(running)
   const fileSize = async () => (await stat(join(runtime.folder, 'recordings', `${running}.ts`)).catch(() => null))?.size
   await expect.poll(fileSize).toBeGreaterThan(0)
-  expect(await control.halt(running, true)).toBe('cancelled')
+  // The program may end while an import writes, and mustn't go on with the recording then.
+  const importing = Promise.withResolvers<void>()
+  const imported = database.transaction(() => importing.promise)
+  const halted = control.halt(running, true)
+  const keptHalts = async () => (await RecordingAlarms.load(alarmsPath)).halts()
+  await expect.poll(keptHalts).toEqual([running])
+  importing.resolve()
+  await imported
+  expect(await halted).toBe('cancelled')
+  await expect.poll(keptHalts).toEqual([])
   await ended
   expect(await outcomeOf(running)).toContain('cancelled null')
   expect(await control.deleteRecording(running)).toBe(true)
   expect([await fileSize(), await database.recordings.findById(running)]).toEqual([undefined, null])
+
+  provider.faults.set('unavailable')
+  for (const cancels of [true, false]) {
+    provider.requests.length = 0
+    const waiting = await addRecording(database, 'demo/5.ts', { seconds: 3600 })
+    engine.capture(waiting).catch(() => {}) // never fails
+    await expect.poll(() => provider.requests.at(-1)?.status).toBe(503)
+    if (cancels) expect(await control.halt(waiting, true)).toBe('cancelled')
+    expect(await control.deleteRecording(waiting)).toBe(true)
+  }
 
   const toCome = await addRecording(database, 'demo/1.ts', { startsInSeconds: 3600 })
   const broken = { recordings: { transitionStatus: () => Promise.reject(new Error('database is locked')) } }
@@ -219,7 +266,7 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   expect(await outcomeOf(toCome)).toBe('cancelled null')
 })
 
-test('without any page, a host records what is due, settles what the last one left, and keeps what is to come', async () => {
+test('without any page, a host records what is due, goes on with what the last one left, and keeps what is to come', async () => {
   const home = join(runtime.folder, 'home')
   let hasRecordings = false
   async function start() {
@@ -232,28 +279,42 @@ test('without any page, a host records what is due, settles what the last one le
       database.close()
       await host.close()
     }
-    return { database, outcome, close }
+    const halt = (id: number) => (host.services.recordingAlarms as RecordingAlarms).keepHalt(id)
+    return { database, outcome, halt, close }
   }
+
+  const bytesOf = async (id: number) => (await stat(join(home, 'documents', 'recordings', `${id}.ts`))).size
 
   const first = await start()
   const soon = await addRecording(first.database, 'demo/1.ts', { seconds: 3600, startsInSeconds: 1 })
   const long = await addRecording(first.database, 'demo/3.ts', { seconds: 3600 })
+  const halted = await addRecording(first.database, 'demo/9.ts', { seconds: 3600 })
   const tomorrow = await addRecording(first.database, 'demo/5.ts', { startsInSeconds: 86_400 })
-  for (const id of [soon, long]) await expect.poll(() => first.outcome(id)).toBe('running null, whole')
+  for (const id of [soon, long, halted]) await expect.poll(() => first.outcome(id)).toBe('running null, whole')
   await first.database.recordings.setCancelRequested(soon, new Date())
   await expect.poll(() => first.outcome(soon)).toBe('completed null, can be played, whole')
   const missed = await addRecording(first.database, 'demo/7.ts', { startsInSeconds: 86_400 })
+  await first.halt(halted)
   await first.close()
 
   const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run('UPDATE recordings SET scheduled_start_at = 1, scheduled_end_at = 2 WHERE id = ?', [missed])
   connection.close()
-  const second = await start()
-  await expect.poll(() => second.outcome(long)).toContain('completed interrupted_partial, can be played')
-  await expect.poll(() => second.outcome(missed)).toBe('failed missed_window')
-  expect(await second.outcome(tomorrow)).toBe('pending null')
-  expect(hasRecordings).toBe(true)
-  await second.database.recordings.transitionStatus(tomorrow, 'pending', 'cancelled', new Date())
-  await expect.poll(() => hasRecordings).toBe(false)
-  await second.close()
+  for (const isLast of [false, true]) {
+    const bytes = await bytesOf(long)
+    const next = await start()
+    await expect.poll(() => next.outcome(halted)).toContain('completed interrupted_partial, can be played')
+    await expect.poll(() => next.outcome(missed)).toBe('failed missed_window')
+    await expect.poll(() => bytesOf(long)).toBeGreaterThan(bytes + 100_000)
+    expect(await next.outcome(long)).toContain('running null')
+    expect(await next.outcome(tomorrow)).toBe('pending null')
+    expect(hasRecordings).toBe(true)
+    if (isLast) {
+      await next.database.recordings.setCancelRequested(long, new Date())
+      await expect.poll(() => next.outcome(long)).toContain('completed partial_gap, can be played')
+      await next.database.recordings.transitionStatus(tomorrow, 'pending', 'cancelled', new Date())
+      await expect.poll(() => hasRecordings).toBe(false)
+    }
+    await next.close()
+  }
 })

@@ -15,7 +15,10 @@ export async function fixtureRuntime(parent = tmpdir()) {
   const database = await openWorkerDatabase(join(folder, 'test.sqlite'), new WritePlace(), new TableChanges())
   const platform = {
     preferences,
-    hostLookup: { resolve: async () => [] },
+    hostLookup: {
+      resolve: async () => [],
+      resolveStreamHost: async (address: string, headers: object) => ({ address, headers }),
+    },
     images: { prefetchLogo: async () => {} },
     device: { getDeviceId: async () => '9F:86:D0:81:88:4C' },
     networkHealth: { reportSuccess: async () => {}, reportFailure: async () => {} },

@@ -2,16 +2,16 @@ import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { callAt } from '../../../core/wall_clock.ts'
-import { recordingFromRow, type Playlist, type Recording, type RecordingStatus } from '../../../database/records.ts'
+import { recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
+import { effectiveEndAt, isOverAt } from '../../library/application/recording.ts'
 import { captureLimits } from '../data/capture_limits.ts'
 import { CaptureFailure } from '../data/capture_parts.ts'
 import { captureStream } from '../data/capture_stream.ts'
 import { recordingPath, type RecordingFile, type RecordingFiles } from '../data/recording_files.ts'
+import { ChannelRelay } from './channel_relay.ts'
 import type { OutcomeCode } from './outcome_text.ts'
-import { effectiveEndAt, isOverAt } from '../../library/application/recording.ts'
 import { findRecordingSource, type RecordingSource } from './recording_source.ts'
 
 /** Why a capture ends before its time. */
@@ -26,12 +26,20 @@ interface RunningCapture {
 }
 
 interface CaptureEnd {
-  isCancelled: boolean
-  failure: string | null
+  readonly isCancelled: boolean
+  readonly failure: string | null
   /** What else the user should know. */
-  note: string | null
+  readonly note: string | null
   /** Why there is nothing, should that be so. */
-  reason: string
+  readonly reason: string
+}
+
+/** Of a recording that nobody goes on with. */
+const interrupted: CaptureEnd = {
+  isCancelled: false,
+  failure: null,
+  note: 'interrupted_partial',
+  reason: 'failure_interrupted',
 }
 
 /** Writes recordings, from their start to what the user is told of them in the end. */
@@ -40,6 +48,8 @@ export class CaptureEngine {
   readonly #files: RecordingFiles
   readonly #limits: typeof captureLimits
   readonly #running = new Map<number, RunningCapture>()
+  /** How recordings ended whose rows couldn't be told, and still claim to be running. */
+  readonly #untold = new Map<number, CaptureEnd>()
 
   constructor(runtime: WorkerRuntime, files: RecordingFiles, limits = captureLimits) {
     this.#runtime = runtime
@@ -47,20 +57,16 @@ export class CaptureEngine {
     this.#limits = limits
   }
 
-  /** Records what is due, and ends with it. A second call for the same recording does nothing. */
-  async capture(id: number) {
-    if (this.#running.has(id)) return
-    const halting = new AbortController()
-    const ended = this.#capture(id, halting.signal)
-      .catch(async (error: unknown) => {
-        AppLogger.warn(`recording ${id} failed`, error)
-        await this.#runtime.database.recordings.markFailed(id, 'failure_unexpected', new Date())
-      })
-      // The row stays as it is, and the next start settles it.
-      .catch((error: unknown) => AppLogger.warn(`the failure of recording ${id} could not be stored`, error))
-      .finally(() => this.#running.delete(id))
-    this.#running.set(id, { halting, ended, playlistId: null })
-    await ended
+  /**
+   * Records what is due, or goes on with what an earlier run of the program has begun, and ends with it. A second call for
+   * the same recording does nothing.
+   */
+  capture(id: number): Promise<void> {
+    return this.#run(id, async (halted) => {
+      const row = await this.#runtime.database.recordings.findById(id)
+      if (row?.status === 'pending') await this.#begin(recordingFromRow(row), halted)
+      if (row?.status === 'running') await this.#goOn(row, halted)
+    })
   }
 
   /** Ends when the recording has its final state. The first reason counts. False when it isn't being captured. */
@@ -72,31 +78,55 @@ export class CaptureEngine {
     return capture !== undefined
   }
 
-  /** Ends a row that claims to be recorded while nobody does it, as after a crash. False when there is nothing to do. */
+  /** Ends a row that claims to be recorded while nobody does it. False when there is nothing to do. */
   async settle(id: number): Promise<boolean> {
     if (this.#running.has(id)) return false
-    const bytes = await this.#files.usableBytes(recordingPath(id))
-    if (this.#running.has(id)) return false
-    const isSettled = await (bytes > 0
-      ? this.#end(id, bytes, 'completed', 'interrupted_partial')
-      : this.#end(id, bytes, 'failed', 'failure_interrupted'))
-    if (isSettled) AppLogger.warn(`recording: repaired interrupted row id=${id} (usable=${bytes > 0})`)
+    const isSettled = await this.#end(id, this.#untold.get(id) ?? interrupted)
+    if (isSettled) AppLogger.warn(`recording: repaired interrupted row id=${id}`)
     return isSettled
   }
 
-  async #capture(id: number, halted: AbortSignal) {
-    const { database } = this.#runtime
-    const recording = await this.#find(id)
-    if (recording?.status !== 'pending') return
-    const isMissed = isOverAt(recording, new Date())
-    const source = isMissed ? 'missed_window' : await findRecordingSource(database, recording)
-    const failure = typeof source === 'string' ? source : await this.#takeConnection(recording, source.playlist, halted)
-    if (halted.aborted) await database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
-    else if (failure) await database.recordings.markFailed(id, failure, new Date())
-    else if (await database.recordings.markRunning(id, new Date())) {
-      // The next recording may have taken some of its time while it was waiting.
-      await this.#write((await this.#find(id))!, source as RecordingSource, halted)
-    }
+  async #run(id: number, work: (halted: AbortSignal) => Promise<void>) {
+    if (this.#running.has(id)) return
+    const halting = new AbortController()
+    const ended = work(halting.signal)
+      .catch(async (error: unknown) => {
+        AppLogger.warn(`recording ${id} failed`, error)
+        await this.#runtime.database.recordings.markFailed(id, 'failure_unexpected', new Date())
+      })
+      // The row stays as it is, and the next start settles it.
+      .catch((error: unknown) => AppLogger.warn(`the failure of recording ${id} could not be stored`, error))
+      .finally(() => this.#running.delete(id))
+    this.#running.set(id, { halting, ended, playlistId: null })
+    await ended
+  }
+
+  async #begin(recording: Recording, halted: AbortSignal) {
+    const { id } = recording
+    const { recordings } = this.#runtime.database
+    const source = isOverAt(recording, new Date()) ? 'missed_window' : await this.#findSource(recording, halted)
+    if (halted.aborted) await recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
+    else if (typeof source === 'string') await recordings.markFailed(id, source, new Date())
+    else await this.#write(recording, source, this.#markRunning(id), halted)
+  }
+
+  /** What is left of a recording goes into the same file, unless somebody has ended it. */
+  async #goOn(row: RecordingRow, halted: AbortSignal) {
+    const { id, scheduledEndAt, cancelRequestedAt } = row
+    const recording = recordingFromRow(row)
+    const isOver = scheduledEndAt <= new Date() || cancelRequestedAt !== null || this.#untold.has(id)
+    const source = isOver ? null : await this.#findSource(recording, halted)
+    if (source === null || typeof source === 'string' || halted.aborted) {
+      const end = { ...interrupted, isCancelled: halted.reason === 'cancel' }
+      await this.#finish(id, this.#untold.get(id) ?? end)
+    } else await this.#write(recording, source, Promise.resolve(true), halted)
+  }
+
+  /** With a connection for it. Gives the code for a recording that can't be had. */
+  async #findSource(recording: Recording, halted: AbortSignal): Promise<RecordingSource | OutcomeCode> {
+    const source = await findRecordingSource(this.#runtime.database, recording)
+    if (typeof source === 'string') return source
+    return (await this.#takeConnection(recording, source.playlist, halted)) ?? source
   }
 
   /** Gives the code for a recording that finds none. */
@@ -112,41 +142,36 @@ export class CaptureEngine {
     callAt(effectiveEndAt(recording), () => waiting.abort(), waiting.signal)
     const signal = AbortSignal.any([halted, waiting.signal])
     const findOther = () => [...this.#running.values()].find((capture) => capture.playlistId === playlistId)
-    for (let other = findOther(); other && !signal.aborted; other = findOther()) {
-      await Promise.race([other.ended, untilAborted(signal)])
-    }
-    const isFree = !signal.aborted
+    let other = findOther()
+    for (; other && !signal.aborted; other = findOther()) await Promise.race([other.ended, untilAborted(signal)])
     waiting.abort()
-    if (!isFree) return 'failure_socket_unavailable'
+    if (other) return 'failure_socket_unavailable'
     this.#running.get(id)!.playlistId = playlistId
     return null
   }
 
-  async #write(recording: Recording, source: RecordingSource, halted: AbortSignal) {
-    const { id, scheduledStartAt, scheduledEndAt } = recording
-    const { recordings } = this.#runtime.database
+  /** `begun` gives false when nobody wants the recording any more. */
+  async #write(recording: Recording, source: RecordingSource, begun: Promise<boolean>, halted: AbortSignal) {
+    const { id, status, scheduledStartAt, scheduledEndAt } = recording
+    const isResumed = status === 'running'
     const over = new AbortController()
     const signal = AbortSignal.any([halted, over.signal])
     callAt(scheduledEndAt, () => over.abort(), signal)
-    // Somebody may only reach the database, or delete the playlist. The page asks the engine itself.
-    const endIfUnwanted = (row: RecordingRow | null) => (!row || row.cancelRequestedAt) && over.abort()
-    const stopWatching = recordings.findById.watch([id], endIfUnwanted, (error) =>
-      AppLogger.warn(`recording ${id} no longer hears of changes in the database`, error),
-    )
     let file: RecordingFile | null = null
-    const ticking = setInterval(() => {
-      if (file) recordings.setFileSize(id, file.bytes).catch(() => {}) // the next one may work, and the last one counts
-    }, this.#limits.sizeTickMs)
-    let note: CaptureEnd['note'] = null
+    // While an import writes, the row has to wait. What is on doesn't.
+    begun
+      .then((isWanted) => (isWanted ? this.#attend(recording, () => file?.bytes ?? 0, over) : over.abort()))
+      .catch(() => over.abort())
+    let note: CaptureEnd['note'] = isResumed ? 'partial_gap' : null
     let failure: CaptureEnd['failure'] = null
     let reason = 'failure_unusable_media'
     try {
-      await recordings.setFilePath(id, recordingPath(id))
-      file = await this.#files.create(recordingPath(id))
-      AppLogger.info(`recording: id=${id} begins, channel="${source.channel.name}"`)
+      file = await this.#files.open(recordingPath(id), isResumed)
+      AppLogger.info(`recording: id=${id} ${isResumed ? 'goes on' : 'begins'}, channel="${source.channel.name}"`)
+      const relay = new ChannelRelay(this.#runtime, recording, source, over.signal)
       reason = await captureStream({
         id,
-        address: await this.#openRelay(source, over.signal),
+        connect: () => relay.address(),
         http: this.#runtime.http,
         file,
         signal,
@@ -162,44 +187,65 @@ export class CaptureEngine {
     }
     const isCancelled = !failure && signal.reason === 'cancel'
     over.abort()
-    stopWatching()
-    clearInterval(ticking)
     await file?.close().catch(() => (failure ??= 'failure_storage'))
-    await this.#finish(id, { isCancelled, failure, note, reason })
+    if (await begun) await this.#finish(id, { isCancelled, failure, note, reason })
+    else await this.#files.remove(recordingPath(id))
   }
 
-  /** The host fetches the stream, until the signal aborts: it knows what else is open at the provider. */
-  #openRelay({ channel, playlist }: RecordingSource, signal: AbortSignal): Promise<string> {
-    const { media } = this.#runtime.platform
-    const headers = channelHttpHeaders(playlist, channel)
-    return new Promise((resolve, reject) => {
-      media.relayToRecorder(channel.streamUrl, headers, playlist.accountMaxConnections, resolve, signal).catch(reject)
+  #markRunning(id: number): Promise<boolean> {
+    const now = new Date()
+    return this.#runtime.database.transaction(({ recordings }) => {
+      if (!recordings.markRunning(id, now)) return false
+      recordings.setFilePath(id, recordingPath(id))
+      return true
     })
   }
 
-  async #finish(id: number, { isCancelled, failure, note, reason }: CaptureEnd) {
+  /** Tells the row how large the file is, and ends the recording when the row says so, until `over` aborts. */
+  #attend({ id, scheduledEndAt }: Recording, fileBytes: () => number, over: AbortController) {
+    const { signal } = over
+    const { recordings } = this.#runtime.database
+    if (signal.aborted) return
+    let endAt = scheduledEndAt
+    const follow = (row: RecordingRow | null) => {
+      // Somebody may only reach the database, or delete the playlist. The page asks the engine itself.
+      if (!row || row.cancelRequestedAt) return over.abort()
+      // The next recording took some of its time while it was waiting.
+      if (row.scheduledEndAt < endAt) callAt((endAt = row.scheduledEndAt), () => over.abort(), signal)
+    }
+    const stopWatching = recordings.findById.watch([id], follow, (error) =>
+      AppLogger.warn(`recording ${id} no longer hears of changes in the database`, error),
+    )
+    const ticking = setInterval(() => {
+      recordings.setFileSize(id, fileBytes()).catch(() => {}) // the next one may work, and the last one counts
+    }, this.#limits.sizeTickMs)
+    signal.addEventListener('abort', () => {
+      stopWatching()
+      clearInterval(ticking)
+    })
+  }
+
+  async #finish(id: number, end: CaptureEnd) {
+    const store = () => this.#end(id, end)
+    try {
+      await store().catch(store)
+    } catch (error) {
+      // It stays as running, and is settled later.
+      AppLogger.warn(`the end of recording ${id} could not be stored`, error)
+      this.#untold.set(id, end)
+    }
+  }
+
+  /** What was caught can be watched, however it ended. False when the row has an end already. */
+  async #end(id: number, { isCancelled, failure, note, reason }: CaptureEnd): Promise<boolean> {
     const bytes = await this.#files.usableBytes(recordingPath(id))
     const code = isCancelled ? null : (failure ?? (bytes > 0 ? note : reason))
     const status = isCancelled ? 'cancelled' : failure || bytes === 0 ? 'failed' : 'completed'
-    const store = () => this.#end(id, bytes, status, code)
-    // Otherwise it stays as running, and is settled later.
-    await store()
-      .catch(store)
-      .catch((error: unknown) => AppLogger.warn(`the end of recording ${id} could not be stored`, error))
-  }
-
-  /** What was caught can be watched, however it ended. */
-  #end(id: number, bytes: number, status: RecordingStatus, code: string | null): Promise<boolean> {
     return this.#runtime.database.transaction(({ recordings }) => {
       if (!recordings.transitionStatus(id, 'running', status, new Date(), code)) return false
       recordings.setFileSize(id, bytes)
       if (bytes > 0) recordings.markUsableMedia(id)
       return true
     })
-  }
-
-  async #find(id: number): Promise<Recording | null> {
-    const row = await this.#runtime.database.recordings.findById(id)
-    return row && recordingFromRow(row)
   }
 }

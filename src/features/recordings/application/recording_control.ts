@@ -26,15 +26,15 @@ export class RecordingControl {
     this.#engine = engine
   }
 
-  /** Settles what an earlier run has left, and begins to follow the clock. */
+  /** Goes on with what an earlier run has left, and begins to follow the clock. */
   async start() {
     const { database, platform } = this.#runtime
     await this.#applyHalts()
-    await this.#follow(await database.recordings.listActive())
+    this.#follow(await database.recordings.listActive())
     const forEver = new AbortController().signal
     database.recordings.listActive.watch(
       [],
-      (rows) => logFailure(this.#follow(rows)),
+      (rows) => this.#follow(rows),
       (error) => AppLogger.warn('the alarms of recordings no longer follow their changes', error),
     )
     logFailure(platform.recordingAlarms.listen((id) => logFailure(this.#wake(id)), forEver))
@@ -68,18 +68,28 @@ export class RecordingControl {
 
   /** Stops a recording, or cancels it, also one to come. */
   async halt(id: number, cancels: boolean): Promise<HaltOutcome> {
-    const outcome = cancels ? 'cancelled' : 'stopped'
-    if (await this.#engine.halt(id, cancels ? 'cancel' : 'stop')) return outcome
     const { database, platform } = this.#runtime
+    // The row may have to wait for an import. Should the program end before, it must not go on with the recording.
+    const kept = platform.recordingAlarms.keepHalt(id)
+    kept.catch(() => {}) // matters only if the row can't be told either
     try {
-      if (cancels && (await database.recordings.transitionStatus(id, 'pending', 'cancelled', new Date())))
-        return outcome
-      return (await this.#engine.settle(id)) ? 'repairedPhantom' : outcome
+      const outcome = await this.#halt(id, cancels)
+      const row = await database.recordings.findById(id)
+      if (row?.status !== 'running') logFailure(platform.recordingAlarms.forgetHalts([id]))
+      return outcome
     } catch (error) {
       AppLogger.warn(`recording ${id} can't be halted now`, error)
-      await platform.recordingAlarms.keepHalt(id)
+      await kept
       return 'pending'
     }
+  }
+
+  async #halt(id: number, cancels: boolean): Promise<HaltOutcome> {
+    const outcome = cancels ? 'cancelled' : 'stopped'
+    if (await this.#engine.halt(id, cancels ? 'cancel' : 'stop')) return outcome
+    const { recordings } = this.#runtime.database
+    if (cancels && (await recordings.transitionStatus(id, 'pending', 'cancelled', new Date()))) return outcome
+    return (await this.#engine.settle(id)) ? 'repairedPhantom' : outcome
   }
 
   /** False when the recording can't be deleted yet. */
@@ -98,12 +108,12 @@ export class RecordingControl {
     }
   }
 
-  /** Alarms for what is active, and an end for what nobody records any more. */
-  async #follow(rows: readonly RecordingRow[]) {
+  /** Alarms for what is active, and somebody for what claims to be recorded. */
+  #follow(rows: readonly RecordingRow[]) {
     // On a full disk they can't be kept, and recordings have to be deleted all the more.
     logFailure(this.#keepAlarms(rows))
     for (const { id, status } of rows) {
-      if (status === 'running') await this.#engine.settle(id)
+      if (status === 'running') logFailure(this.#engine.capture(id))
     }
   }
 

@@ -24,13 +24,14 @@ export class HlsCapture {
 
   /** True when the stream is over, false when the signal has aborted. Fails when something can't be fetched. */
   async follow(first: HttpResponse): Promise<boolean> {
-    const { address, limits, signal } = this.#capture
+    const { limits, signal } = this.#capture
     const read = async (answer: HttpResponse) =>
       readHlsList(await readText(answer, limits.mostPlaylistBytes), answer.url)
     let askedAt = performance.now()
     let list = await read(first)
     const variant = bestVariant(list)
     if (variant) list = await read(await openPart(this.#capture, variant))
+    const address = variant ?? first.url
     let targetSeconds = usualTargetSeconds
     for (;;) {
       const hasNew = await this.#writeNew(list)
@@ -41,7 +42,7 @@ export class HlsCapture {
       await pause(nextAt - performance.now(), signal)
       if (signal.aborted) return false
       askedAt = performance.now()
-      list = await read(await openPart(this.#capture, variant ?? address))
+      list = await read(await openPart(this.#capture, address))
     }
   }
 
@@ -52,13 +53,17 @@ export class HlsCapture {
     const end = number + addresses.length
     // A provider that starts anew counts from the beginning. A list that is just old overlaps with what we have.
     const isAnew = this.#next !== null && end < this.#next - addresses.length
+    // Numbers tell what we have, but not what an earlier run of the program had.
+    let mayRepeat = this.#next === null && this.#capture.file.bytes > 0
     const wanted = isAnew ? number : (this.#next ?? number)
     if (isAnew || number > wanted) this.#capture.note('partial_gap')
     this.#next = Math.max(number, wanted)
     const hasNew = this.#next < end
     for (; this.#next < end; this.#next++) {
       const place = this.#next - number
-      await writeStream(this.#capture, await this.#fetch(addresses[place]!), list.segments[place]!.seconds)
+      const segment = await this.#fetch(addresses[place]!)
+      await writeStream(this.#capture, segment, { mayRepeat, seconds: list.segments[place]!.seconds })
+      mayRepeat = false
     }
     return hasNew
   }

@@ -5,8 +5,8 @@ import type { RecordingFile } from './recording_files.ts'
 export interface Capture {
   /** The recording's, for the log. */
   readonly id: number
-  /** Of the host, which fetches the stream from its provider for us. */
-  readonly address: string
+  /** The stream's address for a new connection: the host fetches it from its provider for us. */
+  connect(): Promise<string>
   readonly http: HttpClient
   readonly file: RecordingFile
   readonly limits: CaptureLimits
@@ -60,28 +60,39 @@ export function noticeGap({ caughtUntil, endAt, limits, file, note }: Capture) {
 }
 
 /**
- * From the first whole packet on: a stream may begin within one, and a web page has none. What comes in pieces pauses after
- * each for as many seconds as it lasts.
+ * Many providers begin a new connection with the last seconds, which `mayRepeat` what the file has. What comes in pieces
+ * pauses after each for as many seconds as it lasts.
  */
 export async function writeStream(
   capture: Capture,
   chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
-  seconds = 0,
+  { mayRepeat, seconds = 0 }: { mayRepeat: boolean; seconds?: number },
 ) {
+  let isFirst = true
+  for await (const bytes of fromFirstPacket(chunks)) {
+    if (isFirst && mayRepeat) await storing(capture.file.rejoin(bytes.subarray(0, startBytes)))
+    isFirst = false
+    await write(capture, bytes, seconds)
+  }
+}
+
+/** A stream may begin within a packet, and a web page has none. The first piece is long enough to be known again. */
+async function* fromFirstPacket(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>) {
   let start: Uint8Array | null = new Uint8Array()
   for await (const chunk of chunks) {
-    if (!start) {
-      await write(capture, chunk, seconds)
-      continue
-    }
-    start = joined(start, chunk)
-    const at = start.findIndex((byte, place, bytes) => byte === 0x47 && bytes[place + packetBytes] === 0x47)
-    if (at >= 0) {
-      await write(capture, start.subarray(at), seconds)
+    if (start) {
+      start = joined(start, chunk)
+      const at = findPacket(start)
+      if (at < 0 && start.length > mostBytesBeforePacket) break
+      if (at < 0 || start.length - at < startBytes) continue
+      yield start.subarray(at)
       start = null
-    } else if (start.length > mostBytesBeforePacket) break
+    } else yield chunk
   }
-  if (start) throw new Refusal('failure_unusable_media', 'no transport stream')
+  if (!start) return
+  const at = findPacket(start)
+  if (at < 0) throw new Refusal('failure_unusable_media', 'no transport stream')
+  yield start.subarray(at)
 }
 
 async function write(capture: Capture, bytes: Uint8Array, seconds: number) {
@@ -91,17 +102,23 @@ async function write(capture: Capture, bytes: Uint8Array, seconds: number) {
   noticeGap(capture)
   capture.caughtUntil = new Date(Date.now() + seconds * 1000)
   if (file.bytes + bytes.length > limits.mostFileBytes) throw new CaptureFailure('failure_disk_budget')
-  try {
-    await file.write(bytes)
-  } catch (error) {
-    throw new CaptureFailure('failure_storage', error)
-  }
+  await storing(file.write(bytes))
 }
+
+const storing = (work: Promise<void>) =>
+  work.catch((error: unknown) => {
+    throw new CaptureFailure('failure_storage', error)
+  })
 
 /** The host notices silence much earlier. */
 const longestSilenceMs = 120_000
 const packetBytes = 188
 const mostBytesBeforePacket = 64 * 1024
+/** More than tables, which are always the same. */
+const startBytes = 4096
+
+const findPacket = (bytes: Uint8Array) =>
+  bytes.findIndex((byte, at) => byte === 0x47 && bytes[at + packetBytes] === 0x47)
 
 function joined(a: Uint8Array, b: Uint8Array): Uint8Array {
   const both = new Uint8Array(a.length + b.length)

@@ -1,6 +1,7 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { HttpResponse } from '../../../core/network/http.ts'
 import { pause } from '../../../core/pause.ts'
+import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { HlsCapture } from './capture_hls.ts'
 import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type Capture } from './capture_parts.ts'
 
@@ -10,7 +11,7 @@ import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type Capture
  * came at all. Fails with `CaptureFailure`.
  */
 export async function captureStream(capture: Capture): Promise<Refusal['code']> {
-  const { id, address, file, limits, signal, note } = capture
+  const { id, file, limits, signal, note } = capture
   const hls = new HlsCapture(capture)
   let reason: Refusal['code'] = 'failure_unusable_media'
   let attempts = 0
@@ -18,8 +19,10 @@ export async function captureStream(capture: Capture): Promise<Refusal['code']> 
   while (!signal.aborted) {
     const bytesBefore = file.bytes
     try {
+      const address = await Promise.race([capture.connect(), untilAborted(signal)])
+      if (!address) break
       const answer = await openPart(capture, address)
-      if (!isPlaylist(answer)) await writeStream(capture, answer.body)
+      if (!isPlaylist(answer)) await writeStream(capture, answer.body, { mayRepeat: file.bytes > 0 })
       else if (await hls.follow(answer)) {
         note('source_ended')
         return reason

@@ -12,6 +12,7 @@ export async function recordFor(seconds: number, http: HttpClient) {
   const notes = new Set<string>()
   const file = {
     bytes: 0,
+    async rejoin() {},
     async write(bytes: Uint8Array) {
       this.bytes += bytes.length
       caught.push(bytes[1]!)
@@ -23,7 +24,7 @@ export async function recordFor(seconds: number, http: HttpClient) {
   const endAt = new Date(Date.now() + seconds * 1000)
   const ended = captureStream({
     id: 1,
-    address: `${hostAddress}list`,
+    connect: async () => `${hostAddress}list`,
     http,
     file,
     limits: captureLimits,
@@ -38,9 +39,9 @@ export async function recordFor(seconds: number, http: HttpClient) {
   return { caught, notes: [...notes].join(' '), reason }
 }
 
-/** As much of a stream as is known by its second byte. */
+/** A piece of a stream, to be known by its second byte. */
 export function packetsOf(name: number): Uint8Array<ArrayBuffer> {
-  const packets = new Uint8Array(400)
+  const packets = new Uint8Array(5000)
   packets[0] = packets[188] = 0x47
   packets[1] = name
   return packets

@@ -1,7 +1,7 @@
 /** Where recordings are kept. The worker hands it in. */
 export interface RecordingFiles {
-  /** An empty one, in place of any other with this path. */
-  create(path: string): Promise<RecordingFile>
+  /** To be continued, or an empty one in place of any other with this path. */
+  open(path: string, isContinued: boolean): Promise<RecordingFile>
   /** Its size if it begins like a stream that plays, else 0. */
   usableBytes(path: string): Promise<number>
   /** Nothing to do where there is no such file. */
@@ -12,6 +12,8 @@ export interface RecordingFiles {
 
 export interface RecordingFile {
   readonly bytes: number
+  /** What begins so may have come before: of what is written next, all that the file ends with is left out. */
+  rejoin(start: Uint8Array): Promise<void>
   /** Ends when more may come. Fails when the disk takes no more. */
   write(bytes: Uint8Array): Promise<void>
   close(): Promise<void>

@@ -1,0 +1,45 @@
+import type { Recording } from '../../../database/records.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
+import { findRecordingSource, type RecordingSource } from './recording_source.ts'
+
+/** The host fetches a recorded channel for us, until the signal aborts: it knows what else is open at the provider. */
+export class ChannelRelay {
+  readonly #runtime: WorkerRuntime
+  readonly #recording: Recording
+  readonly #signal: AbortSignal
+  #source: RecordingSource
+  #open: { target: string; address: string; closing: AbortController } | null = null
+
+  constructor(runtime: WorkerRuntime, recording: Recording, source: RecordingSource, signal: AbortSignal) {
+    this.#runtime = runtime
+    this.#recording = recording
+    this.#source = source
+    this.#signal = signal
+  }
+
+  /** Where the host has it. Ask again for each connection: an import may have brought another address or password. */
+  async address(): Promise<string> {
+    const { database, platform } = this.#runtime
+    if (this.#open) {
+      const channelId = this.#source.channel.id
+      const source = await findRecordingSource(database, { ...this.#recording, channelId })
+      // What is gone from the list may still be sent.
+      if (typeof source !== 'string') this.#source = source
+    }
+    const { channel, playlist } = this.#source
+    const headers = channelHttpHeaders(playlist, channel)
+    const found = await platform.hostLookup.resolveStreamHost(channel.streamUrl, headers)
+    const target = JSON.stringify(found)
+    if (this.#open?.target === target) return this.#open.address
+    this.#open?.closing.abort()
+    const closing = new AbortController()
+    const signal = AbortSignal.any([this.#signal, closing.signal])
+    const address = await new Promise<string>((resolve, reject) => {
+      const { accountMaxConnections } = playlist
+      platform.media.relayToRecorder(found.address, found.headers, accountMaxConnections, resolve, signal).catch(reject)
+    })
+    this.#open = { target, address, closing }
+    return address
+  }
+}
