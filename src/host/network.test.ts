@@ -47,7 +47,8 @@ async function startNetwork() {
     sent.push(request)
     return httpTransport(request)
   }
-  const playlist = { userAgent: 'Exoplayer', customHeaders: { Referer: 'http://tv' } }
+  const customHeaders = { Referer: 'http://tv', Cookie: 'id=1', 'X-Key': '7' }
+  const playlist = { host: 'http://tv.test', m3uUrl: null, userAgent: 'Exoplayer', customHeaders }
   const client = (retry = true) =>
     createSourceHttpClient({ http, settings, platform: { hostLookup: lookupOf(platform) } }, playlist, {
       retry,
@@ -111,7 +112,15 @@ test('hosts that the system can’t find are reached over HTTPS look-ups, each b
     ['/next', `tv.test:${first.port}`],
     ['/file', `cdn.test:${other.port}`],
   ])
-  expect(other.requests[0]!.headers).toMatchObject({ 'user-agent': 'ExoPlayerLib/2.19.1', referer: 'http://tv' })
+  // Another host, such as a guide's, gets no login: neither by a redirect nor when it is asked itself.
+  await (await client()({ url: response.url })).body.cancel()
+  const login = { cookie: 'id=1', 'x-key': '7' }
+  for (const { headers } of first.requests) expect(headers).toMatchObject(login)
+  expect(other.requests).toHaveLength(2)
+  for (const { headers } of other.requests) {
+    expect(headers).toMatchObject({ 'user-agent': 'ExoPlayerLib/2.19.1', referer: 'http://tv' })
+    for (const name of Object.keys(login)) expect(headers).not.toHaveProperty(name)
+  }
   expect(doh.asked).toEqual(['tv.test', 'cdn.test'])
   expect(waits).toEqual([])
 })

@@ -26,12 +26,17 @@ interface ClientOptions extends Pick<RetryOptions, 'wait'> {
 /** A client for one provider: its headers, the user's time-outs, and ways around networks that hide the provider. */
 export function createHttpClient(
   { http, settings, platform }: NetworkRuntime,
-  headers: Headers = { 'User-Agent': defaultUserAgent },
+  headers: Headers | ((address: string) => Headers) = { 'User-Agent': defaultUserAgent },
   { retry = true, wait }: ClientOptions = {},
 ): HttpClient {
   const sending = withRedirects(withDohFallback(http, platform.hostLookup.resolve))
+  const headersFor = typeof headers === 'function' ? headers : () => headers
   const client: HttpClient = (request) =>
-    sending({ ...httpTimeouts(settings), ...request, headers: mergeHeaders(headers, request.headers) })
+    sending({
+      ...httpTimeouts(settings),
+      ...request,
+      headers: mergeHeaders(headersFor(request.url), request.headers),
+    })
   return retry ? withRetries(client, { wait }) : client
 }
 
@@ -48,7 +53,7 @@ export function createSourceHttpClient(
   playlist: ProviderHeaders,
   options?: ClientOptions,
 ): HttpClient {
-  return createHttpClient(runtime, sourceRequestHeaders(playlist), options)
+  return createHttpClient(runtime, (address) => sourceRequestHeaders(playlist, address), options)
 }
 
 /** As the user has set them now. */

@@ -1,5 +1,6 @@
 import { mayOpen } from './allowed_addresses.ts'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from './http.ts'
+import { isSameHost, withoutLogin } from './request_headers.ts'
 
 /**
  * Follows redirects, each as a request of its own: what `client` does for the first host it does for the others too.
@@ -29,19 +30,16 @@ function redirectedRequest(request: HttpRequest, { status, headers }: HttpRespon
   const to = location === undefined ? null : URL.parse(location, from)
   if (!to || !mayOpen('host', to.href)) return null
 
-  const dropped = new Set<string>()
-  if (to.host !== from.host) dropped.add('host')
-  if (!mayLogIn(from, to)) dropped.add('authorization').add('cookie')
+  const sent = mayLogIn(from, to) ? request.headers : withoutLogin(request.headers)
+  const isKept = (name: string) => to.host === from.host || name.toLowerCase() !== 'host'
   return {
     ...request,
     url: to.href,
-    headers: Object.fromEntries(
-      Object.entries(request.headers ?? {}).filter(([name]) => !dropped.has(name.toLowerCase())),
-    ),
+    headers: Object.fromEntries(Object.entries(sent ?? {}).filter(([name]) => isKept(name))),
   }
 }
 
-/** `Authorization` and `Cookie` are meant for one host, and not in the clear where they were encrypted. */
+/** A login is meant for one host, and not in the clear where it was encrypted. */
 export function mayLogIn(from: URL, to: URL): boolean {
-  return to.hostname === from.hostname && !(from.protocol === 'https:' && to.protocol === 'http:')
+  return isSameHost(from, to) && !(from.protocol === 'https:' && to.protocol === 'http:')
 }

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { sourceRequestHeaders, UserAgentPresets } from './request_headers.ts'
 
 const vlc = UserAgentPresets.VLC
+const address = 'http://tv.test:8080/live/1.ts'
+const source = { host: 'http://tv.test', m3uUrl: null, userAgent: '', customHeaders: {} }
 
 test.each<{ when: string; userAgent: string; customHeaders?: Record<string, string>; sent: string }>([
   { when: 'a preset', userAgent: 'TiviMate', sent: UserAgentPresets.TiviMate },
@@ -18,7 +20,7 @@ test.each<{ when: string; userAgent: string; customHeaders?: Record<string, stri
   },
   { when: 'only an unusable header', userAgent: 'Mine', customHeaders: { 'User-Agent': 'a\nb' }, sent: 'Mine' },
 ])('the user agent of $when', ({ userAgent, customHeaders = {}, sent }) => {
-  expect(sourceRequestHeaders({ userAgent, customHeaders })).toEqual({ 'User-Agent': sent })
+  expect(sourceRequestHeaders({ ...source, userAgent, customHeaders }, address)).toEqual({ 'User-Agent': sent })
 })
 
 test.each([
@@ -31,6 +33,22 @@ test.each([
   { name: 'X-Token', value: 'a\r\nX-Other: b' },
   { name: 'X-Token', value: 'a\x7f' },
 ])('the header "$name" with the value "$value"', ({ name, value, sent }) => {
-  const headers = sourceRequestHeaders({ userAgent: '', customHeaders: { [name]: value } })
+  const headers = sourceRequestHeaders({ ...source, customHeaders: { [name]: value } }, address)
   expect(headers).toEqual({ ...(sent !== undefined && { [name]: sent }), 'User-Agent': vlc })
+})
+
+test.each([
+  { to: 'http://tv.test:8080/a', isOwn: true },
+  { to: 'https://www.tv.test/a', isOwn: true },
+  { to: 'http://lists.test/a', isOwn: true },
+  { to: 'http://cdn.tv.test/a', isOwn: false },
+  { to: 'http://tv.test.evil.test/a', isOwn: false },
+  { to: 'http://evil.test/http://tv.test', isOwn: false },
+  { to: 'rtsp://tv.test@evil.test/a', isOwn: false },
+  { to: 'nothing', isOwn: false },
+])('what may log in goes with a request for $to: $isOwn', ({ to, isOwn }) => {
+  const login = { cookie: 'id=1', Authorization: 'Basic YTpi', 'X-Key': '7' }
+  const playlist = { ...source, m3uUrl: 'http://lists.test/get', customHeaders: { ...login, Referer: 'http://a' } }
+  const plain = { Referer: 'http://a', 'User-Agent': vlc }
+  expect(sourceRequestHeaders(playlist, to)).toEqual(isOwn ? { ...login, ...plain } : plain)
 })

@@ -1,6 +1,6 @@
 import type { HttpClient } from '../../core/network/http.ts'
 import { mayLogIn, withRedirects } from '../../core/network/redirects.ts'
-import { mergeHeaders, type Headers } from '../../core/network/request_headers.ts'
+import { mergeHeaders, withoutLogin, type Headers } from '../../core/network/request_headers.ts'
 import type { HostLookupService } from '../../platform/contracts.ts'
 
 /** Where requests for a host go, and the name that the server there must be told. */
@@ -20,12 +20,10 @@ export function streamClient(
   headers: Headers,
   lookup: Pick<HostLookupService, 'resolveStreamHost'>,
 ): HttpClient {
-  const groups = Object.groupBy(Object.entries(headers), ([header]) =>
-    /^host$/i.test(header) ? 'host' : /^(?:authorization|cookie)$/i.test(header) ? 'login' : 'general',
+  const { host: name, ...login } = Object.fromEntries(
+    Object.entries(headers).map(([header, value]) => [/^host$/i.test(header) ? 'host' : header, value]),
   )
-  const name = groups.host?.[0]![1]
-  const login = Object.fromEntries(groups.login ?? [])
-  const general = Object.fromEntries(groups.general ?? [])
+  const general = withoutLogin(login)
   const hosts = [address, ...(name ? [`http://${name}`] : [])].map((known) => new URL(known))
   const { host, origin } = new URL(address)
   const opened = Promise.resolve({ host, name })

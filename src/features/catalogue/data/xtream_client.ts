@@ -1,6 +1,7 @@
 import type { NetworkErrorKind, ServerErrorHint } from '../../../core/errors/user_messages.ts'
 import { HttpFailure, type HttpClient, type HttpResponse } from '../../../core/network/http.ts'
 import { createPlaylistHttpClient, type NetworkRuntime } from '../../../core/network/provider_client.ts'
+import type { ProviderHeaders } from '../../../core/network/request_headers.ts'
 import { readText, SizeLimitExceeded } from '../../../core/network/response_body.ts'
 import type { Playlist, XtreamCredentials } from '../../../database/records.ts'
 import {
@@ -84,7 +85,7 @@ export class XtreamClient {
   }
 }
 
-type XtreamSource = Pick<Playlist, 'host' | 'username' | 'password' | 'userAgent' | 'customHeaders' | 'lastRefreshedAt'>
+type XtreamSource = Pick<Playlist, 'host' | 'username' | 'password' | 'lastRefreshedAt'> & ProviderHeaders
 
 /** With the playlist's own headers: some providers answer nobody else. */
 export function playlistXtreamClient(runtime: NetworkRuntime, playlist: XtreamSource): XtreamClient {

@@ -3,6 +3,7 @@ import {
   findCustomUserAgent,
   mergeHeaders,
   sourceRequestHeaders,
+  type ProviderHeaders,
 } from '../../../core/network/request_headers.ts'
 import { xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
 import type { Channel, Playlist } from '../../../database/records.ts'
@@ -24,13 +25,17 @@ export function resolveChannelPlayback(
   return key ? { kind, key } : null
 }
 
-/** What the provider gets with each request for a stream: the channel's own headers win over the playlist's. */
+/**
+ * What goes with a request for a stream. The channel's own headers win over the playlist's, and are sent wherever the stream is:
+ * whoever set them knew.
+ */
 export function channelHttpHeaders(
-  playlist: Pick<Playlist, 'userAgent' | 'customHeaders'>,
+  playlist: ProviderHeaders,
   channel: Pick<Channel, 'customHeaders'> | null,
+  address: string,
 ): Record<string, string> {
   const own: Record<string, string> = {}
   if (channel) copyValidCustomHeaders(own, channel.customHeaders)
   const userAgent = channel && findCustomUserAgent(channel.customHeaders)
-  return mergeHeaders(sourceRequestHeaders(playlist), own, userAgent ? { 'User-Agent': userAgent } : {})
+  return mergeHeaders(sourceRequestHeaders(playlist, address), own, userAgent ? { 'User-Agent': userAgent } : {})
 }

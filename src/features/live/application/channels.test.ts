@@ -46,13 +46,21 @@ test('what tells a channel from others, whatever its row', () => {
 })
 
 test("a channel's headers win over its playlist's", () => {
-  const playlist = { userAgent: 'Player/1', customHeaders: { Referer: 'http://playlist', 'X-Kept': 'yes' } }
-  expect(channelHttpHeaders(playlist, null)).toEqual({ ...playlist.customHeaders, 'User-Agent': 'Player/1' })
+  const address = 'http://tv.test/1.ts'
+  const customHeadersOfList = { Referer: 'http://playlist', 'X-Kept': 'yes' }
+  const playlist = { host: 'http://tv.test', m3uUrl: null, userAgent: 'Player/1', customHeaders: customHeadersOfList }
+  expect(channelHttpHeaders(playlist, null, address)).toEqual({ ...playlist.customHeaders, 'User-Agent': 'Player/1' })
   const customHeaders = { referer: 'http://channel', 'user-agent': 'Own/2', 'X-Kept': 'a\nb', 'no token': 'x' }
-  expect(channelHttpHeaders(playlist, { customHeaders })).toEqual({
+  expect(channelHttpHeaders(playlist, { customHeaders }, address)).toEqual({
     referer: 'http://channel',
     'User-Agent': 'Own/2',
     'X-Kept': 'yes',
+  })
+  const login = { customHeaders: { Cookie: 'id=1' } }
+  expect(channelHttpHeaders(playlist, login, 'http://cdn.test/1.ts')).toEqual({
+    Referer: 'http://playlist',
+    'User-Agent': 'Player/1',
+    Cookie: 'id=1',
   })
 })
 

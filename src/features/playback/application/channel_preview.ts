@@ -147,7 +147,7 @@ export class ChannelPreviewController extends PicturePlayer {
       const { streamUrl } = source.channel
       if (!isPlayableStreamAddress(streamUrl)) throw new Error('only http(s) stream addresses can be previewed')
       const { hostLookup } = this.container.read(platform)
-      const { address, headers } = await hostLookup.resolveStreamHost(streamUrl, sourceHeaders(source))
+      const { address, headers } = await hostLookup.resolveStreamHost(streamUrl, sourceHeaders(source, streamUrl))
       if (!isNewest()) return
       this.#listenTo(source, isNewest)
       await engine.open(address, headers)

@@ -30,7 +30,7 @@ export function foreignStream(
   }
   return {
     address,
-    headers: sourceHeaders(source),
+    headers: sourceHeaders(source, address),
     title: foreignTitle(source),
     startSeconds: isFilm ? Math.floor(positionMs / 1000) : 0,
     connectionLimit: playlistOf(source)?.accountMaxConnections ?? null,

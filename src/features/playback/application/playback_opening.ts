@@ -50,7 +50,7 @@ export class PlaybackOpening {
     const { isNewest } = this.#now
     const { hostLookup } = this.#container.read(platform)
     const url = resolvePlaybackUrl(this.#place.sourceLoads(source))
-    const { address, headers } = await hostLookup.resolveStreamHost(url, sourceHeaders(source))
+    const { address, headers } = await hostLookup.resolveStreamHost(url, sourceHeaders(source, url))
     if (!isNewest()) return
     this.#now.isHeard = isNewest
     await engine.open(address, headers)

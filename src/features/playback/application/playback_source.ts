@@ -129,8 +129,8 @@ export function watchProgressKey(source: PlaybackSource): WatchProgressKey | nul
 /** A file that can't be played now can't be played in a second either. */
 export const reconnectsOnFailure = (source: PlaybackSource) => source.kind !== 'recording'
 
-export function sourceHeaders(source: PlaybackSource): Record<string, string> {
-  return source.kind === 'recording' ? {} : channelHttpHeaders(source.playlist, channelOf(source))
+export function sourceHeaders(source: PlaybackSource, address: string): Record<string, string> {
+  return source.kind === 'recording' ? {} : channelHttpHeaders(source.playlist, channelOf(source), address)
 }
 
 /** The address to open. Fails with `CatchupUrlError` when there is none that may be played. */

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { fixturePlayers, isLibmpvMissing } from '../../../host/mpv/fixture_players.ts'
+import { serveForTest } from '../../../platform/node/fixture_server.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { StreamProbes } from './stream_probe.ts'
 import { buildStreamTestReport } from './stream_test_report.ts'
@@ -28,13 +29,14 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     await provider.close()
   })
 
-  const playlist = {
+  const playlist = () => ({
+    host: provider.address,
     username: 'anna',
     password: 'secret42',
     m3uUrl: null,
     userAgent: 'Kodi',
     customHeaders: { Cookie: 'session=4711' },
-  }
+  })
   const channel = (path: string) => ({
     playlistId: 1,
     providerStreamId: '1',
@@ -42,7 +44,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     customHeaders: {},
   })
   const reportOn = async (path: string) => {
-    const { report, guideEntryCount } = await probes.runStreamProbe(playlist, channel(path))
+    const { report, guideEntryCount } = await probes.runStreamProbe(playlist(), channel(path))
     return buildStreamTestReport(report, guideEntryCount, 'en')
   }
 
@@ -60,6 +62,20 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     await expect.poll(() => provider.openStreams).toBe(0)
   })
 
+  test('a host that a stream is redirected to gets no login', async () => {
+    const { origin, port, requests } = await serveForTest(({ url }, response) => {
+      if (url === '/own') response.writeHead(302, { Location: `http://localhost:${port}/other` }).end()
+      else response.end('no stream')
+    })
+    await probes.runStreamProbe(playlist(), { ...channel(''), streamUrl: `${origin}/own` })
+    const logins = requests.map(({ method, url, headers }) => [method, url, headers.cookie, headers['user-agent']])
+    expect(logins.slice(0, 3)).toEqual([
+      ['HEAD', '/own', 'session=4711', 'Kodi'],
+      ['HEAD', '/other', undefined, 'Kodi'],
+      ['GET', '/other', undefined, 'Kodi'],
+    ])
+  })
+
   test('what goes wrong is said in its own words', async () => {
     provider.faults.set('notFound', { only: '/1.ts' })
     const missing = await reportOn('/live/anna/secret42/1.ts')
@@ -74,7 +90,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
       ['http://127.0.0.1:9/live/anna/secret42/1.ts', 'Cannot reach host (refused, no route, or DNS failure).'],
       ['rtmp://127.0.0.1/live', 'Unsupported address: only http and https streams can be tested.'],
     ] as const) {
-      const { report } = await probes.runStreamProbe(playlist, { ...channel(''), streamUrl })
+      const { report } = await probes.runStreamProbe(playlist(), { ...channel(''), streamUrl })
       expect(report.error).toContain(error)
       expect(report.playbackError).toBeNull()
     }

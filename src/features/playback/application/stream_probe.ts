@@ -12,7 +12,7 @@ import { createPlayerEngine } from '../engine/create_engine.ts'
 import type { PlaybackStats, PlayerEngine } from '../player_engine.ts'
 import { collectStreamSecrets } from './stream_secrets.ts'
 
-type ProbedPlaylist = Pick<Playlist, 'username' | 'password' | 'm3uUrl' | 'userAgent' | 'customHeaders'>
+type ProbedPlaylist = Pick<Playlist, 'username' | 'password' | 'host' | 'm3uUrl' | 'userAgent' | 'customHeaders'>
 type ProbedChannel = Pick<Channel, 'playlistId' | 'providerStreamId' | 'streamUrl' | 'customHeaders'>
 
 export interface MediaProbeReport {
@@ -44,6 +44,11 @@ export interface StreamProbeResult {
   readonly report: MediaProbeReport
   /** None when they couldn't be counted. */
   readonly guideEntryCount: number | null
+}
+
+interface ProbeHops {
+  readonly redirects: RedirectHop[]
+  headers: Readonly<Record<string, string>>
 }
 
 const patienceMs = 10_000
@@ -79,7 +84,7 @@ export class StreamProbes {
 
   async #probe(playlist: ProbedPlaylist, channel: ProbedChannel): Promise<MediaProbeReport> {
     const address = channel.streamUrl
-    const headers = channelHttpHeaders(playlist, channel)
+    const headers = channelHttpHeaders(playlist, channel, address)
     const report: MediaProbeReport = {
       address,
       headers,
@@ -99,10 +104,10 @@ export class StreamProbes {
       return { ...report, error: 'Unsupported address: only http and https streams can be tested.' }
     }
     const startedAt = performance.now()
-    const redirects: RedirectHop[] = []
+    const hops: ProbeHops = { redirects: [], headers }
     let answer: HttpResponse
     try {
-      answer = await streamProbeHead(this.#client(headers, redirects), address)
+      answer = await streamProbeHead(this.#client(hops), address)
     } catch (error) {
       return { ...report, elapsedMs: performance.now() - startedAt, error: describeProbeFailure(error) }
     }
@@ -113,21 +118,23 @@ export class StreamProbes {
       status: answer.status,
       statusText: answer.statusText ?? null,
       responseHeaders: answer.headers,
-      redirects,
-      ...(await this.#play(answer.url, headers)),
+      redirects: hops.redirects,
+      ...(await this.#play(answer.url, hops.headers)),
     }
   }
 
-  /** Keeps the redirects that it follows. */
-  #client(headers: Readonly<Record<string, string>>, redirects: RedirectHop[]): HttpClient {
-    const client = createHttpClient(this.#runtime, headers, { retry: false })
+  /** Keeps the redirects that it follows, and which headers go with the last request: a login stays with its host. */
+  #client(hops: ProbeHops): HttpClient {
+    const client = createHttpClient(this.#runtime, {}, { retry: false })
     let last: RedirectHop | null = null
-    return withRedirects(async (request) => {
-      if (last) redirects.push(last)
+    const following = withRedirects(async (request) => {
+      if (last) hops.redirects.push(last)
+      hops.headers = request.headers ?? {}
       const answer = await client({ ...request, connectTimeoutMs: patienceMs, receiveTimeoutMs: patienceMs })
       last = { location: answer.headers.location ?? '', status: answer.status }
       return answer
     })
+    return (request) => following({ ...request, headers: hops.headers })
   }
 
   async #play(address: string, headers: Readonly<Record<string, string>>): Promise<PlaybackProbeResult> {

@@ -28,7 +28,7 @@ export class ChannelRelay {
       if (typeof source !== 'string') this.#source = source
     }
     const { channel, playlist } = this.#source
-    const headers = channelHttpHeaders(playlist, channel)
+    const headers = channelHttpHeaders(playlist, channel, channel.streamUrl)
     const found = await platform.hostLookup.resolveStreamHost(channel.streamUrl, headers)
     const target = JSON.stringify(found)
     if (this.#open?.target === target) return this.#open.address
