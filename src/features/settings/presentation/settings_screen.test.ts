@@ -72,10 +72,11 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   await focus(page, '8s')
   for (let i = 0; i < 14; i++) await press(page, 'ArrowLeft')
   await focus(page, '20s')
+  const kept = () => readFile(join(program.home, 'preferences.json'), 'utf8')
+  // On the way there it has been 19 already.
+  await expect.poll(kept).toContain('"playback.buffer_size_seconds": 20')
   await press(page, 'ArrowRight')
   await focus(page, '19s')
-
-  const kept = () => readFile(join(program.home, 'preferences.json'), 'utf8')
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 19')
   await program.host.close()
   await program.startHostAgain()
