@@ -19,6 +19,7 @@ import { ExternalPlayers } from './external_players.ts'
 import { ProgramFiles } from './files.ts'
 import { imageRoute } from './images.ts'
 import { MediaServer } from './media/media_server.ts'
+import { ProvenLogins } from './media/proven_logins.ts'
 import { ProviderConnections } from './media/provider_connections.ts'
 import { MpvPlayers } from './mpv/mpv_players.ts'
 import { networkServices } from './network.ts'
@@ -78,7 +79,8 @@ export async function startHost({
   const files = new ProgramFiles(home)
   const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const backgroundWork = new BackgroundWork(preferences, runTask)
-  const connections = new ProviderConnections(httpTransport, network.hostLookup, performance.now())
+  const ofLastRun = { diedAt: performance.now(), logins: await ProvenLogins.load(join(home, 'proven_logins.json')) }
+  const connections = new ProviderConnections(httpTransport, network.hostLookup, ofLastRun)
   const streams = { connections, locateFile: (path: string) => files.locate(path) }
   const media = new MediaServer(streams, key)
   const mpv = new MpvPlayers(streams, media)

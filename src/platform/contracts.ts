@@ -180,6 +180,8 @@ export interface MediaFailure {
   kind: MediaFailureKind
   message: string
   httpStatus: number | null
+  /** The provider may only not have noticed yet that the last stream has ended. */
+  mayPass: boolean
 }
 
 export type MediaEvent =

@@ -150,6 +150,8 @@ export interface EngineError {
   readonly transient: boolean
   /** The provider says that the item is no longer there. */
   readonly gone: boolean
+  /** The provider may only not have noticed yet that the last stream has ended. */
+  readonly mayPass: boolean
   /** A track that this device can't play was left out; the rest plays. */
   readonly fromDroppedTrack: boolean
 }
@@ -167,6 +169,7 @@ export function engineErrorOf(error: unknown): EngineError {
     formatSupport: 'unknown',
     transient: false,
     gone: false,
+    mayPass: false,
     fromDroppedTrack: false,
   }
 }

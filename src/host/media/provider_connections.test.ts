@@ -1,6 +1,10 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { HttpFailure, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
+import { ProvenLogins } from './proven_logins.ts'
 import { ProviderConnections } from './provider_connections.ts'
 import { mediaFailure } from './stream_failure.ts'
 
@@ -13,13 +17,15 @@ class SlowProvider {
   lateMs = 0
   refusal = { status: 403, text: '' }
   refusesAll = false
+  isAway = false
   requests = 0
   readonly #counted: { login: string; until: number }[] = []
   connections = this.connect()
 
-  connect(diedAt?: number) {
+  /** The program starts anew. */
+  connect(ofLastRun?: ConstructorParameters<typeof ProviderConnections>[2]) {
     const lookup = { resolveStreamHost: async (address: string) => ({ address, headers: {} }) }
-    return new ProviderConnections((request) => this.#answer(request), lookup, diedAt)
+    return new ProviderConnections((request) => this.#answer(request), lookup, ofLastRun)
   }
 
   open(address: string, options?: Parameters<ProviderConnections['use']>[3]) {
@@ -27,7 +33,10 @@ class SlowProvider {
     const { client } = this.connections.use(address, {}, stopping.signal, options)
     const outcome = client({ url: address }).then(
       ({ status }) => status,
-      (error: unknown) => mediaFailure(error).kind,
+      (error: unknown) => {
+        const { kind, mayPass } = mediaFailure(error)
+        return mayPass ? `${kind}, may pass` : kind
+      },
     )
     return { outcome, leave: () => stopping.abort() }
   }
@@ -37,6 +46,7 @@ class SlowProvider {
     const login = url.split('/')[4]!
     await wait(20)
     if (signal!.aborted) throw new HttpFailure('cancelled', 'cancelled')
+    if (this.isAway) throw new HttpFailure('connectionError', 'no route')
     const counted = this.#counted.filter((one) => one.login === login && Date.now() < one.until)
     if (this.refusesAll || counted.length >= this.allowed) {
       return { status: this.refusal.status, headers: {}, url, body: new Response(this.refusal.text || ' ').body! }
@@ -71,20 +81,77 @@ test.each([
   expect(await last.outcome).toBe(200)
 })
 
-test('a refused login is told at once, or after some seconds where a stream of ours has just ended', async () => {
-  const provider = new SlowProvider()
-  const left = provider.open(channel(1))
+/** A channel plays, and is left. */
+async function watch(provider: SlowProvider) {
+  const { outcome, leave } = provider.open(channel(1))
   await vi.advanceTimersByTimeAsync(20)
-  left.leave()
+  expect(await outcome).toBe(200)
+  leave()
+}
+
+/** What is told of a refused stream, after some seconds at most. */
+async function refusalOf({ outcome, leave }: ReturnType<SlowProvider['open']>) {
+  await vi.advanceTimersByTimeAsync(5000)
+  return outcome.finally(leave)
+}
+
+test('a refused login is told at once, unless a stream has just played with it: the provider may still count that', async () => {
+  const provider = new SlowProvider()
+  await watch(provider)
   provider.refusesAll = true
   const other = provider.open(channel(1, 'other'))
   const same = provider.open(channel(1))
   await vi.advanceTimersByTimeAsync(20)
   expect(await other.outcome).toBe('auth')
   expect(await Promise.race([same.outcome, Promise.resolve('waits')])).toBe('waits')
-  await vi.advanceTimersByTimeAsync(4000)
-  expect(await same.outcome).toBe('auth')
+  expect(await refusalOf(same)).toBe('concurrent, may pass')
   expect(provider.requests).toBeLessThan(10)
+
+  // The password has been changed, and not well.
+  expect(await refusalOf(provider.open(channel(1).replace('secret', 'sceret')))).toBe('auth')
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await refusalOf(provider.open(channel(2)))).toBe('concurrent, may pass')
+  // Nobody notices anything while the network is away.
+  provider.isAway = true
+  for (let minute = 0; minute < 10; minute++) {
+    expect(await refusalOf(provider.open(channel(2)))).toBe('network')
+    await vi.advanceTimersByTimeAsync(55_000)
+  }
+  provider.isAway = false
+  expect(await refusalOf(provider.open(channel(2)))).toBe('concurrent, may pass')
+  await vi.advanceTimersByTimeAsync(300_000)
+  expect(await refusalOf(provider.open(channel(2)))).toBe('auth')
+})
+
+test.each([
+  { when: 'a channel that has just played', status: 404, number: 1, told: 'concurrent, may pass' },
+  { when: 'another one, which may be gone', status: 404, number: 2, told: 'gone, may pass' },
+  { when: 'that one later', status: 404, number: 2, afterMs: 20_000, told: 'gone' },
+  { when: 'a login that is plainly wrong', status: 401, number: 2, told: 'auth' },
+  { when: 'an account that says why', status: 403, text: 'Account expired', number: 2, told: 'auth' },
+  { when: 'nobody knows what', status: 429, number: 2, told: 'refused, may pass' },
+])('after a stream, status $status for $when: $told', async ({ status, text = '', number, afterMs = 0, told }) => {
+  const provider = Object.assign(new SlowProvider(), { refusal: { status, text } })
+  await watch(provider)
+  provider.refusesAll = true
+  await vi.advanceTimersByTimeAsync(afterMs)
+  expect(await refusalOf(provider.open(channel(number)))).toBe(told)
+})
+
+test('a login with which a stream was open when the program ended is still right after its restart', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-logins-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const path = join(folder, 'logins.json')
+  const provider = new SlowProvider()
+  provider.connections = provider.connect({ logins: await ProvenLogins.load(path) })
+  provider.open(channel(1))
+  await vi.advanceTimersByTimeAsync(600_000)
+  await vi.waitFor(async () => expect(JSON.stringify(await readFile(path, 'utf8'))).toMatch(/\d{13}/))
+  provider.connections = provider.connect({ logins: await ProvenLogins.load(path) })
+  expect(await refusalOf(provider.open(channel(2)))).toBe('concurrent, may pass')
+  expect(await readFile(path, 'utf8')).not.toMatch(/demo|secret/)
+  provider.connections = provider.connect()
+  expect(await refusalOf(provider.open(channel(2)))).toBe('auth')
 })
 
 test('after a start of the program, its provider may still count what the last run had open', async () => {
@@ -92,7 +159,7 @@ test('after a start of the program, its provider may still count what the last r
   const lost = provider.open(channel(1))
   await vi.advanceTimersByTimeAsync(20)
   lost.leave()
-  provider.connections = provider.connect(performance.now())
+  provider.connections = provider.connect({ diedAt: performance.now() })
   const recording = provider.open(channel(1), { recording: { maxConnections: 1 } })
   await vi.advanceTimersByTimeAsync(5000)
   expect(await recording.outcome).toBe(200)

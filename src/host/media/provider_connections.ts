@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { HttpClient } from '../../core/network/http.ts'
+import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
 import type { ForeignStream, HostLookupService } from '../../platform/contracts.ts'
+import { ProvenLogins } from './proven_logins.ts'
 import { RenewedAddresses } from './renewed_addresses.ts'
 import { streamClient } from './stream_client.ts'
 import { expectStream, StreamRefused } from './stream_failure.ts'
@@ -24,6 +25,8 @@ interface Account {
   readonly streams: Set<Stream>
   /** When the provider last lost a stream of ours. */
   leftAt: number
+  /** The address that was last open. */
+  lastAddress: string | null
   /** When a picture last ended for a recording. */
   madeRoomAt: number
   /** Known while something is recorded, at best. */
@@ -31,6 +34,9 @@ interface Account {
 }
 
 interface Stream {
+  readonly address: string
+  /** With the password, which may change. */
+  readonly login: string
   /** "asked": the provider may count it already. */
   state: 'closed' | 'asked' | 'open'
   /** Makes room for a recording; none for recordings. */
@@ -41,12 +47,14 @@ interface Stream {
 const countedMs = 10_000
 /** Most have noticed by then. */
 const noticedMs = 2000
-/** A login that is really refused has to be told. */
+/** By then the user wants to know. */
 const patienceMs = 4000
 /** What isn't recorded now is lost. */
 const recordingPatienceMs = 15_000
 /** For refusals without a known reason, many of which pass, and for another stream of ours that may just be ending. */
 const shortPatienceMs = 1200
+/** An open stream proves its login anew. */
+const provesEachMs = 60_000
 
 /**
  * All that we have open at providers, by account. Many accounts allow one connection, and their providers notice late
@@ -55,14 +63,20 @@ const shortPatienceMs = 1200
 export class ProviderConnections {
   readonly #http: HttpClient
   readonly #lookup: Pick<HostLookupService, 'resolveStreamHost'>
+  readonly #logins: ProvenLogins
   readonly #accounts = new Map<string, Account>()
   readonly #diedAt: number
 
-  /** `diedAt`: when another run of the program may have left streams open. */
-  constructor(http: HttpClient, lookup: Pick<HostLookupService, 'resolveStreamHost'>, diedAt = -Infinity) {
+  /** `diedAt`: when another run of the program may have left streams open; `logins`: which ones worked there. */
+  constructor(
+    http: HttpClient,
+    lookup: Pick<HostLookupService, 'resolveStreamHost'>,
+    { diedAt = -Infinity, logins = new ProvenLogins() } = {},
+  ) {
     this.#http = http
     this.#lookup = lookup
     this.#diedAt = diedAt
+    this.#logins = logins
   }
 
   /**
@@ -76,16 +90,23 @@ export class ProviderConnections {
     { recording, displaced }: { recording?: RecordingPriority; displaced?: (reason: StreamRefused) => void } = {},
   ): ProviderStream {
     const account = this.#accountOf(address, headers)
+    const login = loginOf(address, headers).join(' ')
     const displacing = new AbortController()
     const ended = AbortSignal.any([signal, displacing.signal])
     const giveWay = () => {
       displacing.abort()
       displaced?.(noRoom())
     }
-    const stream: Stream = { state: 'closed', giveWay: recording ? null : giveWay }
+    const stream: Stream = { address, login, state: 'closed', giveWay: recording ? null : giveWay }
     account.streams.add(stream)
     if (recording) account.maxConnections = recording.maxConnections || Infinity
+    const prove = () => {
+      if (stream.state === 'open') this.#logins.prove(login)
+    }
+    const proving = setInterval(prove, provesEachMs).unref()
     const leave = () => {
+      prove()
+      clearInterval(proving)
       account.streams.delete(stream)
       if (stream.state !== 'closed') account.leftAt = performance.now()
       if (recordingsOf(account).length === 0) account.maxConnections = Infinity
@@ -94,7 +115,7 @@ export class ProviderConnections {
     else ended.addEventListener('abort', leave, { once: true })
     const open = <T>(signal: AbortSignal, open: () => Promise<T>) => {
       if (displacing.signal.aborted) return Promise.reject(noRoom())
-      return openPatiently(account, stream, signal, open)
+      return openPatiently(account, stream, this.#logins, signal, open)
     }
 
     const send = streamClient(this.#http, address, headers, this.#lookup)
@@ -130,15 +151,22 @@ export class ProviderConnections {
   }
 
   #accountOf(address: string, headers: Headers): Account {
-    const name = accountName(address, headers)
-    const fresh = { streams: new Set<Stream>(), leftAt: this.#diedAt, madeRoomAt: -Infinity, maxConnections: Infinity }
-    const account = this.#accounts.get(name) ?? fresh
+    const [host, username] = loginOf(address, headers)
+    const name = `${host} ${username}`
+    const before = { leftAt: this.#diedAt, lastAddress: null, madeRoomAt: -Infinity }
+    const account = this.#accounts.get(name) ?? { streams: new Set<Stream>(), ...before, maxConnections: Infinity }
     this.#accounts.set(name, account)
     return account
   }
 }
 
-async function openPatiently<T>(account: Account, stream: Stream, signal: AbortSignal, open: () => Promise<T>) {
+async function openPatiently<T>(
+  account: Account,
+  stream: Stream,
+  logins: ProvenLogins,
+  signal: AbortSignal,
+  open: () => Promise<T>,
+) {
   const startedAt = performance.now()
   const others = () => openStreams(account).filter((other) => other !== stream)
   const isRecording = stream.giveWay === null
@@ -149,28 +177,56 @@ async function openPatiently<T>(account: Account, stream: Stream, signal: AbortS
     try {
       const opened = await open()
       stream.state = 'open'
+      account.lastAddress = stream.address
+      logins.prove(stream.login)
       return opened
     } catch (error) {
-      if (!(error instanceof StreamRefused)) throw error
+      if (!(error instanceof StreamRefused)) {
+        // Nor did the provider notice anything while the network was away.
+        const isAway = error instanceof HttpFailure && error.kind !== 'cancelled'
+        if (isAway && logins.isProven(stream.login)) logins.prove(stream.login)
+        throw error
+      }
       if (stream.state === 'asked') stream.state = 'closed'
       if (isRecording && isAboutLogin(error)) makeRoom(account)
       const playsAnother = others().length > 0
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(error, account, stream, playsAnother)) {
-        // A login with which another stream plays is right: then there is one stream too many.
-        if (error.kind !== 'auth' || !playsAnother) throw error
-        throw new StreamRefused('concurrent', error.message, error.httpStatus)
+        throw explained(error, account, stream, playsAnother, logins.isProven(stream.login))
       }
     }
     await wait(pauseMs, undefined, { signal })
   }
 }
 
-function patienceFor(error: StreamRefused, { leftAt }: Account, { state, giveWay }: Stream, playsAnother: boolean) {
+const hasJustLeft = ({ leftAt }: Account) => performance.now() - leftAt < countedMs
+
+function patienceFor(error: StreamRefused, account: Account, { state, giveWay }: Stream, playsAnother: boolean) {
   // Recorders ask again by themselves.
-  if (!isAboutLogin(error) && (error.kind !== 'refused' || !giveWay)) return 0
-  if (state === 'open' || performance.now() - leftAt < countedMs) return giveWay ? patienceMs : recordingPatienceMs
+  if (!isAboutLogin(error) && !giveWay) return 0
+  if (error.kind === 'gone') return state === 'closed' && hasJustLeft(account) ? shortPatienceMs : 0
+  if (!isAboutLogin(error) && error.kind !== 'refused') return 0
+  if (state === 'open' || hasJustLeft(account)) return giveWay ? patienceMs : recordingPatienceMs
   return playsAnother || error.kind === 'refused' ? shortPatienceMs : 0
+}
+
+/** What a refusal rather means, by what we know of the account. */
+function explained(
+  error: StreamRefused,
+  account: Account,
+  { address, state, giveWay }: Stream,
+  playsAnother: boolean,
+  isProven: boolean,
+): StreamRefused {
+  const { kind, message, httpStatus, isPlain } = error
+  // A login with which another stream plays is right: then there is one stream too many.
+  if (!giveWay) return kind === 'auth' && playsAnother ? new StreamRefused('concurrent', message, httpStatus) : error
+  if (isPlain) return error
+  // What has just played is hardly gone.
+  const isThere = kind === 'gone' && isProven && state === 'closed' && address === account.lastAddress
+  const isLimit = isThere || (kind === 'auth' && (playsAnother || isProven))
+  const mayPass = isProven && (hasJustLeft(account) || (!playsAnother && (isThere || kind !== 'gone')))
+  return new StreamRefused(isLimit ? 'concurrent' : kind, message, httpStatus, { mayPass })
 }
 
 const isAboutLogin = ({ kind }: StreamRefused) => kind === 'auth' || kind === 'concurrent'
@@ -190,14 +246,18 @@ const recordingsOf = ({ streams }: Account) => [...streams].filter(({ giveWay })
 
 const openStreams = ({ streams }: Account) => [...streams].filter(({ state }) => state === 'open')
 
-/** The provider, and the user name where the address tells it. */
-function accountName(address: string, headers: Headers): string {
-  const { hostname, pathname, searchParams, username } = new URL(address)
+/** The provider, and the user's name and password where the address tells them. */
+function loginOf(address: string, headers: Headers): [host: string, username: string, password: string] {
+  const { hostname, pathname, searchParams, username, password } = new URL(address)
   // Where the system can't find the host its number stands in the address.
   const [, named] = Object.entries(headers).find(([name]) => name.toLowerCase() === 'host') ?? []
-  const [, inPath] = loginPath.exec(pathname) ?? []
-  return `${named?.replace(/:\d+$/, '') ?? hostname} ${username || (searchParams.get('username') ?? inPath ?? '')}`
+  const [, ...inPath] = loginPath.exec(pathname) ?? []
+  return [
+    named?.replace(/:\d+$/, '') ?? hostname,
+    username || (searchParams.get('username') ?? inPath[0] ?? ''),
+    password || (searchParams.get('password') ?? inPath[1] ?? ''),
+  ]
 }
 
 /** `/live/USER/PASSWORD/123.ts`, also without "live", and with the time of a past programme. */
-const loginPath = /^\/(?:(?:live|movie|series|timeshift)\/)?([^/]+)\/[^/]+\/(?:\d+\/[\d:-]+\/)?\d+(?:\.\w+)?$/i
+const loginPath = /^\/(?:(?:live|movie|series|timeshift)\/)?([^/]+)\/([^/]+)\/(?:\d+\/[\d:-]+\/)?\d+(?:\.\w+)?$/i

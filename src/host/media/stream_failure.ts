@@ -8,28 +8,42 @@ import { isTransportStream } from './transport_stream.ts'
 export class StreamRefused extends Error {
   readonly kind: MediaFailureKind
   readonly httpStatus: number | null
+  /** It says clearly that the account is the matter, and not one stream too many. */
+  readonly isPlain: boolean
+  readonly mayPass: boolean
 
-  constructor(kind: MediaFailureKind, message: string, httpStatus: number | null = null) {
+  constructor(
+    kind: MediaFailureKind,
+    message: string,
+    httpStatus: number | null = null,
+    { isPlain = false, mayPass = false } = {},
+  ) {
     super(message)
     this.kind = kind
     this.httpStatus = httpStatus
+    this.isPlain = isPlain
+    this.mayPass = mayPass
   }
 }
 
 export function mediaFailure(error: unknown): MediaFailure {
-  if (error instanceof StreamRefused) return { kind: error.kind, message: error.message, httpStatus: error.httpStatus }
+  if (error instanceof StreamRefused) {
+    const { kind, message, httpStatus, mayPass } = error
+    return { kind, message, httpStatus, mayPass }
+  }
   if (!(error instanceof HttpFailure)) {
     const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
     return {
       kind: isMissing ? 'gone' : 'network',
       message: isMissing ? 'no such file' : String(error),
       httpStatus: null,
+      mayPass: false,
     }
   }
   const { code } = (error.cause ?? {}) as NodeJS.ErrnoException
   const message =
     code === 'ECONNREFUSED' ? 'connection refused' : code === 'ENOTFOUND' ? 'host not found' : words[error.kind]
-  return { kind: 'network', message, httpStatus: null }
+  return { kind: 'network', message, httpStatus: null, mayPass: false }
 }
 
 /** Fails unless the answer is one that holds a stream, or a part of it that may be any text. */
@@ -37,7 +51,8 @@ export async function expectStream(response: HttpResponse, isWhole: boolean): Pr
   const { status } = response
   if (status !== 200 && status !== 206) {
     const text = await beginningOf(response)
-    throw new StreamRefused(refusalKind(status, text), `the provider answered HTTP ${status}`, status)
+    const isPlain = status === 401 || accountTrouble.test(text)
+    throw new StreamRefused(refusalKind(status, text), `the provider answered HTTP ${status}`, status, { isPlain })
   }
   const { start, answer } = await peek(response)
   if (!isWhole || status === 206 || !isRefusingText(start)) return { start, answer }
@@ -59,6 +74,8 @@ export function refusalKind(status: number, text: string): MediaFailureKind {
   if (status === 404 || status === 410) return 'gone'
   return status >= 500 ? 'network' : 'refused'
 }
+
+const accountTrouble = /\b(?:account|subscription|user)\W+(?:\w+\W+){0,2}(?:expired|disabled|banned|blocked|suspended)/i
 
 const connectionLimit =
   /max(?:imum)?\W+(?:\w+\W+){0,3}(?:connections?|streams?)|too many (?:\w+ )?(?:connections?|streams?|users)|(?:connections?|streams?) limit|concurrent/i

@@ -196,6 +196,6 @@ export class MpvPlayer {
     if (reason !== endReasons.error) return
     const kind = formatErrors.includes(error) ? 'codec' : 'network'
     const message = [...this.#complaints, errorText(error)].join(' ')
-    this.#tell({ type: 'failed', failure: { kind, message, httpStatus: null } })
+    this.#tell({ type: 'failed', failure: { kind, message, httpStatus: null, mayPass: false } })
   }
 }

@@ -15,6 +15,8 @@ export class PlaybackProgress {
   #movedAt = performance.now()
   #videoFrames: number | null = null
   #audioFrames: number | null = null
+  /** Since it was opened, or paused. */
+  playedMs = 0
   /** A live stream was said to end while it still played; only frames and positions prove that it goes on. */
   isEndSuspected = false
 
@@ -30,6 +32,7 @@ export class PlaybackProgress {
   startAt(positionMs: number) {
     this.#positionMs = positionMs
     this.#movedAt = performance.now()
+    this.playedMs = 0
     this.isEndSuspected = false
   }
 
@@ -47,6 +50,7 @@ export class PlaybackProgress {
     this.#movedAt = performance.now()
     const isJump = Math.abs(step) > jumpMs
     if (isJump) this.frozen.startOver()
+    else this.playedMs += step
     return step > 0 && !isJump
   }
 

@@ -8,14 +8,23 @@ import type { NowPlaying } from './now_playing.ts'
 import type { PlaybackOpening } from './playback_opening.ts'
 import type { OpenOptions, PlaybackPlace } from './playback_place.ts'
 import { askForReachability, reportPlaybackError, warn } from './playback_reports.ts'
-import { channelOf, contentId, reconnectsOnFailure, sourceTraits, type PlaybackSource } from './playback_source.ts'
+import {
+  channelOf,
+  contentId,
+  isSameContent,
+  reconnectsOnFailure,
+  sourceTraits,
+  type PlaybackSource,
+} from './playback_source.ts'
 import { noError, playerErrorOf, type PlayerError } from './player_error.ts'
 import type { PlayerEvent } from './player_phases.ts'
-import type { PlayerMissingState } from './player_state.ts'
+import { lastingFailure, type PlayerMissingState } from './player_state.ts'
 import { ReconnectCascade } from './reconnect_cascade.ts'
-import { remedyFor, SecondChances } from './remedy.ts'
+import { hopeless, remedyFor, SecondChances } from './remedy.ts'
 
 const openTimeoutMs = 12_000
+/** A channel that fails before wasn't really seen. */
+const seenMs = 3000
 const stillMovingMs = 3000
 const recoveryMs = 6000
 
@@ -28,6 +37,8 @@ export class PlaybackRecovery {
   readonly #opening: PlaybackOpening
   readonly #cascade = new ReconnectCascade()
   readonly #chances = new SecondChances()
+  /** The live channel that was seen since the user chose it. */
+  #seen: PlaybackSource | null = null
   #watchdog: ReturnType<typeof setInterval> | undefined
 
   constructor(container: Container, now: NowPlaying, slot: EngineSlot, place: PlaybackPlace, opening: PlaybackOpening) {
@@ -46,7 +57,12 @@ export class PlaybackRecovery {
     ]
   }
 
-  /** The user opens a source. */
+  /** The user chooses a source. */
+  forgetSeen() {
+    this.#seen = null
+  }
+
+  /** The user opens a source, perhaps once more. */
   renewChances() {
     this.#chances.startOver()
     this.#place.progress.frozen.expectFrozen(false)
@@ -113,7 +129,9 @@ export class PlaybackRecovery {
     if (error.message === '') return
     const told = playerErrorOf(error)
     const isPlaying = this.#now.state.phase === 'playing' && this.#isMoving(this.#slot.engine!)
-    const remedy = remedyFor(error, told.kind, { isReconnecting: this.#cascade.isRunning, isPlaying }, this.#chances)
+    const hasPlayed = this.#seen !== null && isSameContent(this.#seen, source)
+    const situation = { isReconnecting: this.#cascade.isRunning, isPlaying, hasPlayed }
+    const remedy = remedyFor(error, told.kind, situation, this.#chances)
     AppLogger.info(`player: ${told.kind}, so ${remedy}: ${error.message}`)
     this.#report(error.message)
     this.#cascade.noteTrouble()
@@ -185,7 +203,8 @@ export class PlaybackRecovery {
 
   #reconnect(source: PlaybackSource, failure: PlayerError) {
     if (this.#waitsInPause()) return
-    const isUnclear = failure.kind === 'generic' || failure.kind === 'refused'
+    // Of a channel that has played, no decoder is the matter.
+    const isUnclear = failure.kind === 'generic' || failure.kind === 'refused' || failure.transient
     const error: PlayerError = isUnclear ? { ...failure, kind: 'connectionFailure' } : failure
     const { state } = this.#now
     const next = reconnectsOnFailure(source) ? this.#cascade.next(sourceTraits(source).finite) : null
@@ -194,8 +213,10 @@ export class PlaybackRecovery {
       this.#askForReachability()
       return
     }
-    const { attempt, delayMs, slow } = next
-    if (slow && !(state.phase === 'opening' && state.slowRetry)) {
+    const { attempt, delayMs, isFirstSlow } = next
+    const isReasonClear = error.gone || (hopeless.has(error.kind) && (attempt > 1 || !error.mayPass))
+    const slow = next.slow || isReasonClear || lastingFailure(state) !== null
+    if (isFirstSlow) {
       const message = `Reconnect failed ${attempt} times in a row — still retrying slowly`
       this.#report(message, 'reconnect_exhausted', attempt)
     }
@@ -203,6 +224,7 @@ export class PlaybackRecovery {
     const dueAt = new Date(Date.now() + delayMs)
     this.#now.happened({ what: 'lost', nextTry: { attempt, dueAt, error, slow } })
     this.#now.later(delayMs, () => {
+      this.#cascade.noteTrouble()
       this.#now.happened({ what: 'retried' })
       this.#load(source, this.#slot.engine!).catch(warn('player.open failed'))
     })
@@ -214,9 +236,11 @@ export class PlaybackRecovery {
     const { engine } = this.#slot
     const { source, state } = this.#now
     if (!engine || !source || !this.#now.isHeard() || (state.phase !== 'playing' && state.phase !== 'stalled')) return
-    switch (this.#place.progress.trouble(engine)) {
+    const { progress } = this.#place
+    switch (progress.trouble(engine)) {
       case null:
-        this.#cascade.settle()
+        if (source.kind === 'live' && progress.playedMs >= seenMs) this.#seen = source
+        if (this.#cascade.settle()) this.#chances.startOver()
         break
       case 'stalled':
         this.#now.happened({ what: 'stalled' })
@@ -230,12 +254,11 @@ export class PlaybackRecovery {
       }
       case 'frozen':
         this.#report('Video stopped updating while sound continued', 'picture_frozen')
-        if (this.#chances.take('frozen')) {
-          this.#place.progress.frozen.expectFrozen(true)
-          this.#openAgain(source)
-        } else {
-          this.#fail({ ...noError, kind: 'pictureFrozen' })
-        }
+        this.#cascade.noteTrouble()
+        progress.frozen.expectFrozen(true)
+        if (this.#chances.take('frozen')) this.#openAgain(source)
+        else if (source.kind === 'live') this.#reconnect(source, { ...noError, kind: 'pictureFrozen' })
+        else this.#fail({ ...noError, kind: 'pictureFrozen' })
     }
   }
 

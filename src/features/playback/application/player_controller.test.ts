@@ -158,7 +158,10 @@ test('a live stream that is said to end goes on while it plays', async () => {
   expect(player.state).toMatchObject({ phase: 'retrying', attempt: 1 })
 })
 
-test('a frozen picture is opened again once, quietly, then given up', async () => {
+test.each([
+  { source: 'news', told: { phase: 'retrying', error: { kind: 'pictureFrozen' } } },
+  { source: 'film', told: { phase: 'failed', error: { kind: 'pictureFrozen' } } },
+] as const)('a frozen picture is opened again quietly, and then told: $source', async ({ source, told }) => {
   let frames = 0
   let sounds = 0
   const show = async (count: number, movesPicture: boolean) => {
@@ -167,7 +170,7 @@ test('a frozen picture is opened again once, quietly, then given up', async () =
       await seconds(1)
     }
   }
-  await watch('news')
+  await watch(source, source === 'film' ? 3_600_000 : 0)
   await show(17, true)
   await show(13, false)
   expect(tv.engine.opened).toHaveLength(1)
@@ -176,9 +179,8 @@ test('a frozen picture is opened again once, quietly, then given up', async () =
   tv.engine.start()
   // This time it never moves.
   frames = 1
-  await show(17, false)
-  expect(player.state).toMatchObject({ phase: 'failed', error: { kind: 'pictureFrozen' } })
-  expect(tv.engine.playing).toBe(false)
+  await show(15, false)
+  expect(states.findLast(({ phase }) => phase !== 'opening')).toMatchObject(told)
   expect(tv.troubles).toEqual(['picture_frozen', 'picture_frozen'])
 })
 
@@ -201,6 +203,50 @@ test.each<[string, Parameters<FakeEngine['fail']>, object]>([
   expect(player.state).toMatchObject(state)
   await seconds(60)
   expect(tv.engine.opened).toHaveLength(1)
+})
+
+test.each<[string, Parameters<FakeEngine['fail']>, object]>([
+  ['a login that works is refused', ['x', { kind: 'concurrentLimit', mayPass: true }], { kind: 'concurrentLimit' }],
+  ['the login is no longer right', ['HTTP error 401'], { kind: 'authFailure' }],
+  ['a recording takes the connection', ['x', { kind: 'concurrentLimit' }], { kind: 'concurrentLimit' }],
+  ['the provider no longer sends it', ['HTTP 404', { gone: true }], { gone: true }],
+  ['packets are lost again and again', ['x', { transient: true }], { kind: 'connectionFailure' }],
+])('a channel that has played comes back, though %s, and the user reads why', async (_, failure, error) => {
+  await watch('news')
+  await playFor(5)
+  tv.engine.fail('Connection reset')
+  for (const waits of [1, 2, 4, 8, 16, 30, 30]) {
+    await seconds(waits)
+    tv.engine.fail(...failure)
+  }
+  expect(player.state).toMatchObject({ phase: 'retrying', slow: true, error })
+  await player.reopen()
+  tv.engine.fail(...failure)
+  await seconds(1)
+  tv.engine.start()
+  expect(player.state.phase).toBe('playing')
+
+  // The next one was never seen.
+  await player.open(tv.sources.sport)
+  for (let i = 0; i < 2; i++) {
+    tv.engine.fail(failure[0], { ...failure[1], mayPass: false })
+    await seconds(0)
+  }
+  expect(player.state.phase).toMatch(/failed|missing/)
+})
+
+test('a stream that has played well is opened again as quietly as the first time', async () => {
+  await watch('news')
+  for (let i = 0; i < 3; i++) {
+    await playFor(31)
+    tv.engine.fail('PIPELINE_ERROR_DECODE', { kind: 'codecUnsupported', transient: true })
+    await seconds(0)
+    tv.engine.start()
+  }
+  expect([phases().filter((phase) => phase === 'opening').length, phases()]).toEqual([
+    4,
+    expect.not.arrayContaining(['retrying']),
+  ])
 })
 
 test('sound that the device lacks is told once for each channel, and the picture plays on', async () => {

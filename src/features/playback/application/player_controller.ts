@@ -60,6 +60,11 @@ export class PlayerController extends PicturePlayer {
 
   /** Ends when the engine has the source, or won't get it; `state` tells how it goes. */
   async open(source: PlaybackSource, options: OpenOptions = {}) {
+    this.#recovery.forgetSeen()
+    await this.#open(source, options)
+  }
+
+  async #open(source: PlaybackSource, options: OpenOptions) {
     const isThere = this.#isTakenOver && this.#now.isHeard() && isSameContent(this.source!, source)
     this.#isTakenOver = false
     if (isThere) return
@@ -82,7 +87,7 @@ export class PlayerController extends PicturePlayer {
 
   /** Opens the source once more, where it was left; its records may have changed since. */
   async reopen(source = this.source) {
-    if (source) await this.open(source, this.#place.here)
+    if (source) await this.#open(source, this.#place.here)
   }
 
   /** Where in the source it is. */

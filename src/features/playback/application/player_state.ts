@@ -30,7 +30,7 @@ export interface WithPicture extends OfContent {
 
 export interface PlayerOpeningState extends WithPicture {
   readonly phase: 'opening'
-  /** One of the tries that go on for ever, after the fast ones have failed. */
+  /** There has been none for so long that the user is told why, and that the tries go on. */
   readonly slowRetry: boolean
   /** What the tries so far failed with. */
   readonly lastError: PlayerError
@@ -57,6 +57,7 @@ export interface PlayerRetryingState extends WithPicture {
   readonly attempt: number
   readonly dueAt: Date
   readonly error: PlayerError
+  /** As `slowRetry`. */
   readonly slow: boolean
 }
 
@@ -86,4 +87,18 @@ export interface PlayerEndedState extends WithPicture {
 /** Stopped. */
 export interface PlayerIdleState {
   readonly phase: 'idle'
+}
+
+/** Why there is no picture, and soon won't be; none while there is hope. */
+export function lastingFailure(state: PlayerState): PlayerError | null {
+  switch (state.phase) {
+    case 'failed':
+      return state.error
+    case 'retrying':
+      return state.slow ? state.error : null
+    case 'opening':
+      return state.slowRetry ? state.lastError : null
+    default:
+      return null
+  }
 }

@@ -6,6 +6,8 @@ export interface NextTry {
   readonly attempt: number
   readonly delayMs: number
   readonly slow: boolean
+  /** The fast tries have just failed. */
+  readonly isFirstSlow: boolean
 }
 
 /** How often and how soon a failed stream is tried again: five times ever later, then every 30 seconds. */
@@ -26,16 +28,19 @@ export class ReconnectCascade {
     this.#failedAt = performance.now()
   }
 
-  /** The stream plays: after a while of that, the next failure begins with short waits again. */
-  settle() {
-    if (performance.now() - this.#failedAt >= sustainedMs) this.#failures = 0
+  /** The stream plays. True after a while of that: the next failure begins with short waits again. */
+  settle(): boolean {
+    const isSustained = performance.now() - this.#failedAt >= sustainedMs
+    if (isSustained) this.#failures = 0
+    return isSustained
   }
 
   /** None when it is time to give up, which a stream without an end never is. */
   next(isFinite: boolean): NextTry | null {
     this.noteTrouble()
     const delayMs = fastDelaysMs[this.#failures++]
-    if (delayMs !== undefined) return { attempt: this.#failures, delayMs, slow: false }
-    return isFinite ? null : { attempt: fastDelaysMs.length, delayMs: slowDelayMs, slow: true }
+    if (delayMs !== undefined) return { attempt: this.#failures, delayMs, slow: false, isFirstSlow: false }
+    const { length: attempt } = fastDelaysMs
+    return isFinite ? null : { attempt, delayMs: slowDelayMs, slow: true, isFirstSlow: this.#failures === attempt + 1 }
   }
 }

@@ -3,7 +3,10 @@ import type { EngineError, ErrorKind } from '../player_engine.ts'
 /** What the player does about a failure. */
 export type Remedy = 'tell' | 'reportMissing' | 'openAgain' | 'waitForRecovery' | 'reconnect' | 'giveUp'
 
-/** Some failures go away when the stream is opened once more. Each sort gets one such try until the user opens anew. */
+/**
+ * Some failures go away when the stream is opened once more. Each sort gets one such try, and another once the stream has
+ * played well again or the user opens anew.
+ */
 export class SecondChances {
   readonly #taken = new Set<string>()
 
@@ -23,22 +26,26 @@ export interface Situation {
   readonly isReconnecting: boolean
   /** The picture still moves. */
   readonly isPlaying: boolean
+  /** It is a live channel that was seen since the user chose it: whatever happens, it is to come back. */
+  readonly hasPlayed: boolean
 }
 
 export function remedyFor(
-  error: Pick<EngineError, 'gone' | 'transient' | 'fromDroppedTrack'>,
+  error: Pick<EngineError, 'gone' | 'mayPass' | 'transient' | 'fromDroppedTrack'>,
   kind: ErrorKind,
-  situation: Situation,
+  { isReconnecting, isPlaying, hasPlayed }: Situation,
   chances: SecondChances,
 ): Remedy {
   if (kind === 'audioUnsupported') return 'tell'
-  if (error.gone) return 'reportMissing'
-  if (error.transient) return chances.take('transient') ? 'openAgain' : 'giveUp'
-  if (error.fromDroppedTrack || hopeless.has(kind)) return 'giveUp'
-  // The host has tried again already.
-  if (kind === 'refused' && !situation.isReconnecting) return 'giveUp'
-  return situation.isPlaying && kind !== 'refused' ? 'waitForRecovery' : 'reconnect'
+  if (error.transient && chances.take('transient')) return 'openAgain'
+  if (!hasPlayed && !error.mayPass) {
+    if (error.gone) return 'reportMissing'
+    if (error.transient || error.fromDroppedTrack || hopeless.has(kind)) return 'giveUp'
+    // The host has tried again already.
+    if (kind === 'refused' && !isReconnecting) return 'giveUp'
+  }
+  return isPlaying && !error.fromDroppedTrack && kind !== 'refused' ? 'waitForRecovery' : 'reconnect'
 }
 
-/** Trying again would only bring the same answer. */
-const hopeless: ReadonlySet<ErrorKind> = new Set(['authFailure', 'concurrentLimit', 'codecUnsupported'])
+/** Trying again rather brings the same answer. */
+export const hopeless: ReadonlySet<ErrorKind> = new Set(['authFailure', 'concurrentLimit', 'codecUnsupported'])

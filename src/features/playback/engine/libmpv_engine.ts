@@ -209,8 +209,8 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
         this.setPlaying(false)
         return this.completions.emit()
       case 'failed': {
-        const { kind, message, httpStatus } = event.failure
-        this.#fail(mediaError(kind, message, { httpStatus }))
+        const { kind, message, ...more } = event.failure
+        this.#fail(mediaError(kind, message, more))
       }
     }
   }

@@ -208,8 +208,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
         if (this.video.ended) this.#complete()
         return
       case 'failed': {
-        const { kind, message, httpStatus } = event.failure
-        stream.failure = mediaError(kind, message, { httpStatus })
+        const { kind, message, ...more } = event.failure
+        stream.failure = mediaError(kind, message, more)
         // What has begun plays to its end: the `<video>` tells when nothing more comes. For the rest of a file it asks again
         // by itself, also where a provider still counts the connection before a seek.
         if (!stream.source) this.#fail(stream, stream.failure)

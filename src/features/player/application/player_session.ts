@@ -30,6 +30,7 @@ import { isPlaylistRecording } from '../../library/application/recording_list.ts
 import { contentKind, findContent, lockOf } from '../../playback/application/content_lookup.ts'
 import { channelOf, type LiveChannelSource, type PlaybackSource } from '../../playback/application/playback_source.ts'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
+import { lastingFailure } from '../../playback/application/player_state.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
 import { neighbourOf, type ZapStep } from './zapping.ts'
 
@@ -237,9 +238,8 @@ export class PlayerSession {
     const isRecording = isPlaylistRecording(this.#wanted.playlistId)
     let hasGivenWay = false
     const look = () => {
-      const { state } = this.#player
       if (this.#c.read(isRecording)) hasGivenWay = true
-      else if (hasGivenWay && state.phase === 'failed' && state.error.kind === 'concurrentLimit') {
+      else if (hasGivenWay && lastingFailure(this.#player.state)?.kind === 'concurrentLimit') {
         hasGivenWay = false
         this.retry().catch(reportError)
       }

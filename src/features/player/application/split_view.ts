@@ -7,6 +7,7 @@ import type { PlayerRouteArgs } from '../../locations.ts'
 import { playlistById, selectedPlaylistId } from '../../library/application/playlist_state.ts'
 import { allRecordings } from '../../library/application/recording_list.ts'
 import { isCasting } from '../../playback/application/casting.ts'
+import { lastingFailure } from '../../playback/application/player_state.ts'
 import { paneController, panePlayers } from '../../playback/application/players.ts'
 import { PlayerSession, type PlayerSessionPage } from './player_session.ts'
 import { watchTakenTurns } from './taken_turns.ts'
@@ -170,9 +171,9 @@ export class SplitView {
       this.#c.listen(splitViewQualitySetting, settle),
       this.#c.listen(isCasting, () => this.#c.read(isCasting) && this.keepOnly(this.#state.focusedPaneId)),
       ...players.map((player, id) =>
-        player.stateChanges.listen(({ phase }) => {
-          if (phase === 'playing') this.#keepStill(id, undefined)
-          if (phase !== 'failed' || !this.#isRoomNew || id !== this.#state.focusedPaneId) return
+        player.stateChanges.listen((state) => {
+          if (state.phase === 'playing') this.#keepStill(id, undefined)
+          if (!lastingFailure(state) || !this.#isRoomNew || id !== this.#state.focusedPaneId) return
           this.#isRoomNew = false
           settle()
         }),
@@ -256,7 +257,7 @@ export class SplitView {
   /** A recording may have ended the wrong one of the two pictures, which shows once its buffer is empty. */
   #tryAgain() {
     const { state } = this.#c.read(paneController(this.#state.focusedPaneId))
-    if (!this.#second || state.phase !== 'failed' || state.error.kind !== 'concurrentLimit') return
+    if (!this.#second || lastingFailure(state)?.kind !== 'concurrentLimit') return
     this.session.retry().catch(reportError)
   }
 }

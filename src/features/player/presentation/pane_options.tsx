@@ -14,6 +14,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { startRecordNow } from '../../recordings/shared/record.ts'
 import { isCasting } from '../../playback/application/casting.ts'
 import { sourceTraits } from '../../playback/application/playback_source.ts'
+import { lastingFailure } from '../../playback/application/player_state.ts'
 import { setSleepTimer, sleepMinutesLeft } from '../application/sleep_timer.ts'
 import { focusedPaneId } from '../application/split_view.ts'
 import type { PlayerPage } from './player_page.ts'
@@ -43,12 +44,11 @@ type Choice = keyof typeof icons
 export async function openPaneOptions(page: PlayerPage) {
   const { c, navigator, split, session, player } = page
   const paneId = c.read(focusedPaneId)
-  const { state } = player
   const { channels } = c.read(appDatabase)
   const { source } = session.state
   // Its mark may have changed since.
   const channel = session.state.channel ? await channels.findById(session.state.channel.id) : null
-  const error = 'error' in state && state.phase !== 'retrying' ? state.error : null
+  const error = lastingFailure(player.state)
   const offered: Record<Choice, boolean> = {
     tryAgain: error !== null,
     singleStream: split.isOn && error?.kind === 'concurrentLimit',

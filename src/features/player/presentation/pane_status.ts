@@ -6,6 +6,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { playlistOf, type PlaybackSource } from '../../playback/application/playback_source.ts'
 import { isCasting } from '../../playback/application/casting.ts'
+import { lastingFailure } from '../../playback/application/player_state.ts'
 import { paneState } from '../../playback/application/players.ts'
 import { isSplit } from '../application/split_view.ts'
 import { lacksPicture, statusContent, type Situation, type StatusContent } from './status_content.ts'
@@ -28,7 +29,7 @@ export function usePaneStatus(
   const isOffline = useWatch(networkHealth) === 'offline'
   const hardwareDecoding = useWatch(hardwareDecodeSetting)
   const playlist = source && playlistOf(source)
-  const isLimited = trouble?.phase === 'failed' && trouble.error.kind === 'concurrentLimit'
+  const isLimited = trouble && lastingFailure(trouble)?.kind === 'concurrentLimit'
   const isRecording = useWatch(isLimited && playlist ? isPlaylistRecording(playlist.id) : notRecording)
   const isManaged = playlist?.remoteLocked ?? false
   return trouble && statusContent(trouble, { ...at, isOffline, hardwareDecoding, isManaged, isRecording }, language)

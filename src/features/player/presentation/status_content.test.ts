@@ -83,6 +83,12 @@ test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
     'Provider limits simultaneous streams | A recording is using the connection. The picture comes back when it ends. | - | Retry, Other channels, Diagnostics',
   ],
   [
+    'the provider may still count the last stream',
+    { kind: 'concurrentLimit', mayPass: true },
+    {},
+    'Provider limits simultaneous streams | Your provider may still be counting the last stream, or another device is using the connection. | - | Retry, Other channels, Diagnostics',
+  ],
+  [
     'nobody knows why',
     { kind: 'generic', message: 'x' },
     {},
@@ -111,6 +117,19 @@ test('what is gone, can’t be played or has ended', () => {
   expect(shown({ phase: 'ended', contentId: 1, aspect: 'fit' }, atFilm)).toBe(
     "You're all caught up | This has finished playing. | - | Replay, Back",
   )
+})
+
+test('a channel that the provider no longer sends is called that while it is tried again', () => {
+  const error = { ...noError, gone: true }
+  const retrying = {
+    phase: 'retrying',
+    contentId: 1,
+    aspect: 'fit',
+    attempt: 1,
+    dueAt: new Date(),
+    slow: true,
+  } as const
+  expect(shown({ ...retrying, error })).toBe(shown({ phase: 'missing', contentId: 1, reason: 'providerGone' }))
 })
 
 test('a panel covers the picture only once the fast tries have failed, and then until one succeeds', () => {

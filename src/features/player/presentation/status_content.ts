@@ -1,10 +1,11 @@
 import type { Language } from '../../../core/translations/languages.ts'
 import type { PlaybackSource } from '../../playback/application/playback_source.ts'
 import type { PlayerError } from '../../playback/application/player_error.ts'
-import type {
-  PlayerMissingState,
-  PlayerState,
-  PlayerUnavailableState,
+import {
+  lastingFailure,
+  type PlayerMissingState,
+  type PlayerState,
+  type PlayerUnavailableState,
 } from '../../playback/application/player_state.ts'
 import { audioCodecLabel, unknownValue, videoCodecLabel } from '../../playback/application/stream_labels.ts'
 import { codecLabelFromMime } from '../../playback/media_types.ts'
@@ -54,9 +55,7 @@ export interface Situation {
 
 /** There is no picture, and soon won't be. */
 export function lacksPicture(state: PlayerState): boolean {
-  if (state.phase === 'opening') return state.slowRetry
-  if (state.phase === 'retrying') return state.slow
-  return ['failed', 'missing', 'unavailable', 'ended'].includes(state.phase)
+  return lastingFailure(state) !== null || ['missing', 'unavailable', 'ended'].includes(state.phase)
 }
 
 /** What covers the picture in this state; nothing while it plays or soon will. */
@@ -65,19 +64,18 @@ export function statusContent(state: PlayerState, at: Situation, language: Langu
   const offer = (...ids: (StatusActionId | false)[]) =>
     ids.flatMap((id) => (id ? [{ id, label: id === 'back' ? at.backLabel : text[id] }] : []))
   const isLive = at.kind === 'live'
-  if (!lacksPicture(state)) return null
+  const missingContent = (reason: PlayerMissingState['reason']) => ({
+    ...missingTexts(reason, at, text),
+    actions: offer(isLive && reason === 'providerGone' && 'retry', isLive && 'goToLive', 'back'),
+  })
+  const failure = lastingFailure(state)
+  if (failure) {
+    const content = failure.gone ? missingContent('providerGone') : errorContent(failure, at, text, offer)
+    return state.phase === 'failed' ? content : { ...content, footnote: text.stillTrying }
+  }
   switch (state.phase) {
-    case 'failed':
-      return errorContent(state.error, at, text, offer)
-    case 'retrying':
-      return { ...errorContent(state.error, at, text, offer), footnote: text.stillTrying }
-    case 'opening':
-      return { ...errorContent(state.lastError, at, text, offer), footnote: text.stillTrying }
     case 'missing':
-      return {
-        ...missingTexts(state, at, text),
-        actions: offer(isLive && state.reason === 'providerGone' && 'retry', isLive && 'goToLive', 'back'),
-      }
+      return missingContent(state.reason)
     case 'unavailable':
       return {
         title: text.unplayable,
@@ -135,7 +133,7 @@ function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer
     case 'concurrentLimit':
       return {
         title: text.limited,
-        message: at.isRecording ? text.recordingMessage : text.limitedMessage,
+        message: at.isRecording ? text.recordingMessage : error.mayPass ? text.countedMessage : text.limitedMessage,
         actions: offer('retry', elsewhere, 'diagnostics'),
       }
     case 'refused':
@@ -207,7 +205,7 @@ function errorDetail(error: PlayerError, text: Texts): string | null {
   return parts.filter(Boolean).join(' · ') || null
 }
 
-function missingTexts({ reason }: PlayerMissingState, { kind }: Situation, text: Texts) {
+function missingTexts(reason: PlayerMissingState['reason'], { kind }: Situation, text: Texts) {
   if (kind === 'live' && reason === 'providerGone') return { title: text.notSent, message: text.notSentMessage }
   const message = kind === 'live' ? text.channelGone : kind === 'recording' ? text.recordingGone : text.contentGone
   return { title: text.gone, message }

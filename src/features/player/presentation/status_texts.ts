@@ -142,6 +142,12 @@ export const statusTexts = defineTexts({
     es: 'Cierra otro flujo en otro dispositivo, o contacta con tu proveedor para mejorar tu plan.',
     ar: 'أغلق بثاً آخر على جهاز آخر، أو تواصل مع مزودك للترقية.',
   },
+  countedMessage: {
+    en: 'Your provider may still be counting the last stream, or another device is using the connection.',
+    fr: 'Ton fournisseur compte peut-être encore le dernier flux, ou un autre appareil utilise la connexion.',
+    es: 'Puede que tu proveedor aún cuente el último flujo, o que otro dispositivo use la conexión.',
+    ar: 'ربما ما زال مزودك يحتسب البث الأخير، أو أن جهازاً آخر يستخدم الاتصال.',
+  },
   recordingMessage: {
     en: 'A recording is using the connection. The picture comes back when it ends.',
     fr: 'Un enregistrement utilise la connexion. L’image reviendra quand il sera terminé.',
