@@ -89,6 +89,12 @@ test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
     'Provider limits simultaneous streams | Your provider may still be counting the last stream, or another device is using the connection. | - | Retry, Other channels, Diagnostics',
   ],
   [
+    'a file of this machine doesn’t open in time',
+    { kind: 'connectionFailure', message: 'Stream did not start within 12s', reachability: 'unreachable' },
+    { kind: 'recording', backLabel: 'Back to recordings', isOffline: true },
+    "This recording can't be read right now | Its file is on this device, but it doesn't play. Try again in a moment. | - | Retry, Back to recordings, Diagnostics",
+  ],
+  [
     'nobody knows why',
     { kind: 'generic', message: 'x' },
     {},

@@ -111,8 +111,9 @@ function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer
     case 'connectionFailure':
     case 'streamStall':
       return {
-        title: text.unreachable,
-        message: connectionMessage(error, at, text),
+        ...(at.kind === 'recording'
+          ? { title: text.unreadable, message: text.unreadableMessage }
+          : { title: text.unreachable, message: connectionMessage(error, at, text) }),
         actions: offer('retry', elsewhere, 'diagnostics'),
       }
     case 'codecUnsupported': {

@@ -63,6 +63,19 @@ export const statusTexts = defineTexts({
     ar: 'لم يبدأ التشغيل. أعد المحاولة بعد قليل.',
   },
 
+  unreadable: {
+    en: "This recording can't be read right now",
+    fr: 'Cet enregistrement est illisible pour le moment',
+    es: 'Esta grabación no se puede leer ahora',
+    ar: 'تتعذّر قراءة هذا التسجيل الآن',
+  },
+  unreadableMessage: {
+    en: "Its file is on this device, but it doesn't play. Try again in a moment.",
+    fr: "Son fichier est sur cet appareil, mais la lecture n'avance pas. Réessaie dans un instant.",
+    es: 'Su archivo está en este aparato, pero la reproducción no avanza. Inténtalo de nuevo en un momento.',
+    ar: 'ملفه موجود على هذا الجهاز، لكن التشغيل لا يتقدّم. أعد المحاولة بعد قليل.',
+  },
+
   channelWontPlay: {
     en: "This channel won't play on this device",
     fr: 'Cette chaîne ne peut pas être lue sur cet appareil',
