@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { WebSocket } from 'ws'
 import { AppLogger, logThreshold } from '../core/log/logger.ts'
+import { streamTransport } from '../core/network/provider_client.ts'
+import { SettingsStore } from '../core/settings/settings_store.ts'
 import { takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
@@ -80,7 +82,8 @@ export async function startHost({
   const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const backgroundWork = new BackgroundWork(preferences, runTask)
   const ofLastRun = { diedAt: performance.now(), logins: await ProvenLogins.load(join(home, 'proven_logins.json')) }
-  const connections = new ProviderConnections(httpTransport, network.hostLookup, ofLastRun)
+  const streamHttp = streamTransport(httpTransport, await SettingsStore.load(preferences))
+  const connections = new ProviderConnections(streamHttp, network.hostLookup, ofLastRun)
   const streams = { connections, locateFile: (path: string) => files.locate(path) }
   const media = new MediaServer(streams, key)
   const mpv = new MpvPlayers(streams, media)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { configureLogger } from '../core/log/logger.ts'
 import type { HttpClient, HttpFailure, HttpRequest } from '../core/network/http.ts'
-import { createSourceHttpClient } from '../core/network/provider_client.ts'
+import { createSourceHttpClient, streamTransport } from '../core/network/provider_client.ts'
 import { readText } from '../core/network/response_body.ts'
 import type { NetworkHealth } from '../core/network/network_health.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
@@ -95,6 +95,18 @@ test('a time-out that the user changes counts for the next request', async () =>
     [10_000, 20_000],
     [15_000, 120_000],
   ])
+
+  // A stream's answer may take as long as the connection.
+  await settings.set('playback.connect_timeout_seconds', 60)
+  await settings.set('playback.receive_timeout_seconds', 5)
+  const send = vi.fn()
+  await streamTransport(send, settings)({ url: origin })
+  expect(send).toHaveBeenCalledWith({
+    url: origin,
+    connectTimeoutMs: 60_000,
+    answerTimeoutMs: 60_000,
+    receiveTimeoutMs: 5000,
+  })
 })
 
 test('hosts that the system can’t find are reached over HTTPS look-ups, each by its own name', async () => {

@@ -10,6 +10,8 @@ export interface HttpRequest {
   readonly connectTimeoutMs?: number
   /** The longest silence while the answer arrives, not its whole duration. By default 20 seconds, or what the user has set. */
   readonly receiveTimeoutMs?: number
+  /** The longest wait for the answer to begin, once there is a connection. By default the same. */
+  readonly answerTimeoutMs?: number
   /** By default 5. 0 gives the redirect itself as the answer. */
   readonly maxRedirects?: number
   readonly signal?: AbortSignal

@@ -56,6 +56,15 @@ export function createSourceHttpClient(
   return createHttpClient(runtime, (address) => sourceRequestHeaders(playlist, address), options)
 }
 
+/** For what plays. Where the user gives a slow provider time to connect, it may take that for its answer too. */
+export function streamTransport(http: HttpClient, settings: SettingsStore): HttpClient {
+  return (request) => {
+    const { connectTimeoutMs, receiveTimeoutMs } = httpTimeouts(settings)
+    const answerTimeoutMs = Math.max(connectTimeoutMs, receiveTimeoutMs)
+    return http({ connectTimeoutMs, receiveTimeoutMs, answerTimeoutMs, ...request })
+  }
+}
+
 /** As the user has set them now. */
 const httpTimeouts = (settings: SettingsStore) => ({
   connectTimeoutMs: connectTimeoutSetting.readFrom(settings) * 1000,

@@ -98,6 +98,7 @@ test('each way to fail has its kind', async () => {
   expect(await kindOf(`${plain.origin}/changes`)).toBe('connectionError')
   expect(await kindOf(`https://127.0.0.1:${silentPort}`, { connectTimeoutMs: 50 })).toBe('connectTimeout')
   expect(await kindOf(`http://127.0.0.1:${silentPort}`, { receiveTimeoutMs: 50 })).toBe('receiveTimeout')
+  expect(await kindOf(`http://127.0.0.1:${silentPort}`, { answerTimeoutMs: 50 })).toBe('receiveTimeout')
   expect(await kindOf(`${plain.origin}/stalls`, { receiveTimeoutMs: 300 })).toBe('receiveTimeout')
   expect(await kindOf(secure.address)).toBe('badCertificate')
   expect(await kindOf(`https://127.0.0.1:${plain.port}`)).toBe('tlsError')

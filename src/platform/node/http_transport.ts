@@ -28,6 +28,7 @@ const httpsAgent = new HttpsAgent(agentOptions)
 
 function exchange(request: HttpRequest): Promise<HttpResponse> {
   const { method = 'GET', connectTimeoutMs = 10_000, receiveTimeoutMs = 20_000, signal } = request
+  const { answerTimeoutMs = receiveTimeoutMs } = request
   return new Promise((resolve, reject) => {
     const url = new URL(request.url)
     const isSecure = url.protocol === 'https:'
@@ -50,7 +51,7 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     )
     const connected = () => {
       clearTimeout(timer)
-      timer = setTimeout(() => stop(silence(receiveTimeoutMs)), receiveTimeoutMs)
+      timer = setTimeout(() => stop(silence(answerTimeoutMs)), answerTimeoutMs)
     }
     const abort = () => stop(cancelled())
     signal?.addEventListener('abort', abort)

@@ -1,5 +1,6 @@
 import { networkHealth, platform } from '../../../platform/services.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
+import { receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
 import { redactErrorText } from '../../../core/log/redaction.ts'
 import { isPlayableStreamAddress } from '../../../core/network/allowed_addresses.ts'
 import { valueOr } from '../../../core/state/async.ts'
@@ -226,7 +227,7 @@ export class ChannelPreviewController extends PicturePlayer {
     const { engine } = this.slot
     if (!engine || !this.#isHeard()) return
     const { status, channelId } = this.#state
-    switch (this.#progress.trouble(engine)) {
+    switch (this.#progress.trouble(engine, this.container.read(receiveTimeoutSetting))) {
       case null:
         if (engine.playing) this.#notePlaying()
         break

@@ -20,7 +20,7 @@ test.each<[string, (second: number) => Partial<PlaybackStats>, string | null]>([
     progress.noteStats(statsAt(second) as PlaybackStats)
     vi.advanceTimersByTime(1000)
   }
-  expect(progress.trouble(plays)).toBe(trouble)
+  expect(progress.trouble(plays, 20)).toBe(trouble)
 })
 
 test.each([
@@ -35,7 +35,7 @@ test.each([
     const renderedFrames = 25 * Math.min(second, movesFor)
     progress.noteStats({ renderedFrames, renderedAudioFrames: 47 * second } as PlaybackStats)
     vi.advanceTimersByTime(1000)
-    trouble = progress.trouble({ buffering: second === buffersAt })
+    trouble = progress.trouble({ buffering: second === buffersAt }, 20)
   }
   expect(trouble === 'frozen').toBe(isFrozen)
 })

@@ -2,7 +2,6 @@ import type { PlaybackStats, PlayerEngine } from '../player_engine.ts'
 import { FrozenPictureCheck } from './frozen_picture.ts'
 
 const stalledAfterMs = 2000
-const lostAfterMs = 20_000
 const jumpMs = 2000
 
 /** `stalled`: nothing moves, it may go on. `lost`: it won't. `frozen`: there is sound, but no new picture. */
@@ -71,11 +70,11 @@ export class PlaybackProgress {
     return hasGrown
   }
 
-  /** To be asked every second while the engine should play. */
-  trouble({ buffering }: Pick<PlayerEngine, 'buffering'>): Trouble | null {
+  /** To be asked every second while the engine should play. The user decides how long a silent stream is waited for. */
+  trouble({ buffering }: Pick<PlayerEngine, 'buffering'>, patienceSeconds: number): Trouble | null {
     if (this.frozen.isFrozen(buffering)) return 'frozen'
     const stillMs = performance.now() - this.#movedAt
-    if (stillMs >= lostAfterMs) return 'lost'
+    if (stillMs >= patienceSeconds * 1000) return 'lost'
     return stillMs >= stalledAfterMs ? 'stalled' : null
   }
 }

@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactErrorText } from '../../../core/log/redaction.ts'
+import { connectTimeoutSetting, receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { CatchupUrlError } from '../data/catchup_address.ts'
 import { engineErrorOf, type EngineError, type PlayerEngine } from '../player_engine.ts'
@@ -22,7 +23,9 @@ import { lastingFailure, type PlayerMissingState } from './player_state.ts'
 import { ReconnectCascade } from './reconnect_cascade.ts'
 import { hopeless, remedyFor, SecondChances } from './remedy.ts'
 
-const openTimeoutMs = 12_000
+const leastOpenSeconds = 12
+/** From the provider's answer to the first picture. */
+const pictureSeconds = 2
 /** A channel that fails before wasn't really seen. */
 const seenMs = 3000
 const stillMovingMs = 3000
@@ -92,7 +95,9 @@ export class PlaybackRecovery {
   }
 
   expectPicture() {
-    this.#now.later(openTimeoutMs, () => this.#onOpenTimeout())
+    const answerSeconds = this.#now.source?.kind === 'recording' ? 0 : this.#container.read(connectTimeoutSetting)
+    const seconds = Math.max(leastOpenSeconds, answerSeconds + pictureSeconds)
+    this.#now.later(seconds * 1000, () => this.#onOpenTimeout(seconds))
   }
 
   async #load(source: PlaybackSource, engine: PlayerEngine) {
@@ -237,7 +242,8 @@ export class PlaybackRecovery {
     const { source, state } = this.#now
     if (!engine || !source || !this.#now.isHeard() || (state.phase !== 'playing' && state.phase !== 'stalled')) return
     const { progress } = this.#place
-    switch (progress.trouble(engine)) {
+    const patienceSeconds = this.#container.read(receiveTimeoutSetting)
+    switch (progress.trouble(engine, patienceSeconds)) {
       case null:
         if (source.kind === 'live' && progress.playedMs >= seenMs) this.#seen = source
         if (this.#cascade.settle()) this.#chances.startOver()
@@ -246,7 +252,11 @@ export class PlaybackRecovery {
         this.#now.happened({ what: 'stalled' })
         break
       case 'lost': {
-        const error: PlayerError = { ...noError, kind: 'streamStall', message: 'Stream stalled for 20s' }
+        const error: PlayerError = {
+          ...noError,
+          kind: 'streamStall',
+          message: `Stream stalled for ${patienceSeconds}s`,
+        }
         if (source.kind === 'live') this.#reconnect(source, error)
         else this.#fail(error)
         this.#askForReachability()
@@ -262,12 +272,12 @@ export class PlaybackRecovery {
     }
   }
 
-  #onOpenTimeout() {
+  #onOpenTimeout(seconds: number) {
     const { source, state } = this.#now
     if (state.phase !== 'opening' || !source) return
-    AppLogger.warn('player: open timed out after 12s — escalating')
-    const message = 'Stream did not start within 12s'
-    if (!this.#cascade.isRunning) this.#report(message, 'open_timed_out', 12)
+    AppLogger.warn(`player: open timed out after ${seconds}s — escalating`)
+    const message = `Stream did not start within ${seconds}s`
+    if (!this.#cascade.isRunning) this.#report(message, 'open_timed_out', seconds)
     this.#reconnect(source, { ...noError, kind: 'connectionFailure', message })
   }
 

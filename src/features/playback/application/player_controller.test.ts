@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
-import { bufferSizeSetting, hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
+import {
+  bufferSizeSetting,
+  connectTimeoutSetting,
+  hardwareDecodeSetting,
+  receiveTimeoutSetting,
+} from '../../../core/settings/app_settings.ts'
 import { ChannelPreviewController } from './channel_preview.ts'
 import { mainEngineFactory } from './engines.ts'
 import { FakeEngine } from './fake_engine.ts'
@@ -134,6 +139,23 @@ test('a channel that never starts is opened again after 12 s', async () => {
   await seconds(12)
   expect(player.state).toMatchObject({ phase: 'retrying', attempt: 2 })
   expect(tv.troubles).toEqual(['open_timed_out'])
+})
+
+test('the user’s own time-outs decide how long an opening and a silent stream are waited for', async () => {
+  tv.c.set(connectTimeoutSetting, 60)
+  tv.c.set(receiveTimeoutSetting, 40)
+  await player.open(tv.sources.news)
+  await seconds(61)
+  tv.engine.start()
+  await playFor(1)
+  await seconds(37)
+  expect(phases()).toEqual(['opening', 'playing', 'playing', 'stalled'])
+  await seconds(2)
+  expect(player.state).toMatchObject({ phase: 'retrying', error: { kind: 'streamStall' } })
+  // A file of this machine has nothing to connect to.
+  await player.open(tv.sources.recording)
+  await seconds(12)
+  expect(player.state).toMatchObject({ phase: 'failed', error: { message: 'Stream did not start within 12s' } })
 })
 
 test('an error while the picture moves is only acted on when the picture stops', async () => {
