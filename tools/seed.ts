@@ -29,6 +29,8 @@ export function seedChannels(
     const playlistId = db.playlists.insertPlaylist({
       name: 'Sample',
       kind: 'm3u_url',
+      // Pictures of this machine are for playlists from it alone.
+      host: provider,
       userAgent: 'VLC',
       createdAt: now,
       updatedAt: now,

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { picture } from '../../tools/provider/picture.ts'
 import { configureLogger } from '../core/log/logger.ts'
-import { cachedImageAddress } from '../core/network/images.ts'
+import { cachedImageAddress, setPictureServer } from '../core/network/images.ts'
 import { closedPort, serveForTest } from '../platform/node/fixture_server.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
 import { ImageCache, imageRoute } from './images.ts'
@@ -18,6 +18,9 @@ const huge = Buffer.from(png)
 huge.writeUInt32BE(12_000, 16)
 huge.writeUInt32BE(12_000, 20)
 const never = new AbortController().signal
+
+/** Pictures of a playlist in this network may come from it. */
+const near = 'http://127.0.0.1:8080'
 
 let home: string
 beforeEach(async () => void (home = await mkdtemp(join(tmpdir(), 'qorvane-images-'))))
@@ -36,7 +39,8 @@ function makeCache(hasRoom = true) {
     health,
     () => hasRoom,
   )
-  const find = (address: string, signal = never, patienceMs = 10_000) => cache.find('logo', address, patienceMs, signal)
+  const find = (address: string, signal = never, patienceMs = 10_000, server = near) =>
+    cache.find({ kind: 'logo', address, server }, patienceMs, signal)
   return { cache, find, failures }
 }
 
@@ -56,6 +60,7 @@ test('the page gets pictures, and an error status for all else', async () => {
   const page = await serveForTest((request, response) => {
     Promise.resolve(route(request, response, new URL(request.url!, 'http://host'))).catch(() => response.destroy())
   })
+  setPictureServer(() => near)
   const ask = (address: string) => fetch(page.origin + cachedImageAddress(address, 'logo'))
 
   const logo = await ask(`${provider.origin}/logo`)
@@ -99,15 +104,32 @@ test('a broken address is asked again after a minute, though the clock was set b
   expect(requests).toHaveLength(2)
 })
 
+test.each([
+  { server: 'http://provider.example', sees: 'nothing' },
+  { server: null, sees: 'nothing' },
+  { server: near, sees: 'it' },
+  { server: 'http://localhost:8080/get.php', sees: 'it' },
+  { server: 'http://[::ffff:192.168.1.1]', sees: 'it' },
+])('a picture in this home, for a playlist of $server: the network sees $sees', async ({ server, sees }) => {
+  const { port, requests } = await serveForTest((_, response) => response.end(png))
+  const { cache, failures } = makeCache()
+  for (const [index, host] of ['127.0.0.1', '[::ffff:127.0.0.1]', '2130706433', 'localhost'].entries()) {
+    const found = cache.find({ kind: 'logo', address: `http://${host}:${port}/${index}`, server }, 10_000, never)
+    if (sees === 'it') expect(await found, host).toEqual(png)
+    else await expect(found, host).rejects.toThrow('in the network of this home')
+  }
+  expect([requests.length, failures]).toEqual([sees === 'it' ? 4 : 0, []])
+})
+
 test('pictures come back without a network, also after a restart', async () => {
   const { origin, requests } = await serveForTest((_, response) => response.end(png))
   await makeCache().find(`${origin}/a`)
   const { cache, find } = makeCache()
   expect(await find(`${origin}/a`)).toEqual(png)
-  await cache.prefetchLogo(`${origin}/a`, never)
+  await cache.prefetchLogo(`${origin}/a`, near, never)
   expect(requests).toHaveLength(1)
   await cache.clearImageCache()
-  await cache.prefetchLogo(`${origin}/a`, never)
+  await cache.prefetchLogo(`${origin}/a`, near, never)
   expect(requests).toHaveLength(2)
 })
 
@@ -119,11 +141,11 @@ test('the logos of all playlists are kept, and on a disk without room for them n
   await utimes(join(folder, 'long unused'), new Date(0), new Date(0))
   await writeFile(join(folder, '0'), png)
   for (let i = 1; i < 25_000; i++) linkSync(join(folder, '0'), join(folder, `${i}`))
-  await makeCache().cache.prefetchLogo(`${origin}/a`, never)
+  await makeCache().cache.prefetchLogo(`${origin}/a`, near, never)
   await expect.poll(() => existsSync(join(folder, 'long unused'))).toBe(false)
   expect(await readdir(folder)).toHaveLength(25_001)
 
-  await makeCache(false).cache.prefetchLogo(`${origin}/b`, never)
+  await makeCache(false).cache.prefetchLogo(`${origin}/b`, near, never)
   expect(requests).toHaveLength(1)
 })
 
@@ -190,7 +212,7 @@ test('old pictures go, and one from last week is shown once more while the new o
   let current = png
   const { origin } = await serveForTest((_, response) => response.end(current))
   const { cache } = makeCache()
-  const find = () => cache.find('art', `${origin}/a`, 10_000, never)
+  const find = () => cache.find({ kind: 'art', address: `${origin}/a`, server: near }, 10_000, never)
   await find()
   await expect.poll(() => readdir(folder)).toHaveLength(450)
   const kept = await readdir(folder)

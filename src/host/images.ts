@@ -14,6 +14,7 @@ import { resolveStreamHost } from '../core/network/stream_host.ts'
 import { maxLogos } from '../features/catalogue/application/logo_prefetcher.ts'
 import { maxPlaylists } from '../features/catalogue/application/playlist_refusals.ts'
 import type { ImagesService } from '../platform/contracts.ts'
+import { isPrivateHost, PrivateAddressRefused } from '../platform/node/private_addresses.ts'
 import { systemResolvesHost } from './host_lookup.ts'
 import type { RequestHandler } from './page_server.ts'
 import { pixelCount } from './picture_size.ts'
@@ -32,7 +33,8 @@ export function imageRoute(cache: ImageCache): RequestHandler {
     const gone = new AbortController()
     response.once('close', () => gone.abort())
     try {
-      const picture = await cache.find(kind, url.href, holdMs, gone.signal)
+      const wanted = { kind, address: url.href, server: searchParams.get('server') } as const
+      const picture = await cache.find(wanted, holdMs, gone.signal)
       if (!picture) {
         response.writeHead(307, { Location: pathname + search, 'Cache-Control': 'no-store' }).end()
         return
@@ -88,6 +90,13 @@ export class ImageRefused extends Error {
   }
 }
 
+export interface WantedPicture {
+  readonly kind: ImageKind
+  readonly address: string
+  /** Of the playlist that names it. */
+  readonly server: string | null
+}
+
 interface Fetching {
   readonly picture: Promise<Buffer>
   readonly stopping: AbortController
@@ -104,7 +113,8 @@ export class ImageCache implements ImagesService {
   readonly #health: HostReporter
   readonly #hasRoom: () => boolean
   readonly #turns = new Turns()
-  readonly #hostChecks = new Map<string, { result: Promise<boolean>; until: number }>()
+  readonly #findsHost = keptAnswers(systemResolvesHost)
+  readonly #isPrivateHost = keptAnswers(isPrivateHost)
   /** By the file's path. */
   readonly #fetching = new Map<string, Fetching>()
   /** By address or host. */
@@ -126,21 +136,21 @@ export class ImageCache implements ImagesService {
   }
 
   /** None when it isn't here after `patienceMs`; then it's still on its way for who asks again soon. */
-  async find(kind: ImageKind, address: string, patienceMs: number, signal: AbortSignal): Promise<Buffer | null> {
-    const stored = await readPicture(this.#path(kind, address))
-    if (!stored) return this.#wait(kind, address, true, patienceMs, signal)
+  async find(wanted: WantedPicture, patienceMs: number, signal: AbortSignal): Promise<Buffer | null> {
+    const stored = await readPicture(this.#path(wanted))
+    if (!stored) return this.#wait(wanted, true, patienceMs, signal)
     if (stored.ageMs > freshMs) {
-      this.#wait(kind, address, false, forever, new AbortController().signal).catch((error: unknown) =>
+      this.#wait(wanted, false, forever, new AbortController().signal).catch((error: unknown) =>
         AppLogger.info(`an old picture could not be fetched anew: ${String(error)}`),
       )
     }
     return stored.picture
   }
 
-  async prefetchLogo(address: string, signal: AbortSignal) {
+  async prefetchLogo(address: string, server: string | null, signal: AbortSignal) {
     if (!this.#hasRoom()) return
-    const { href } = new URL(address)
-    if (!(await readPicture(this.#path('logo', href)))) await this.#wait('logo', href, false, forever, signal)
+    const wanted = { kind: 'logo', address: new URL(address).href, server } as const
+    if (!(await readPicture(this.#path(wanted)))) await this.#wait(wanted, false, forever, signal)
   }
 
   async clearImageCache() {
@@ -154,9 +164,9 @@ export class ImageCache implements ImagesService {
   }
 
   /** All who want a picture wait for one fetch, which ends when none of them is left. */
-  async #wait(kind: ImageKind, address: string, isUrgent: boolean, patienceMs: number, signal: AbortSignal) {
-    const path = this.#path(kind, address)
-    const fetching = this.#fetching.get(path) ?? this.#start(path, kind, address, isUrgent)
+  async #wait(wanted: WantedPicture, isUrgent: boolean, patienceMs: number, signal: AbortSignal) {
+    const path = this.#path(wanted)
+    const fetching = this.#fetching.get(path) ?? this.#start(path, wanted, isUrgent)
     fetching.askers++
     clearTimeout(fetching.timer)
     const stopUnlessAsked = () => {
@@ -180,9 +190,9 @@ export class ImageCache implements ImagesService {
     }
   }
 
-  #start(path: string, kind: ImageKind, address: string, isUrgent: boolean): Fetching {
+  #start(path: string, wanted: WantedPicture, isUrgent: boolean): Fetching {
     const stopping = new AbortController()
-    const picture = this.#fetch(path, kind, address, isUrgent, stopping.signal)
+    const picture = this.#fetch(path, wanted, isUrgent, stopping.signal)
     const fetching: Fetching = { picture, stopping, askers: 0 }
     this.#fetching.set(path, fetching)
     const forget = () => {
@@ -192,11 +202,12 @@ export class ImageCache implements ImagesService {
     return fetching
   }
 
-  async #fetch(path: string, kind: ImageKind, address: string, isUrgent: boolean, signal: AbortSignal) {
+  async #fetch(path: string, wanted: WantedPicture, isUrgent: boolean, signal: AbortSignal) {
+    const { kind, address } = wanted
     const { host } = new URL(address)
     for (let attempt = 0; ; attempt++) {
       try {
-        const picture = await this.#turns.run(host, isUrgent, signal, () => this.#download(kind, address, signal))
+        const picture = await this.#turns.run(host, isUrgent, signal, () => this.#download(wanted, signal))
         await this.#write(path, kind, picture)
         return picture
       } catch (error) {
@@ -211,26 +222,27 @@ export class ImageCache implements ImagesService {
     }
   }
 
-  async #download(kind: ImageKind, address: string, signal: AbortSignal): Promise<Buffer> {
+  async #download({ kind, address, server }: WantedPicture, signal: AbortSignal): Promise<Buffer> {
     const { host, hostname } = new URL(address)
     for (const key of [address, host]) {
       const failure = this.#failures.get(key)
       if (failure && performance.now() < failure.until) throw failure.error
     }
     const limit = AbortSignal.timeout(fetchLimitMs)
-    const target = await resolveStreamHost(address, { 'User-Agent': defaultUserAgent }, this.#resolve, (name) =>
-      this.#hostResolves(name),
-    )
+    const target = await resolveStreamHost(address, { 'User-Agent': defaultUserAgent }, this.#resolve, this.#findsHost)
+    const serverHost = URL.parse(server ?? '')?.hostname
     let response
     try {
       response = await this.#http({
         url: target.address,
         headers: target.headers,
         receiveTimeoutMs: fetchLimitMs,
+        isPublic: !serverHost || !(await this.#isPrivateHost(serverHost)),
         signal: AbortSignal.any([signal, limit]),
       })
     } catch (error) {
-      if (!signal.aborted) {
+      const isRefused = (error as Error).cause instanceof PrivateAddressRefused
+      if (!signal.aborted && !isRefused) {
         const kindOfFailure = limit.aborted ? 'connectTimeout' : failureKindOf(error as HttpFailure)
         await this.#health.reportHostFailure(hostname, kindOfFailure)
       }
@@ -252,14 +264,6 @@ export class ImageCache implements ImagesService {
       throw new ImageRefused(413, error.message)
     }
     throw new ImageRefused(415, 'no picture')
-  }
-
-  #hostResolves(host: string): Promise<boolean> {
-    const known = this.#hostChecks.get(host)
-    if (known && performance.now() < known.until) return known.result
-    const result = systemResolvesHost(host)
-    this.#hostChecks.set(host, { result, until: performance.now() + 5 * 60_000 })
-    return result
   }
 
   #remember(key: string, error: Error) {
@@ -287,8 +291,20 @@ export class ImageCache implements ImagesService {
     }
   }
 
-  #path(kind: ImageKind, address: string) {
+  #path({ kind, address }: WantedPicture) {
     return join(this.#folder, stores[kind].folder, createHash('sha256').update(address).digest('hex'))
+  }
+}
+
+/** Asks about a host again after five minutes. */
+function keptAnswers(ask: (host: string) => Promise<boolean>) {
+  const answers = new Map<string, { answer: Promise<boolean>; until: number }>()
+  return (host: string): Promise<boolean> => {
+    const known = answers.get(host)
+    if (known && performance.now() < known.until) return known.answer
+    const answer = ask(host)
+    answers.set(host, { answer, until: performance.now() + 5 * 60_000 })
+    return answer
   }
 }
 

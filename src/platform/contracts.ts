@@ -81,8 +81,11 @@ export interface HostLookupService {
 
 /** The cache behind the addresses of `cachedImageAddress`. */
 export interface ImagesService {
-  /** Fetches the logo into the cache unless it is there. Fails with `ImageRefused` or `HttpFailure`. */
-  prefetchLogo(address: string, signal: AbortSignal): Promise<void>
+  /**
+   * Fetches the logo into the cache unless it is there. From this home's own network only where `server`, the playlist's, is
+   * in it too. Fails with `ImageRefused` or `HttpFailure`.
+   */
+  prefetchLogo(address: string, server: string | null, signal: AbortSignal): Promise<void>
   clearImageCache(): Promise<void>
   storedLogos(): Promise<StoredFiles>
 }

@@ -14,6 +14,8 @@ export interface HttpRequest {
   readonly answerTimeoutMs?: number
   /** By default 5. 0 gives the redirect itself as the answer. */
   readonly maxRedirects?: number
+  /** Refuses whatever leads into this home's own network, redirects too: for addresses that a stranger may have chosen. */
+  readonly isPublic?: boolean
   readonly signal?: AbortSignal
 }
 

@@ -3,11 +3,20 @@ export type ImageKind = 'logo' | 'art'
 
 /** Where the page finds a picture from the internet: in the host's cache. */
 export function cachedImageAddress(address: string, kind: ImageKind): string {
-  const query = new URLSearchParams({ kind, url: address.trim() })
+  const query = new URLSearchParams({ kind, url: address.trim(), server: findServer() ?? '' })
   if (timesForgotten > 0) query.set('again', String(timesForgotten))
   return `/image?${query.toString()}`
 }
 
+/**
+ * Pictures may come from this home's own network only where the server of their playlist is in it too: any other list could
+ * make the program press buttons in the router. `find` gives the server of the playlist that is shown.
+ */
+export function setPictureServer(find: () => string | null | undefined) {
+  findServer = find
+}
+
+let findServer: () => string | null | undefined = () => null
 let timesForgotten = 0
 
 /** The browser has pictures in memory by their address: with another one it asks for them again. */

@@ -5,6 +5,7 @@ import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProvider } from '../../../tools/provider/provider.ts'
 import { HttpFailure, type HttpRequest } from '../../core/network/http.ts'
+import { withRedirects } from '../../core/network/redirects.ts'
 import { readText } from '../../core/network/response_body.ts'
 import { closedPort, serveForTest } from './fixture_server.ts'
 import { httpTransport } from './http_transport.ts'
@@ -19,27 +20,33 @@ test.each([
   {
     when: 'on the same server',
     to: (port: number) => `/end?${port}`,
-    kept: ['host', 'authorization', 'cookie', 'x-own'],
+    kept: ['host', 'authorization', 'cookie', 'x-own', 'referer'],
   },
   {
     when: 'to another port',
     to: (port: number) => `http://127.0.0.1:${port}/end`,
-    kept: ['authorization', 'cookie', 'x-own'],
+    kept: ['authorization', 'cookie', 'x-own', 'referer'],
   },
-  { when: 'to another host', to: (port: number) => `http://localhost:${port}/end`, kept: ['x-own'] },
+  { when: 'to another host', to: (port: number) => `http://localhost:${port}/end`, kept: ['referer'] },
 ])('a redirect $when gets only the headers meant for it', async ({ to, kept }) => {
   const other = await serveForTest((_, response) => response.end('there'))
   const server = await serveForTest(({ url }, response) => {
     if (url!.startsWith('/end')) response.end('there')
     else response.writeHead(302, { Location: to(other.port) }).end('moved')
   })
-  const headers = { Host: 'provider.example', Authorization: 'a', Cookie: 'b', 'X-Own': 'c' }
+  const headers = { Host: 'provider.example', Authorization: 'a', Cookie: 'b', 'X-Own': 'c', Referer: 'd' }
   const response = await httpTransport({ url: server.origin, headers })
   expect(await readText(response, 100)).toBe('there')
   expect(response.url).toMatch(/end/)
 
   const received = [...server.requests, ...other.requests].find(({ url }) => url!.startsWith('/end'))!.headers
-  const sent: Record<string, string> = { host: 'provider.example', authorization: 'a', cookie: 'b', 'x-own': 'c' }
+  const sent: Record<string, string> = {
+    host: 'provider.example',
+    authorization: 'a',
+    cookie: 'b',
+    'x-own': 'c',
+    referer: 'd',
+  }
   expect(Object.keys(sent).filter((name) => received[name] === sent[name])).toEqual(kept)
 })
 
@@ -175,4 +182,16 @@ test('odd headers pass, both ways', async () => {
   expect(await readText(response, 10)).toBe('ok')
   expect(received).toContain('GET /a%20b?c=%C3%A9 HTTP/1.1\r\n')
   expect(received).toContain('User-Agent: مشغل\r\n')
+})
+
+test('a public request is not led into this home, neither by a redirect nor over a kept connection', async () => {
+  const { port, requests } = await serveForTest((_, response) => response.end('home'))
+  const home = `http://localhost:${port}/`
+  const strangers = withRedirects(async (request) => {
+    if (!request.url.startsWith('http://stranger.test')) return httpTransport(request)
+    return { status: 302, headers: { location: home }, url: request.url, body: new Blob([]).stream() }
+  })
+  expect(await readText(await httpTransport({ url: home }), 10)).toBe('home')
+  await expect(strangers({ url: 'http://stranger.test/', isPublic: true })).rejects.toThrow('network of this home')
+  expect(requests).toHaveLength(1)
 })

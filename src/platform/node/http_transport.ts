@@ -5,6 +5,7 @@ import { createBrotliDecompress, createUnzip } from 'node:zlib'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
 import { withRedirects } from '../../core/network/redirects.ts'
 import { mergeHeaders } from '../../core/network/request_headers.ts'
+import { lookupPublic, refusePrivateNumber } from './private_addresses.ts'
 
 /** The client that really sends. All others are made of it. */
 export const httpTransport: HttpClient = withRedirects(async (request) => {
@@ -23,8 +24,10 @@ class ConnectionWasStale extends Error {}
 
 const chunkBytes = 256 * 1024
 const agentOptions = { keepAlive: true, timeout: 15_000, highWaterMark: chunkBytes }
-const httpAgent = new HttpAgent(agentOptions)
-const httpsAgent = new HttpsAgent(agentOptions)
+const agents = { http: new HttpAgent(agentOptions), https: new HttpsAgent(agentOptions) }
+// With connections of their own: one that is kept from another request may lead anywhere.
+const publicOptions = { ...agentOptions, lookup: lookupPublic }
+const publicAgents = { http: new HttpAgent(publicOptions), https: new HttpsAgent(publicOptions) }
 
 function exchange(request: HttpRequest): Promise<HttpResponse> {
   const { method = 'GET', connectTimeoutMs = 10_000, receiveTimeoutMs = 20_000, signal } = request
@@ -32,12 +35,14 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
   return new Promise((resolve, reject) => {
     const url = new URL(request.url)
     const isSecure = url.protocol === 'https:'
+    if (request.isPublic) refusePrivateNumber(url.hostname)
+    const { http, https } = request.isPublic ? publicAgents : agents
     const isPart = Object.keys(request.headers ?? {}).some((name) => name.toLowerCase() === 'range')
     const headers = mergeHeaders({ 'Accept-Encoding': isPart ? 'identity' : 'gzip, br' }, request.headers)
     const sending = (isSecure ? httpsRequest : httpRequest)(url, {
       method,
       headers: Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, headerBytes(value)])),
-      agent: isSecure ? httpsAgent : httpAgent,
+      agent: isSecure ? https : http,
       // Providers' panels send headers that a strict parser refuses.
       insecureHTTPParser: true,
       maxHeaderSize: 64 * 1024,

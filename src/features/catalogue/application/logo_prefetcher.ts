@@ -25,7 +25,7 @@ export class LogoPrefetcher {
   }
 
   /** Takes the place of a run that is still on its way. Never fails. */
-  async prefetchLogos(addresses: readonly string[]) {
+  async prefetchLogos(addresses: readonly string[], server: string | null) {
     this.#running.abort()
     this.#running = new AbortController()
     const { signal } = this.#running
@@ -38,17 +38,17 @@ export class LogoPrefetcher {
     const fetchNext = async () => {
       for (const address of waiting) {
         if (signal.aborted) return
-        await this.#prefetch(address, signal, warnings)
+        await this.#prefetch(address, server, signal, warnings)
       }
     }
     await Promise.all(Array.from({ length: atOnce }, fetchNext))
     warnings.end()
   }
 
-  async #prefetch(address: string, signal: AbortSignal, warnings: WarningLimit) {
+  async #prefetch(address: string, server: string | null, signal: AbortSignal, warnings: WarningLimit) {
     for (const waitMs of [...retryWaitsMs, null]) {
       try {
-        return await this.#images.prefetchLogo(address, signal)
+        return await this.#images.prefetchLogo(address, server, signal)
       } catch (error) {
         if (signal.aborted) return
         const { status } = error as { status?: number }

@@ -108,7 +108,7 @@ export class PlaylistRefreshes {
     this.#checkProviderAccount(playlist).catch((error: unknown) =>
       AppLogger.warn(`account-info check for playlist ${id} skipped: ${String(error)}`),
     )
-    this.#fetchLogos(id).catch((error: unknown) =>
+    this.#fetchLogos(playlist).catch((error: unknown) =>
       AppLogger.warn(`logo prefetch lookup failed for playlist ${id}: ${String(error)}`),
     )
     return counts
@@ -129,8 +129,8 @@ export class PlaylistRefreshes {
     })
   }
 
-  async #fetchLogos(playlistId: number) {
-    await this.#logos.prefetchLogos(await this.#runtime.database.channels.listLogoUrls(playlistId))
+  async #fetchLogos({ id, host, m3uUrl }: Playlist) {
+    await this.#logos.prefetchLogos(await this.#runtime.database.channels.listLogoUrls(id), host ?? m3uUrl)
   }
 
   #refreshRest(playlist: Playlist) {
