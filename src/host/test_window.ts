@@ -32,10 +32,20 @@ export class TestWindow {
   /** `language` is the system's, such as `fr_FR`. Only with a window manager can one window stay above another. */
   static async open(
     language: string,
-    { device = 'television', isManaged = false }: { device?: 'television' | 'phone'; isManaged?: boolean } = {},
+    {
+      device = 'television',
+      isManaged = false,
+      home,
+    }: {
+      device?: 'television' | 'phone'
+      isManaged?: boolean
+      /** Where an earlier one has left its things. */
+      home?: string
+    } = {},
   ): Promise<TestWindow> {
     await ensurePage()
-    const home = await mkdtemp(join(tmpdir(), 'qorvane-window-'))
+    home ??= await mkdtemp(join(tmpdir(), 'qorvane-window-'))
+    await rm(join(home, debuggingPortFile), { force: true })
     // It ends with its last window, even if nobody is left to close it.
     const screen = spawn('Xvfb', ['-displayfd', '3', '-terminate', '-screen', '0', '1600x900x24', '-fbdir', home], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -60,10 +70,13 @@ export class TestWindow {
       },
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
-    const window = await chromium.connectOverCDP(`http://127.0.0.1:${await debuggingPort(home, launcher)}`)
-    const page = window.contexts()[0]!.pages()[0]!
-    await page.waitForURL('http://127.0.0.1:*/**')
+    const page = await pageOf(home, launcher)
     return new TestWindow(page, home, DISPLAY, screen, launcher)
+  }
+
+  /** A page that has crashed is another one for whoever looks from outside. */
+  attachAgain(): Promise<Page> {
+    return pageOf(this.home, this.#launcher)
   }
 
   /** How much of the window shows something else than the page, from 0 to 1. */
@@ -76,25 +89,39 @@ export class TestWindow {
     return page.filter((value, index) => Math.abs(value - shown[index]!) > 4).length / page.length
   }
 
+  /** A key of the machine's own, which Chromium gets before the page. */
+  press(key: string) {
+    execFileSync('xdotool', ['key', key], { env: { ...process.env, DISPLAY: this.#display } })
+  }
+
   /** Into a window that Chromium opens beside the page, counted from its upper left corner. */
   click(title: string, x: number, y: number) {
     const place = ['search', '--name', title, 'mousemove', '--window', '%1', String(x), String(y)]
     execFileSync('xdotool', [...place, 'click', '1'], { env: { ...process.env, DISPLAY: this.#display } })
   }
 
-  async close() {
+  async close({ keepsHome = false } = {}) {
     this.#launcher.kill()
     if (this.#launcher.exitCode === null) await once(this.#launcher, 'exit')
     this.#screen.kill()
-    await rm(this.home, { recursive: true, force: true })
+    if (!keepsHome) await rm(this.home, { recursive: true, force: true })
   }
 }
+
+async function pageOf(home: string, launcher: ChildProcess): Promise<Page> {
+  const window = await chromium.connectOverCDP(`http://127.0.0.1:${await debuggingPort(home, launcher)}`)
+  const page = window.contexts()[0]!.pages()[0]!
+  await page.waitForURL('http://127.0.0.1:*/**')
+  return page
+}
+
+const debuggingPortFile = 'window-1/DevToolsActivePort'
 
 /** Chromium writes it down as soon as it listens. */
 async function debuggingPort(home: string, launcher: ChildProcess): Promise<string> {
   while (launcher.exitCode === null) {
     try {
-      const [port, path] = readFileSync(join(home, 'window-1', 'DevToolsActivePort'), 'utf8').split('\n')
+      const [port, path] = readFileSync(join(home, debuggingPortFile), 'utf8').split('\n')
       if (path) return port!
     } catch {
       // not yet

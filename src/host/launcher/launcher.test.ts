@@ -91,6 +91,17 @@ test.skipIf(!chromium)('the window shows the page, and the program ends when it 
   expect(await once(launcher, 'exit')).toEqual([0, null])
 })
 
+test.skipIf(!chromium)('a Chromium that is killed comes back, and the program goes on', async () => {
+  const { launcher, address } = await launch({ QORVANE_WINDOW: 'headless' })
+  await expect.poll(async () => (await askHost(address)).visitors.join(), waiting).toContain('Chrome')
+  const { pid } = await askHost(address)
+  const windows = async () => (await askHost(address)).visitors.filter((visitor) => visitor.includes('Chrome')).length
+  const before = await windows()
+  process.kill(await windowProcess(), 'SIGKILL')
+  await expect.poll(windows, waiting).toBeGreaterThan(before)
+  expect([(await askHost(address)).pid, launcher.exitCode]).toEqual([pid, null])
+})
+
 test.skipIf(!chromium)('while it records, only the window closes, and the next start opens one again', async () => {
   const { launcher, address } = await launch({ QORVANE_WINDOW: 'headless', FIXTURE_RECORDS: 'yes' })
   await expect.poll(async () => (await askHost(address)).visitors.join(), waiting).toContain('Chrome')

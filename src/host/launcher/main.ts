@@ -42,8 +42,10 @@ const chromium = findChromium()
 if (chromium && isWindowWanted()) {
   const device = env.QORVANE_DEVICE === 'phone' ? 'phone' : 'television'
   const isHeadless = env.QORVANE_WINDOW === 'headless'
+  const isFull = env.QORVANE_WINDOW === 'full'
   const signal = AbortSignal.any([stopping.signal, closing.signal])
-  tasks.push(showWindow({ chromium, home, device, isHeadless }, address.promise, signal).then(close))
+  const options = { chromium, home, device, isHeadless, isFull } as const
+  tasks.push(keepWindow((onBegun) => showWindow(options, address.promise, signal, onBegun)).then(close))
 }
 for (const task of tasks) task.catch(stop)
 for (const result of await Promise.allSettled(tasks)) {
@@ -52,6 +54,20 @@ for (const result of await Promise.allSettled(tasks)) {
   process.exitCode = 1
 }
 process.exit()
+
+/** A Chromium that crashes, or is killed because memory runs out, is no window that the user has closed. */
+async function keepWindow(show: (onBegun: () => void) => Promise<void>) {
+  for (let hasBegun = false; ; hasBegun = false) {
+    try {
+      return await show(() => (hasBegun = true))
+    } catch (error) {
+      // One that can't even start won't the next time either.
+      if (!hasBegun && !work.hasRecordings) throw error
+      process.stderr.write(`${String(error)}\n`)
+      if (!hasBegun) return
+    }
+  }
+}
 
 /** Ends the window, and the program with it unless that has something to record. */
 function close() {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProvider } from '../../../tools/provider/provider.ts'
@@ -43,5 +43,39 @@ test.skipIf(!hasVirtualScreen() || !findChromium())(
       existsSync(join(window.home, 'cache/window-1')),
       existsSync(join(window.home, 'window-1/Default/Cache')),
     ]).toEqual([true, false])
+  },
+)
+
+test.skipIf(!hasVirtualScreen() || !findChromium())(
+  "the window opens as it was left; Menu never shows the browser's own, and a page that was killed comes back",
+  async () => {
+    let window = await TestWindow.open('en_GB', { isManaged: true })
+    onTestFinished(() => window.close())
+    const openSettings = async () => {
+      await window.page.goto(new URL('/settings', window.page.url()).href)
+      await window.page.locator('[data-focused]').waitFor()
+    }
+    const size = () => window.page.evaluate(() => [innerWidth, innerHeight])
+    await openSettings()
+    const before = await window.coveredShare()
+    window.press('Menu')
+    await window.page.waitForTimeout(500)
+    expect(await window.coveredShare()).toBeLessThan(before + 0.01)
+
+    window.press('F11')
+    await expect.poll(size).toEqual([1600, 900])
+    await expect.poll(() => readFileSync(join(window.home, 'window-1/bounds.json'), 'utf8')).toContain('fullscreen')
+    await window.close({ keepsHome: true })
+    window = await TestWindow.open('en_GB', { isManaged: true, home: window.home })
+    await expect.poll(size).toEqual([1600, 900])
+
+    await openSettings()
+    const crashed = window.page.waitForEvent('crash')
+    const session = await window.page.context().newCDPSession(window.page)
+    session.send('Page.crash').catch(() => {}) // nobody is left to answer
+    await crashed
+    const page = await window.attachAgain()
+    await page.locator('[data-focused]').waitFor()
+    expect(new URL(page.url()).pathname).toBe('/settings')
   },
 )

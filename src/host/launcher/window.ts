@@ -12,12 +12,19 @@ interface WindowOptions {
   home: string
   device: 'television' | 'phone'
   isHeadless: boolean
+  /** Whatever it was when the user last closed it. */
+  isFull: boolean
 }
 
 const farewellMs = 5000
 
-/** Shows the page in a window of its own until the user closes it or `signal` aborts. */
-export async function showWindow(options: WindowOptions, address: Promise<string>, signal: AbortSignal) {
+/** Shows the page in a window of its own until the user closes it or `signal` aborts. Fails when Chromium does. */
+export async function showWindow(
+  options: WindowOptions,
+  address: Promise<string>,
+  signal: AbortSignal,
+  onBegun: () => void,
+) {
   const profile = takeProfile(options.home)
   offerNoPasswords(profile.folder)
   // Earlier versions let it keep pictures here, without end.
@@ -44,10 +51,25 @@ export async function showWindow(options: WindowOptions, address: Promise<string
     killing = setTimeout(() => chromium.kill('SIGKILL'), farewellMs)
   }
   signal.addEventListener('abort', close)
+  const over = new AbortController()
+  const watch = async () => {
+    const targetId = await findPage(pipe)
+    onBegun()
+    const url = await address
+    await openPage(pipe, targetId, url, signal)
+    // Asked earlier, a window that isn't on the screen yet forgets it.
+    if (options.isFull || readJson<WindowBounds>(boundsFile(profile.folder)).windowState === 'fullscreen')
+      await fillScreen(pipe, targetId)
+    reviveOnCrash(pipe, targetId, url)
+    keepBounds(pipe, targetId, profile.folder, AbortSignal.any([signal, over.signal])).catch((error: unknown) =>
+      process.stderr.write(`The window's size is not kept: ${String(error)}\n`),
+    )
+  }
   try {
-    await Promise.race([ended, address.then((url) => openPage(pipe, url, signal))])
+    await Promise.race([ended, watch()])
     await ended
   } finally {
+    over.abort()
     clearTimeout(killing)
     signal.removeEventListener('abort', close)
     profile.lock.release()
@@ -55,14 +77,12 @@ export async function showWindow(options: WindowOptions, address: Promise<string
 }
 
 /** The address holds the key, so it must not stand on a command line, which others can read. */
-async function openPage(pipe: DevtoolsPipe, url: string, signal: AbortSignal) {
+async function openPage(pipe: DevtoolsPipe, targetId: string, url: string, signal: AbortSignal) {
   // Or Chromium asks before each look at the clipboard, out of a remote's reach: when the user pastes, and when a copied
   // secret is to go from there unless something else has taken its place.
   const readClipboard = { permission: { name: 'clipboard-read' }, setting: 'granted', origin: new URL(url).origin }
   await pipe.send('Browser.setPermission', readClipboard)
-  const { targetInfos } = await pipe.send<{ targetInfos: { type: string; targetId: string }[] }>('Target.getTargets')
-  const { targetId } = targetInfos.find(({ type }) => type === 'page')!
-  const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+  const sessionId = await attach(pipe, targetId)
   const navigate = () => pipe.send<{ errorText?: string }>('Page.navigate', { url }, sessionId)
   // The host may be changing hands at this moment. Once loaded, the page looks after its connection itself.
   while ((await navigate()).errorText) await pause(500, signal)
@@ -76,11 +96,79 @@ async function openPage(pipe: DevtoolsPipe, url: string, signal: AbortSignal) {
   await pipe.send('Target.detachFromTarget', { sessionId })
 }
 
+async function findPage(pipe: DevtoolsPipe): Promise<string> {
+  const { targetInfos } = await pipe.send<{ targetInfos: { type: string; targetId: string }[] }>('Target.getTargets')
+  return targetInfos.find(({ type }) => type === 'page')!.targetId
+}
+
+async function attach(pipe: DevtoolsPipe, targetId: string): Promise<string> {
+  const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+  return sessionId
+}
+
+/** What breaks again so soon breaks because of its page: the next try begins at home. */
+const soonMs = 60_000
+
+/** A page that Chromium kills, as a rule because memory runs out, comes back where it was. */
+function reviveOnCrash(pipe: DevtoolsPipe, targetId: string, url: string) {
+  let revivedAt = -Infinity
+  const revive = async () => {
+    const sessionId = await attach(pipe, targetId)
+    const breaksAgain = performance.now() - revivedAt < soonMs
+    revivedAt = performance.now()
+    await (breaksAgain ? pipe.send('Page.navigate', { url }, sessionId) : pipe.send('Page.reload', {}, sessionId))
+    await pipe.send('Target.detachFromTarget', { sessionId })
+  }
+  pipe.onCrash = (crashed) => {
+    if (crashed !== targetId) return
+    process.stderr.write('The page has crashed and is loaded again.\n')
+    revive().catch((error: unknown) => process.stderr.write(`The page could not be loaded again: ${String(error)}\n`))
+  }
+  pipe.send('Target.setDiscoverTargets', { discover: true }).catch(() => {}) // the window has closed
+}
+
+interface WindowBounds {
+  readonly width: number
+  readonly height: number
+  readonly windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+}
+
+const windowOf = async (pipe: DevtoolsPipe, targetId: string) =>
+  (await pipe.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })).windowId
+
+/** Chromium's own flag for it does nothing to a window without a frame of its own. */
+async function fillScreen(pipe: DevtoolsPipe, targetId: string) {
+  const windowId = await windowOf(pipe, targetId)
+  await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } })
+}
+
+const boundsFile = (profileFolder: string) => join(profileFolder, 'bounds.json')
+
+/** Notes how large the window is, for its next start: Chromium tells nobody when that changes. */
+async function keepBounds(pipe: DevtoolsPipe, targetId: string, profileFolder: string, signal: AbortSignal) {
+  const windowId = await windowOf(pipe, targetId)
+  let noted = readJson<WindowBounds>(boundsFile(profileFolder))
+  while (!signal.aborted) {
+    const { bounds } = await pipe.send<{ bounds: WindowBounds }>('Browser.getWindowBounds', { windowId })
+    const { windowState } = bounds
+    // What it goes back to from the whole screen is its size from before.
+    const { width, height } = windowState === 'normal' ? bounds : noted
+    const isNews = width !== noted.width || height !== noted.height || windowState !== noted.windowState
+    if (isNews && windowState !== 'minimized') {
+      noted = { width, height, windowState }
+      writeFileSync(boundsFile(profileFolder), JSON.stringify(noted))
+    }
+    await pause(2000, signal)
+  }
+}
+
 /** Chromium's debugging protocol: JSON texts that end with a zero. Chromium closes its window when the pipe closes. */
 class DevtoolsPipe {
   readonly #input: Writable
   readonly #calls = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
   #lastId = 0
+  /** Gets the id of a page that has crashed. */
+  onCrash = (_targetId: string) => {}
 
   constructor(input: Writable, output: Readable) {
     this.#input = input
@@ -104,11 +192,20 @@ class DevtoolsPipe {
     this.#input.destroy()
   }
 
-  #take({ id, result, error }: { id?: number; result: never; error?: { message: string } }) {
+  #take({ id, result, error, method, params }: DevtoolsMessage) {
+    if (method === 'Target.targetCrashed') this.onCrash(params!.targetId)
     const call = id === undefined ? undefined : this.#calls.get(id)
     if (error) call?.reject(new Error(error.message))
     else call?.resolve(result)
   }
+}
+
+interface DevtoolsMessage {
+  readonly id?: number
+  readonly result: never
+  readonly error?: { readonly message: string }
+  readonly method?: string
+  readonly params?: { readonly targetId: string }
 }
 
 const lockName = 'launcher.lock'
@@ -139,17 +236,17 @@ export function emptyProfile(home: string) {
 /** Or Chromium would ask whether to keep the login of each new account: over the picture, and out of a remote's reach. */
 function offerNoPasswords(profileFolder: string) {
   const file = join(profileFolder, 'Default', 'Preferences')
-  const preferences = readPreferences(file)
+  const preferences = readJson<{ credentials_enable_service?: boolean }>(file)
   if (preferences.credentials_enable_service === false) return
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, JSON.stringify({ ...preferences, credentials_enable_service: false }))
 }
 
-function readPreferences(file: string): { credentials_enable_service?: boolean } {
+function readJson<T extends object>(file: string): Partial<T> {
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) as object
+    return JSON.parse(readFileSync(file, 'utf8')) as T
   } catch {
-    // None yet, or torn by a power cut: Chromium would begin anew, too.
+    // None yet, or torn by a power cut: it begins anew.
     return {}
   }
 }
@@ -158,13 +255,16 @@ function readPreferences(file: string): { credentials_enable_service?: boolean }
 const windowCacheBytes = 64 * 1024 * 1024
 
 function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolder: string) {
+  const { width, height, windowState } = readJson<WindowBounds>(boundsFile(profileFolder))
+  const size = width && height ? `${width},${height}` : device === 'phone' ? '412,892' : '1280,720'
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder}`,
     // With all other pictures, they give way on a full disk.
     `--disk-cache-dir=${join(pictureFolder(home), basename(profileFolder))}`,
     `--disk-cache-size=${windowCacheBytes}`,
-    `--window-size=${device === 'phone' ? '412,892' : '1280,720'}`,
+    `--window-size=${size}`,
+    ...(windowState === 'maximized' ? ['--start-maximized'] : []),
     '--app=data:text/html,<title>Qorvane</title><body style="background:black">',
     '--autoplay-policy=no-user-gesture-required',
     '--no-first-run',

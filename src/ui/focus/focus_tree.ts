@@ -300,7 +300,8 @@ class FocusTree {
       requestAnimationFrame(() => (this.#repeatedThisFrame = false))
     }
     if (press.phase !== 'up') this.#setHighlightMode('traditional')
-    if (this.#handle(press)) event.preventDefault()
+    // Menu would open the browser's own, with "Reload" and "Inspect".
+    if (this.#handle(press) || press.key === 'menu') event.preventDefault()
   }
 
   #handle(press: KeyPress): boolean {
