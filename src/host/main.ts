@@ -14,6 +14,12 @@ configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
 // Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
+// Node would print it as it is, with whatever login a provider has put in it.
+process.on('uncaughtException', (error) => {
+  AppLogger.error('the host has died', error)
+  process.exit(1)
+})
+
 const answer = (message: ToLauncher) => process.send!(message)
 
 process.on('disconnect', () => process.exit())

@@ -16,6 +16,9 @@ test.each([
   ['Authorization: Digest user, realm=b', 'Authorization: ***'],
   ['{"set-cookie":["a=1; path=/","b=2"]}', '{"set-cookie": ***'],
   ['opening /live/bob/secret/12.ts', 'opening /live/***/***/12.ts'],
+  ['Access denied for user ann with password hunter2', 'Access denied for user *** with password ***'],
+  ["denied for user 'ann b'@'tv' (using password: YES)", "denied for user ***@'tv' (using password: ***"],
+  ['User ann is not active: the password is "two words", not x', 'User *** is not active: the password is ***, not x'],
   // addresses
   ['GET http://tv.example.com:8080/bob/secret/12.ts.', `GET http://${host}/<redacted>.`],
   ['(see https://tv.example.com/), then', `(see https://${host}), then`],
@@ -38,6 +41,7 @@ test.each([
   'at 12:30:45 and 12:30:45.123, again 2024-01-31T12:30:45',
   'at open (/app/src/core/channel_list.ts:12:5)',
   'read guide.json, wrote Playlist.name and foo.bar',
+  'wrong password for this account: the user has left, and the password is wrong',
   'waiting...is it version 1.2.3 or 1.2.3.4.5 of std::vector',
 ])('the log line "%s" stays readable', (line) => {
   expect(redactLogLine(line)).toBe(line)
@@ -47,6 +51,7 @@ test.each([
   ['failed:\n  http://tv.example.com/get.php?username=a&password=b now', 'failed: <url> now'],
   ['username=bob&api_key=1 password: x', 'username=***&api_key=*** password: ***'],
   ['{"url":"http://tv.example.com","password":"two words"}', '{"url":"<url> ***}'],
+  ['Access denied for user ann with password x!', 'Access denied for user *** with password ***'],
   ['Cookie: a=1; b=2\nHTTP 403', 'Cookie: *** HTTP 403'],
   ['no route to tv.example.com:80/a or 192.0.2.7 in guide.json', 'no route to <host> or <host> in guide.json'],
   [`rejected ${'aB3'.repeat(10)}`, 'rejected <token>'],
@@ -83,7 +88,15 @@ test.each([
 
 // A pattern that scans a run again from each of its characters needs hours for these.
 test('hostile lines of half a million characters get through', () => {
-  const parts = ['<host ', ' ', ...'a a. a- 1.1 ab: :: :// a:// /live/a Aa.bb/ "password": " \\ !'.split(' ')]
+  const parts = [
+    '<host ',
+    ' ',
+    'user ',
+    'for user ',
+    'password ',
+    'password x "',
+    ...'a a. a- 1.1 ab: :: :// a:// /live/a Aa.bb/ "password": " \\ !'.split(' '),
+  ]
   for (const part of parts) {
     const run = part.repeat(500_000 / part.length)
     for (const start of ['', 'http://a', 'password', 'http://a/']) {

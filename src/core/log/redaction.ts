@@ -91,12 +91,31 @@ const errorTextSecret = new RegExp(
   'gim',
 )
 
+/** Servers repeat a login in sentences: "Access denied for user ann with password …". What says no more than that stays. */
+const noCredential =
+  'a|an|and|any|are|as|at|because|but|by|can|cannot|could|did|do|does|error|expired|failed|field|for|from|had|has|hash|have|' +
+  'if|in|incorrect|invalid|is|login|may|mismatch|missing|must|name|needed|no|not|of|on|or|password|required|the|to|token|' +
+  'unknown|user|username|was|were|which|who|will|with|without|wrong|you|your'
+const saidValue = String.raw`(?!(?:${noCredential})(?!\w)|[:=*<])(?:(?<said>["'\`]).*?(?:\k<said>|$)|\S+)`
+const saidPassword = new RegExp(
+  String.raw`(?<!\w)(password|passwd|passcode|pwd)((?:\s+(?:is|was))?\s+)${saidValue}`,
+  'gim',
+)
+const saidUser = new RegExp(
+  String.raw`(?<!\w)((?:for|of|as)\s+(?:the\s+)?(?:user(?:\s?name)?|login|account)|(?:user(?:\s?name)?|login)(?=\s+\S+\s+(?:is|was|has|does|did|with|and|not|cannot)(?!\w)))(\s+)${saidValue}`,
+  'gim',
+)
+
+function redactSentences(text: string): string {
+  return text.replace(saidPassword, '$1$2***').replace(saidUser, '$1$2***')
+}
+
 function redactCredentialPairs(line: string): string {
   return redactHeadersAndQuotedKeys(line).replace(logLineSecret, (_, key: string) => `${key.toLowerCase()}: ***`)
 }
 
 function redactHeadersAndQuotedKeys(text: string): string {
-  return text.replace(secretHeader, '$1: ***').replace(quotedSecret, '$1: ***')
+  return redactSentences(text.replace(secretHeader, '$1: ***').replace(quotedSecret, '$1: ***'))
 }
 
 const address = /(?<![A-Za-z0-9+.-])([0-9+.-]*)([A-Za-z][A-Za-z0-9+.-]*:\/\/[^\s/?#"'<>][^\s"'<>]*)/g
