@@ -3,6 +3,7 @@ import type { CrashMechanism } from '../core/errors/crash_event.ts'
 import { failureKind } from '../core/errors/user_messages.ts'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
 import { setPictureServer } from '../core/network/images.ts'
+import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
 import { settingsStore } from '../core/settings/setting.ts'
 import { Container } from '../core/state/container.ts'
@@ -130,6 +131,7 @@ async function loadSettings({ platform }: HostConnection) {
   bootTimeline.begin('load settings')
   const store = await SettingsStore.load(platform.preferences)
   container.override(settingsStore, () => store)
+  await takeHostSecret(store)
   bootTimeline.complete('load settings')
 }
 

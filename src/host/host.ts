@@ -4,6 +4,7 @@ import { Worker } from 'node:worker_threads'
 import type { WebSocket } from 'ws'
 import { AppLogger, logThreshold } from '../core/log/logger.ts'
 import { streamTransport } from '../core/network/provider_client.ts'
+import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
 import { takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
@@ -82,7 +83,9 @@ export async function startHost({
   const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const backgroundWork = new BackgroundWork(preferences, runTask)
   const ofLastRun = { diedAt: performance.now(), logins: await ProvenLogins.load(join(home, 'proven_logins.json')) }
-  const streamHttp = streamTransport(httpTransport, await SettingsStore.load(preferences))
+  const settings = await SettingsStore.load(preferences)
+  await takeHostSecret(settings)
+  const streamHttp = streamTransport(httpTransport, settings)
   const connections = new ProviderConnections(streamHttp, network.hostLookup, ofLastRun)
   const streams = { connections, locateFile: (path: string) => files.locate(path) }
   const media = new MediaServer(streams, key)

@@ -62,10 +62,21 @@ export function describeHostRedacted(host: string | null | undefined): string {
   return trimmed ? `<host ${hostFingerprint(trimmed)}>` : '<no host>'
 }
 
-/** Tells one host's lines from another's without naming either. */
+/**
+ * Tells one host's lines from another's without naming either. There are few enough hosts to try them all: only with the
+ * secret would that lead to one.
+ */
 export function hostFingerprint(text: string): string {
-  return sha256Hex(text).slice(0, 8)
+  return sha256Hex(hostSecret + text).slice(0, 8)
 }
+
+/** This installation's, so that a host has one name in all that its user sends. */
+export function setHostSecret(secret: string) {
+  hostSecret = secret
+}
+
+/** Until the settings are there, and in threads that have none. */
+let hostSecret = crypto.getRandomValues(new Uint8Array(32)).toHex()
 
 const redacted = '<redacted>'
 const hiddenLogin = `/${redacted}/${redacted}/`

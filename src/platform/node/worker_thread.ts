@@ -1,5 +1,6 @@
 import { parentPort, workerData, type MessagePort } from 'node:worker_threads'
 import { configureLogger, logThreshold } from '../../core/log/logger.ts'
+import { takeHostSecret } from '../../core/settings/host_secret.ts'
 import { SettingsStore } from '../../core/settings/settings_store.ts'
 import { Peer, type Services } from '../calls/peer.ts'
 import type { Platform } from '../contracts.ts'
@@ -18,6 +19,7 @@ export async function startRuntime(): Promise<WorkerRuntime> {
     openWorkerDatabase(path, platform.writePlace, platform.tableChanges, new DiskRoom(home)),
     SettingsStore.load(platform.preferences),
   ])
+  await takeHostSecret(settings)
   return { platform, database, settings, http: httpTransport }
 }
 
