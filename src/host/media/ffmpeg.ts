@@ -43,10 +43,8 @@ export async function* asTransportStream(
   if (typeof input !== 'string') {
     return yield* run([...options, ...words('-protocol_whitelist pipe -f flv -i pipe:0'), ...all], input, null, signal)
   }
-  // Its packets often don't find their way through a home's router by themselves.
-  const transport = /^rtsp/i.test(input) ? words('-rtsp_flags prefer_tcp') : []
   try {
-    yield* run([...options, ...streamsOnly, ...transport, '-i', input, ...all], null, null, signal)
+    yield* run([...options, ...streamsOnly, ...all], [Buffer.from(listOf(input))], null, signal)
   } catch (error) {
     const { kind, message } = error as StreamRefused
     if (kind !== 'decode') throw error
@@ -56,9 +54,17 @@ export async function* asTransportStream(
   }
 }
 
+/** Addresses hold logins, and everybody on this machine can read a command line. */
+function listOf(address: string): string {
+  const file = address.replaceAll(/[\r\n]/g, '').replaceAll("'", String.raw`'\''`)
+  // Its packets often don't find their way through a home's router by themselves.
+  const transport = /^rtsp/i.test(address) ? 'option rtsp_flags prefer_tcp\n' : ''
+  return `ffconcat version 1.0\nfile '${file}'\n${transport}`
+}
+
 async function* run(
   options: readonly string[],
-  input: AsyncIterable<Uint8Array> | null,
+  input: AsyncIterable<Uint8Array> | Iterable<Uint8Array> | null,
   onTexts: ((text: string) => void) | null,
   signal: AbortSignal,
 ): AsyncGenerator<Buffer> {
@@ -129,9 +135,10 @@ const containersOnly = words(
   `-protocol_whitelist ${protocolsFor('converter')} -format_whitelist mov,matroska,mpegts,mpeg,avi,flv,asf,ogg,mp3,flac,wav,aac,hls,webvtt`,
 )
 
-/** What strangers' addresses may lead to: no file of this machine, and no list. */
+/** What strangers' addresses may lead to: no file of this machine, and no list but ours, which it is given. */
 const streamsOnly = words(
-  `-protocol_whitelist ${protocolsFor('ffmpeg')} -format_whitelist rtsp,sdp,rtp,mpegts,flv,live_flv`,
+  `-nostdin -protocol_whitelist pipe,${protocolsFor('ffmpeg')} -format_whitelist concat,rtsp,sdp,rtp,mpegts,flv,live_flv ` +
+    '-f concat -safe 0 -i pipe:0',
 )
 
 function conversionArguments({ input, video, audio, subtitle }: Conversion): string[] {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -64,7 +64,13 @@ test.each([
   await expect.poll(() => open(address)).toMatchObject(tracks)
 })
 
-test('a channel with an address of rtsp is found and read', async () => {
-  await using server = await serveRtsp(async () => (await httpTransport({ url: channel() })).body)
-  expect(await open(server.address)).toMatchObject(tracks)
+test('a channel with an address of rtsp is found and read, and its login stands on no command line', async () => {
+  let commandLines = ''
+  await using server = await serveRtsp(async () => {
+    commandLines = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+    return (await httpTransport({ url: channel() })).body
+  })
+  expect(await open(server.address.replace('//', "//ann:it's-hidden@"))).toMatchObject(tracks)
+  expect(commandLines).toContain('ffmpeg')
+  expect(commandLines).not.toContain('s-hidden')
 })
