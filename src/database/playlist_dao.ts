@@ -103,6 +103,8 @@ export class PlaylistDao {
   /** Hides the playlist until its purge. The operation is what the portal has to be told. */
   softDelete(id: number, at: Date, pendingOp?: string | null) {
     this.updatePlaylist(id, { updatedAt: at, deletedAt: at, ...(pendingOp && { pendingOp, pendingSince: at }) })
+    // Its account is used no longer, not even by what records.
+    this.#db.run("UPDATE recordings SET cancel_requested_at = ? WHERE playlist_id = ? AND status = 'running'", [at, id])
   }
 
   /** Undoes `softDelete`; false when there is nothing left to restore. What the portal had to be told before it still has. */

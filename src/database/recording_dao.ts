@@ -10,6 +10,8 @@ import {
 } from './schema.ts'
 import type { Rows } from './table.ts'
 
+const ofPresentPlaylist = 'playlist_id IN (SELECT id FROM playlists WHERE deleted_at IS NULL)'
+
 /**
  * Page and capture worker change the same rows. Each change of the status names the status that it leaves, and its
  * result tells who was first.
@@ -34,13 +36,16 @@ export class RecordingDao {
   }
 
   listFailed(since: Date): Rows<RecordingRow> {
-    return this.#select("WHERE status = 'failed' AND finished_at >= ? ORDER BY finished_at, id", [since])
+    return this.#select(
+      `WHERE status = 'failed' AND finished_at >= ? AND ${ofPresentPlaylist} ORDER BY finished_at, id`,
+      [since],
+    )
   }
 
-  /** What records now, what will, and what was recorded, newest first. */
+  /** What records now, what will, and what was recorded, newest first; without those of deleted playlists. */
   listAll(): Rows<RecordingRow> {
     return this.#select(
-      `ORDER BY CASE status WHEN 'running' THEN 0 WHEN 'pending' THEN 1 ELSE 2 END,
+      `WHERE ${ofPresentPlaylist} ORDER BY CASE status WHEN 'running' THEN 0 WHEN 'pending' THEN 1 ELSE 2 END,
        started_at DESC, created_at DESC, id DESC`,
       [],
     )

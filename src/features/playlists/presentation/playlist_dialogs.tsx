@@ -91,10 +91,10 @@ const texts = defineTexts({
     ar: 'حذف قائمة التشغيل؟',
   },
   deleteMessage: {
-    en: (name: string) => `“${name}” and all its channels will be removed. This cannot be undone.`,
-    fr: (name) => `« ${name} » et toutes ses chaînes seront supprimées. Action irréversible.`,
-    es: (name) => `«${name}» y todos sus canales se eliminarán. Esta acción no se puede deshacer.`,
-    ar: (name) => `ستتم إزالة “${name}” وجميع قنواتها. لا يمكن التراجع عن ذلك.`,
+    en: (name: string) => `“${name}” and all its channels will be removed.`,
+    fr: (name) => `« ${name} » et toutes ses chaînes seront supprimées.`,
+    es: (name) => `«${name}» y todos sus canales se eliminarán.`,
+    ar: (name) => `ستتم إزالة “${name}” وجميع قنواتها.`,
   },
   swipeMessage: {
     en: (name: string) => `“${name}” will be removed.`,

@@ -24,6 +24,8 @@ test.each<[string, Partial<NewRecording>, found: string, kind?: string]>([
   ['whose channel has a new row', { channelId: null, sourceKind: 'xtream', sourceKey: '7' }, 'News 1'],
   ['whose channel is known by its address', { sourceKind: 'xtream', sourceKey: '123' }, 'Older 2'],
   ['of an older version', { channelId: 3 }, 'Longer 3'],
+  ['whose channel has another stream now', { channelId: 2, sourceKind: 'xtream', sourceKey: '7' }, 'Older 2'],
+  ['whose address has another login now', { channelId: 1, sourceKind: 'm3u', sourceKey: live(6) }, 'News 1', 'm3u_url'],
   ['of an M3U channel', { sourceKind: 'm3u', sourceKey: live(7) }, 'News 1', 'm3u_url'],
   ['of a deleted channel', { channelId: null }, 'failure_channel_deleted'],
   ['of a channel that is gone', { sourceKind: 'xtream', sourceKey: '8' }, 'failure_source_missing'],

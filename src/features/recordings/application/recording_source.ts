@@ -8,26 +8,25 @@ export interface RecordingSource {
   readonly playlist: Playlist
 }
 
-/** The channel as it is now: an import may have given it another row, or another address. Else the code that says why not. */
+/**
+ * The channel as it is now: the row that imports have kept for it, whatever its stream is by then; where that has gone, the
+ * one with the recorded stream. Else the code that says why not.
+ */
 export async function findRecordingSource(
   database: WorkerDatabase,
   { id, playlistId, channelId, sourceKind, sourceKey }: Recording,
 ): Promise<RecordingSource | OutcomeCode> {
-  let identity = sourceKind && sourceKey ? { kind: sourceKind, key: sourceKey } : null
-  if (!identity && channelId === null) return 'failure_channel_deleted'
+  if (channelId === null && !(sourceKind && sourceKey)) return 'failure_channel_deleted'
   const row = await database.playlists.findPlaylistRow(playlistId)
   if (!row) return 'failure_source_missing'
   const playlist = playlistFromRow(row)
-  if (!identity) {
-    const channel = await database.channels.findById(channelId!)
-    if (!channel) return 'failure_source_missing'
-    identity = resolveChannelPlayback(playlist, channel)
-    if (!identity) return 'failure_source_unprovable'
-  }
-  if (identity.kind !== (playlist.kind === 'xtream' ? 'xtream' : 'm3u')) return 'failure_source_changed'
-  const [channel, other] = await database.channels.findBySource(playlistId, identity.kind, identity.key)
+  const kept = channelId === null ? null : await database.channels.findById(channelId)
+  if (kept) return resolveChannelPlayback(playlist, kept) ? { channel: kept, playlist } : 'failure_source_unprovable'
+  if (!sourceKind || !sourceKey) return 'failure_source_missing'
+  if (sourceKind !== (playlist.kind === 'xtream' ? 'xtream' : 'm3u')) return 'failure_source_changed'
+  const [channel, other] = await database.channels.findBySource(playlistId, sourceKind, sourceKey)
   if (other) return 'failure_source_ambiguous'
-  if (!channel) return identity.kind === 'm3u' ? 'failure_source_changed' : 'failure_source_missing'
-  if (channel.id !== channelId) await database.recordings.setChannelIfPending(id, channel.id)
+  if (!channel) return sourceKind === 'm3u' ? 'failure_source_changed' : 'failure_source_missing'
+  await database.recordings.setChannelIfPending(id, channel.id)
   return { channel, playlist }
 }

@@ -1,4 +1,5 @@
 import type { Container } from '../../../core/state/container.ts'
+import { untilData } from '../../../core/state/until_data.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { clockTime } from '../../../ui/clock_time.ts'
@@ -9,6 +10,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistOf } from '../../playback/application/playback_source.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
 import { playlistById } from '../../library/application/playlist_state.ts'
+import { visibleRecordings } from '../../library/application/recording_list.ts'
 import type { RecordingRefusal, RecordingRequest } from '../application/new_recording.ts'
 import { recordingOutcomeText } from '../application/outcome_text.ts'
 import { effectiveEndAt } from '../../library/application/recording.ts'
@@ -58,7 +60,7 @@ async function record(
   try {
     let answer = await control[method](request)
     if ('displaces' in answer) {
-      if (!(await askAboutRecording(navigator, 'displacement'))) return
+      if (!(await askAboutRecording(navigator, 'displacement', await namesOf(c, answer.displaces)))) return
       answer = await control[method]({ ...request, displacedIds: answer.displaces })
     }
     if (!('recording' in answer)) {
@@ -77,6 +79,17 @@ async function record(
   } catch (error) {
     tellFailure(c, error)
   }
+}
+
+/** "20:00 · Evening News" each. Of a locked one only the time. */
+async function namesOf(c: Container, ids: readonly number[]): Promise<string[]> {
+  const known = await untilData(c, visibleRecordings, AbortSignal.timeout(1000))
+  const { recordings, maskedIds } = known ?? { recordings: [], maskedIds: new Set() }
+  return recordings
+    .filter(({ id }) => ids.includes(id))
+    .map(({ id, programTitleAtRecordTime: title, channelNameAtRecordTime: channel, scheduledStartAt }) =>
+      [c.read(clockTime)(scheduledStartAt), !maskedIds.has(id) && (title ?? channel)].filter(Boolean).join(' · '),
+    )
 }
 
 function refusalText(refusal: RecordingRefusal, language: Language): string {

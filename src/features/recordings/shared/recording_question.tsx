@@ -9,15 +9,19 @@ import styles from './recording_question.module.css'
 export const recordingQuestions = ['alarmPermission', 'background', 'singleStream', 'displacement'] as const
 type RecordingQuestion = (typeof recordingQuestions)[number]
 
-/** Asks before a recording disturbs others, or for what it needs of the device. Whoever goes back says no. */
-export async function askAboutRecording(navigator: Navigator, question: RecordingQuestion): Promise<boolean> {
-  const answer = await showAppBottomSheet<boolean>(navigator, () => <Question question={question} />, {
+/** Asks before a recording disturbs `others`, or for what it needs of the device. Whoever goes back says no. */
+export async function askAboutRecording(
+  navigator: Navigator,
+  question: RecordingQuestion,
+  others: readonly string[] = [],
+): Promise<boolean> {
+  const answer = await showAppBottomSheet<boolean>(navigator, () => <Question question={question} others={others} />, {
     background: 'transparent',
   })
   return answer === true
 }
 
-function Question({ question }: { question: RecordingQuestion }) {
+function Question({ question, others }: { question: RecordingQuestion; others: readonly string[] }) {
   const close = useClosePopup<boolean>()
   const text = questions[question](useLanguage())
   // The first row has the focus: the way on where the device is asked, the safe one where others are disturbed.
@@ -26,6 +30,15 @@ function Question({ question }: { question: RecordingQuestion }) {
     <GlassSheet>
       <h2 className={styles.title}>{text.title}</h2>
       <p className={styles.body}>{text.body}</p>
+      {others.length > 0 && (
+        <ul className={styles.others}>
+          {others.map((other) => (
+            <li key={other} dir="auto">
+              {other}
+            </li>
+          ))}
+        </ul>
+      )}
       <MenuRow
         icon={firstIsYes ? 'settings' : 'close'}
         label={text.first}
