@@ -15,3 +15,14 @@ export function callAt(time: Date, action: () => void, signal: AbortSignal) {
   signal.addEventListener('abort', () => clearTimeout(timer), { once: true })
   look()
 }
+
+/** Calls some seconds after the clock on the wall has been set back. */
+export function whenSetBack(action: () => void, signal: AbortSignal) {
+  let last = Date.now()
+  const timer = setInterval(() => {
+    const now = Date.now()
+    if (now < last) action()
+    last = now
+  }, mostWaitMs)
+  signal.addEventListener('abort', () => clearInterval(timer), { once: true })
+}

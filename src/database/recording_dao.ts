@@ -42,6 +42,14 @@ export class RecordingDao {
     )
   }
 
+  /** Recordings for which nobody was there in time, though their end is still to come. */
+  listMissedAhead(now: Date): Rows<RecordingRow> {
+    return this.#select(
+      `WHERE scheduled_end_at > ? AND error_message IN ('missed_window', 'interrupted_partial', 'failure_interrupted')`,
+      [now],
+    )
+  }
+
   /** What records now, what will, and what was recorded, newest first; without those of deleted playlists. */
   listAll(): Rows<RecordingRow> {
     return this.#select(
@@ -94,6 +102,23 @@ export class RecordingDao {
       [at, id],
     )
     return changes > 0
+  }
+
+  /** As it was before it ended. */
+  resume(id: number) {
+    this.#db.run(
+      `UPDATE recordings SET status = iif(started_at IS NULL, 'pending', 'running'), finished_at = NULL, error_message = NULL
+       WHERE id = ?`,
+      [id],
+    )
+  }
+
+  /** As it was before it began. */
+  postpone(id: number): boolean {
+    return this.#change('started_at = NULL, file_path = NULL, file_size_bytes = 0, status = ?', ['pending'], {
+      id,
+      status: 'running',
+    })
   }
 
   setCancelRequested(id: number, at: Date) {

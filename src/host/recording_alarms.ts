@@ -21,8 +21,8 @@ export class RecordingAlarms implements RecordingAlarmsService {
   #kept: Kept
   #writing: Promise<unknown> = Promise.resolve()
   #ring: ((recordingId: number) => void) | null = null
-  /** What this listener has heard already. */
-  readonly #rung = new Map<string, number>()
+  /** Recordings whose alarm the listener has heard. */
+  readonly #rung = new Set<string>()
   #waiting = new AbortController()
 
   private constructor(path: string, kept: Kept, changed: () => void) {
@@ -47,6 +47,8 @@ export class RecordingAlarms implements RecordingAlarmsService {
   async set(alarms: readonly RecordingAlarm[]) {
     const times = alarms.map(({ recordingId, at }) => [recordingId, at.getTime()])
     const kept = this.#keep({ alarms: Object.fromEntries(times) as Kept['alarms'] })
+    // By a clock that was ahead some may have rung too early. Once too often does no harm.
+    this.#rung.clear()
     this.#wait()
     await kept
   }
@@ -96,12 +98,12 @@ export class RecordingAlarms implements RecordingAlarmsService {
     this.#waiting.abort()
     this.#waiting = new AbortController()
     const [next] = Object.entries(this.#kept.alarms)
-      .filter(([id, at]) => this.#rung.get(id) !== at)
+      .filter(([id]) => !this.#rung.has(id))
       .sort(([, a], [, b]) => a - b)
     if (!next || !this.#ring) return
     const [id, at] = next
     const ring = () => {
-      this.#rung.set(id, at)
+      this.#rung.add(id)
       this.#ring?.(Number(id))
       this.#wait()
     }

@@ -1,6 +1,6 @@
 import { copyFile, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { FaultName, FaultSetting } from '../../tools/provider/faults.ts'
 import { startProvider, type SampleProvider } from '../../tools/provider/provider.ts'
 import { DiskFull } from '../core/errors/disk_full.ts'
@@ -264,6 +264,27 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   Object.assign(platform.recordingAlarms, { set: () => Promise.reject(new DiskFull()) })
   await control.start()
   expect(await outcomeOf(toCome)).toBe('cancelled null')
+})
+
+test('a clock that was ahead for an hour costs nothing', async () => {
+  const { database, platform, folder } = runtime
+  Object.assign(platform, { recordingAlarms: await RecordingAlarms.load(join(folder, 'alarms.json')) })
+  const hour = 3600
+  const now = await addRecording(database, 'demo/1.ts', { startsInSeconds: hour, seconds: hour })
+  const later = await addRecording(database, 'demo/3.ts', { startsInSeconds: 2 * hour, seconds: hour })
+  const start = Date.now()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'], now: start + 2.5 * hour * 1000 })
+  const files = new RecordingFolder(folder, { require: () => {} })
+  await new RecordingControl(runtime, files, engine).start()
+  await expect.poll(() => outcomeOf(now)).toBe('failed missed_window')
+  await expect.poll(() => outcomeOf(later)).toContain('running')
+
+  vi.setSystemTime(start + 1.5 * hour * 1000)
+  vi.advanceTimersByTime(10_000)
+  await expect.poll(() => outcomeOf(later)).toContain('pending null')
+  await expect.poll(() => outcomeOf(now)).toBe('running null, whole')
+  await engine.halt(now, 'stop')
 })
 
 test('without any page, a host records what is due, goes on with what the last one left, and keeps what is to come', async () => {

@@ -23,6 +23,12 @@ export const wakeAtOf = ({
 }: Pick<Recording, 'effectiveWakeAt' | 'scheduledStartAt'>) =>
   effectiveWakeAt ?? new Date(scheduledStartAt.getTime() - wakeLeadMs)
 
+/** A clock that was ahead has begun it too early. */
+export const isEarlyAt = (
+  recording: Pick<Recording, 'effectiveWakeAt' | 'scheduledStartAt' | 'createdAt'>,
+  time: Date,
+) => wakeAtOf(recording) > time && recording.createdAt <= time
+
 /** What was caught before a failure can be watched too. */
 export const isPlayable = ({ status, filePath, usableMedia }: Recording) =>
   filePath !== null && (status === 'completed' || (status === 'failed' && usableMedia))

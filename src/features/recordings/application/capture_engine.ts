@@ -5,7 +5,7 @@ import { callAt } from '../../../core/wall_clock.ts'
 import { recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { effectiveEndAt, isOverAt } from '../../library/application/recording.ts'
+import { effectiveEndAt, isEarlyAt, isOverAt } from '../../library/application/recording.ts'
 import { captureLimits } from '../data/capture_limits.ts'
 import { CaptureFailure } from '../data/capture_parts.ts'
 import { captureStream } from '../data/capture_stream.ts'
@@ -14,8 +14,8 @@ import { ChannelRelay } from './channel_relay.ts'
 import type { OutcomeCode } from './outcome_text.ts'
 import { findRecordingSource, type RecordingSource } from './recording_source.ts'
 
-/** Why a capture ends before its time. */
-export type HaltReason = 'stop' | 'cancel'
+/** Why a capture ends before its time. What is postponed begins anew when it is due. */
+export type HaltReason = 'stop' | 'cancel' | 'postpone'
 
 interface RunningCapture {
   /** Aborts with the reason. */
@@ -72,7 +72,7 @@ export class CaptureEngine {
   /** Ends when the recording has its final state. The first reason counts. False when it isn't being captured. */
   async halt(id: number, reason: HaltReason): Promise<boolean> {
     const capture = this.#running.get(id)
-    if (capture) AppLogger.info(`recording: user requested ${reason} for id=${id}`)
+    if (capture) AppLogger.info(`recording: ${reason} requested for id=${id}`)
     capture?.halting.abort(reason)
     await capture?.ended
     return capture !== undefined
@@ -105,6 +105,7 @@ export class CaptureEngine {
     const { id } = recording
     const { recordings } = this.#runtime.database
     const source = isOverAt(recording, new Date()) ? 'missed_window' : await this.#findSource(recording, halted)
+    if (halted.reason === 'postpone') return
     if (halted.aborted) await recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
     else if (typeof source === 'string') await recordings.markFailed(id, source, new Date())
     else await this.#write(recording, source, this.#markRunning(id), halted)
@@ -114,6 +115,10 @@ export class CaptureEngine {
   async #goOn(row: RecordingRow, halted: AbortSignal) {
     const { id, scheduledEndAt, cancelRequestedAt } = row
     const recording = recordingFromRow(row)
+    if (isEarlyAt(recording, new Date())) {
+      await this.#runtime.database.recordings.postpone(id)
+      return
+    }
     const isOver = scheduledEndAt <= new Date() || cancelRequestedAt !== null || this.#untold.has(id)
     const source = isOver ? null : await this.#findSource(recording, halted)
     if (source === null || typeof source === 'string' || halted.aborted) {
@@ -185,11 +190,12 @@ export class CaptureEngine {
       failure = error instanceof CaptureFailure ? error.code : isStorage ? 'failure_storage' : 'failure_unexpected'
       AppLogger.warn(`recording: id=${id} failed: ${failure}`, error)
     }
-    const isCancelled = !failure && signal.reason === 'cancel'
+    const endedBy = signal.reason as unknown
     over.abort()
     await file?.close().catch(() => (failure ??= 'failure_storage'))
-    if (await begun) await this.#finish(id, { isCancelled, failure, note, reason })
-    else await this.#files.remove(recordingPath(id))
+    if (!(await begun)) await this.#files.remove(recordingPath(id))
+    else if (endedBy === 'postpone') await this.#runtime.database.recordings.postpone(id)
+    else await this.#finish(id, { isCancelled: !failure && endedBy === 'cancel', failure, note, reason })
   }
 
   #markRunning(id: number): Promise<boolean> {

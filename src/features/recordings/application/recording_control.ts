@@ -1,10 +1,12 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import { whenSetBack } from '../../../core/wall_clock.ts'
+import { recordingFromRow } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
 import { createRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
-import { wakeAtOf } from '../../library/application/recording.ts'
+import { isEarlyAt, isOverAt, wakeAtOf } from '../../library/application/recording.ts'
 import { drainRecordingFileDeletions, queueOrphans } from './recording_deletions.ts'
 
 /**
@@ -29,9 +31,10 @@ export class RecordingControl {
   /** Goes on with what an earlier run has left, and begins to follow the clock. */
   async start() {
     const { database, platform } = this.#runtime
-    await this.#applyHalts()
-    this.#follow(await database.recordings.listActive())
     const forEver = new AbortController().signal
+    await this.#applyHalts()
+    await this.#mendTimes()
+    whenSetBack(() => logFailure(this.#mendTimes()), forEver)
     database.recordings.listActive.watch(
       [],
       (rows) => this.#follow(rows),
@@ -115,6 +118,22 @@ export class RecordingControl {
     for (const { id, status } of rows) {
       if (status === 'running') logFailure(this.#engine.capture(id))
     }
+  }
+
+  /** A clock that was ahead for a while, as when a machine starts, has missed or begun what is still to come. */
+  async #mendTimes() {
+    const { recordings } = this.#runtime.database
+    const now = new Date()
+    for (const row of await recordings.listActive()) {
+      if (isEarlyAt(row, now)) await this.#engine.halt(row.id, 'postpone')
+    }
+    for (const row of await recordings.listMissedAhead(now)) {
+      const isStillToCome = row.startedAt ? row.finishedAt! > now : !isOverAt(recordingFromRow(row), now)
+      if (isStillToCome) await recordings.resume(row.id)
+    }
+    // The host may have rung some.
+    this.#alarms = ''
+    this.#follow(await recordings.listActive())
   }
 
   async #keepAlarms(rows: readonly RecordingRow[]) {
