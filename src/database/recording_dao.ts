@@ -72,6 +72,12 @@ export class RecordingDao {
     return this.#db.values('SELECT 1 FROM recordings WHERE file_path = ? LIMIT 1', [relativePath]).length > 0
   }
 
+  /** The highest number that a recording has ever had. */
+  lastId(): number {
+    const [row] = this.#db.values("SELECT seq FROM sqlite_sequence WHERE name = 'recordings'")
+    return (row?.[0] as number | undefined) ?? 0
+  }
+
   insertRecording(recording: NewRecording): number {
     return insertRow(this.#db, recordings, recording)
   }

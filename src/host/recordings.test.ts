@@ -1,4 +1,4 @@
-import { copyFile, readFile, stat } from 'node:fs/promises'
+import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { FaultName, FaultSetting } from '../../tools/provider/faults.ts'
@@ -264,6 +264,30 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   Object.assign(platform.recordingAlarms, { set: () => Promise.reject(new DiskFull()) })
   await control.start()
   expect(await outcomeOf(toCome)).toBe('cancelled null')
+})
+
+test('while an import writes, what is on now is recorded all the same, and two presses are one recording', async () => {
+  const { database, platform, folder } = runtime
+  Object.assign(platform, { recordingAlarms: await RecordingAlarms.load(join(folder, 'alarms.json')) })
+  const control = new RecordingControl(runtime, new RecordingFolder(folder, { require: () => {} }), engine)
+  const before = await addRecording(database, 'demo/1.ts', { startsInSeconds: 3600 })
+  const importing = Promise.withResolvers<void>()
+  const imported = database.transaction(() => importing.promise)
+  const { scheduledStartAt: stop } = (await database.recordings.findById(before))!
+  const programme = { id: 1, title: 'News', start: new Date(), stop }
+  const request = { channelId: 1, programme, displacedIds: [] }
+  const answers = await Promise.all([control.startRecordNow(request), control.startRecordNow(request)])
+  const id = before + 1
+  expect(answers[0]).toMatchObject({ recording: { id, programTitleAtRecordTime: 'News' } })
+  await expect.poll(async () => (await stat(join(folder, 'recordings', `${id}.ts`))).size).toBeGreaterThan(100_000)
+  expect(await database.recordings.findById(id)).toBeNull()
+  importing.resolve()
+  await imported
+  await expect.poll(() => database.recordings.findById(id)).toMatchObject({ status: 'running' })
+  await expect.poll(() => readdir(join(folder, 'recordings'))).toEqual([`${id}.ts`])
+  expect(await control.halt(id, false)).toBe('stopped')
+  expect(await outcomeOf(id)).toBe('completed null, can be played, whole')
+  expect((await database.recordings.listAll()).length).toBe(2)
 })
 
 test('a clock that was ahead for an hour costs nothing', async () => {

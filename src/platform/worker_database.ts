@@ -8,6 +8,8 @@ export interface DatabaseTransaction extends AccessObjects {
 }
 
 export type WorkerDatabase = AppDatabase & {
+  /** Several reads at once, with access objects that answer at once. Nobody's transaction keeps them waiting. */
+  read<T>(action: (db: AccessObjects) => T): T
   /**
    * Several writes as one. Name the parameter like the outer object (`(db) => …`): a call on the outer one would wait
    * for this transaction to end. Never wait for the network inside; everybody else's writes wait meanwhile.

@@ -57,6 +57,8 @@ export async function openWorkerDatabase(
   return new Proxy(database as WorkerDatabase, {
     get(_, name) {
       switch (name) {
+        case 'read':
+          return <T>(action: (db: AccessObjects) => T) => action(readObjects)
         case 'transaction':
           return <T>(action: (db: DatabaseTransaction) => Promise<T> | T) =>
             writer.transaction(() =>

@@ -64,9 +64,14 @@ export class CaptureEngine {
   capture(id: number): Promise<void> {
     return this.#run(id, async (halted) => {
       const row = await this.#runtime.database.recordings.findById(id)
-      if (row?.status === 'pending') await this.#begin(recordingFromRow(row), halted)
+      if (row?.status === 'pending') await this.#begin(recordingFromRow(row), Promise.resolve(true), halted)
       if (row?.status === 'running') await this.#goOn(row, halted)
     })
+  }
+
+  /** Records what is on now. `stored` gives true once there is a row, and false when there won't be one. */
+  captureNow(recording: Recording, stored: Promise<boolean>): Promise<void> {
+    return this.#run(recording.id, (halted) => this.#begin(recording, stored, halted))
   }
 
   /** Ends when the recording has its final state. The first reason counts. False when it isn't being captured. */
@@ -101,14 +106,18 @@ export class CaptureEngine {
     await ended
   }
 
-  async #begin(recording: Recording, halted: AbortSignal) {
+  async #begin(recording: Recording, stored: Promise<boolean>, halted: AbortSignal) {
     const { id } = recording
     const { recordings } = this.#runtime.database
     const source = isOverAt(recording, new Date()) ? 'missed_window' : await this.#findSource(recording, halted)
-    if (halted.reason === 'postpone') return
+    if (typeof source !== 'string' && !halted.aborted) {
+      const now = new Date()
+      const begun = stored.then((isStored) => isStored && this.#markRunning(id, now))
+      return this.#write(recording, source, begun, halted)
+    }
+    if (halted.reason === 'postpone' || !(await stored)) return
     if (halted.aborted) await recordings.transitionStatus(id, 'pending', 'cancelled', new Date())
-    else if (typeof source === 'string') await recordings.markFailed(id, source, new Date())
-    else await this.#write(recording, source, this.#markRunning(id), halted)
+    else await recordings.markFailed(id, source as OutcomeCode, new Date())
   }
 
   /** What is left of a recording goes into the same file, unless somebody has ended it. */
@@ -198,10 +207,9 @@ export class CaptureEngine {
     else await this.#finish(id, { isCancelled: !failure && endedBy === 'cancel', failure, note, reason })
   }
 
-  #markRunning(id: number): Promise<boolean> {
-    const now = new Date()
+  #markRunning(id: number, at: Date): Promise<boolean> {
     return this.#runtime.database.transaction(({ recordings }) => {
-      if (!recordings.markRunning(id, now)) return false
+      if (!recordings.markRunning(id, at)) return false
       recordings.setFilePath(id, recordingPath(id))
       return true
     })

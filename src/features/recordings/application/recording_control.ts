@@ -1,11 +1,12 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import { pause } from '../../../core/pause.ts'
 import { whenSetBack } from '../../../core/wall_clock.ts'
 import { recordingFromRow } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
-import { createRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
+import { createRecording, planRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
 import { isEarlyAt, isOverAt, wakeAtOf } from '../../library/application/recording.ts'
 import { drainRecordingFileDeletions, queueOrphans } from './recording_deletions.ts'
 
@@ -14,11 +15,15 @@ import { drainRecordingFileDeletions, queueOrphans } from './recording_deletions
  */
 export type HaltOutcome = 'stopped' | 'cancelled' | 'repairedPhantom' | 'pending'
 
+/** So long the user waits for what the database says. */
+const patienceMs = 1000
+
 /** What the page asks of recordings beyond their rows. Lives in the `recordings` worker, so a capture outlives the page. */
 export class RecordingControl {
   readonly #runtime: WorkerRuntime
   readonly #files: RecordingFiles
   readonly #engine: CaptureEngine
+  #lastId = 0
   /** As the host has them. */
   #alarms = ''
 
@@ -46,10 +51,17 @@ export class RecordingControl {
 
   /** Adds a recording of what is on, and begins it, unless something stands against it. */
   async startRecordNow(request: RecordingRequest): Promise<RecordingAnswer> {
-    const answer = await this.#create(request)
+    const now = new Date()
+    const id = this.#newId()
+    const plan = this.#runtime.database.read((db) => planRecording(db, request, now, id))
+    if (!('row' in plan)) return plan
+    // While an import writes, the row has to wait, and so would the user. What is on now doesn't.
+    const recording = recordingFromRow(plan.row)
+    const created = this.#create(request, now, id)
+    const stored = created.then((answer) => 'recording' in answer && answer.recording.id === id)
     // Ends with the recording; its failures stand in the row.
-    if ('recording' in answer) logFailure(this.#engine.capture(answer.recording.id))
-    return answer
+    logFailure(this.#engine.captureNow(recording, stored))
+    return Promise.race([created, pause(patienceMs, new AbortController().signal).then(() => ({ recording }))])
   }
 
   /** Adds one to come, which begins by itself. */
@@ -166,8 +178,15 @@ export class RecordingControl {
     if (ids.length > 0) logFailure(platform.recordingAlarms.forgetHalts(ids))
   }
 
-  async #create(request: RecordingRequest): Promise<RecordingAnswer> {
-    return this.#runtime.database.transaction((db) => createRecording(db, request, new Date()))
+  #create(request: RecordingRequest, now = new Date(), id = this.#newId()): Promise<RecordingAnswer> {
+    return this.#runtime.database.transaction((db) => createRecording(db, request, now, id))
+  }
+
+  /** Those whose rows still wait have numbers too. */
+  #newId(): number {
+    const storedId = this.#runtime.database.read(({ recordings }) => recordings.lastId())
+    this.#lastId = Math.max(this.#lastId, storedId) + 1
+    return this.#lastId
   }
 }
 
