@@ -39,7 +39,7 @@ export class HlsCapture {
       targetSeconds = list.targetSeconds ?? targetSeconds
       // Counted from the last request: on a slow line the next segment is there already.
       const nextAt = askedAt + pauseMsAfter(list, hasNew ? targetSeconds : targetSeconds / 2)
-      await pause(nextAt - performance.now(), signal)
+      await pause(Math.max(0, nextAt - performance.now()), signal)
       if (signal.aborted) return false
       askedAt = performance.now()
       list = await read(await openPart(this.#capture, address))
