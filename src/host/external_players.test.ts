@@ -1,4 +1,4 @@
-import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -16,7 +16,11 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
   const lookup = { resolveStreamHost: async (address: string) => ({ address, headers: {} }) }
-  players = new ExternalPlayers(new ProviderConnections(httpTransport, lookup), async (path) => join(folder, path))
+  players = new ExternalPlayers(
+    new ProviderConnections(httpTransport, lookup),
+    async (path) => join(folder, path),
+    folder,
+  )
 })
 afterEach(async () => {
   vi.unstubAllEnvs()
@@ -32,28 +36,32 @@ const given = () => readFile(join(folder, 'given'), 'utf8').then((text) => text.
 const stream = {
   address: 'http://host/live/me/secret/1.ts',
   headers: { 'user-agent': 'Kodi', Referer: 'http://tv', 'X-Other': '1' },
-  title: 'Été $(id)',
+  title: 'Été $(id)\n#EXTVLCOPT:sout=a',
   startSeconds: 0,
   connectionLimit: null,
 }
 
-test('a program gets the address and what it can take along', async () => {
+test('a program gets what it can take along, and the address in a file that only the user can read', async () => {
+  const list = join(folder, 'stream.m3u')
   await install('vlc')
   expect(await players.launch('vlc', stream)).toBe('started')
   expect(await given()).toEqual([
     '--http-user-agent=Kodi',
     '--http-referrer=http://tv',
     '--meta-title=Été $(id)',
+    '#EXTVLCOPT:sout=a',
     '--',
-    stream.address,
+    list,
   ])
+  expect(await readFile(list, 'utf8')).toBe(`#EXTM3U\n#EXTINF:-1,Été $(id)#EXTVLCOPT:sout=a\n${stream.address}\n`)
+  expect((await stat(list)).mode & 0o777).toBe(0o600)
   await players.launch('vlc', {
     ...stream,
     headers: {},
     address: 'file://documents/recordings/12.ts',
     startSeconds: 90,
   })
-  expect((await given()).slice(1)).toEqual(['--start-time=90', '--', join(folder, 'documents/recordings/12.ts')])
+  expect((await given()).slice(2)).toEqual(['--start-time=90', '--', join(folder, 'documents/recordings/12.ts')])
 })
 
 test('what could be anything else than a stream reaches no program', async () => {

@@ -1,22 +1,34 @@
 import { spawn } from 'node:child_process'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger } from '../core/log/logger.ts'
 import { isPlayableStreamAddress } from '../core/network/allowed_addresses.ts'
 import type { ExternalPlayer, ExternalPlayersService, ForeignStream } from '../platform/contracts.ts'
 import type { ProviderConnections } from './media/provider_connections.ts'
+import { replaceFile } from './replace_file.ts'
 
 /** One that ends sooner with an error never started. */
 const startMs = 1000
 const recording = /^file:\/\/(.*\brecordings\/\d+\.ts)$/
 
-/** Gives streams to other programs of this machine, by argument list: no shell reads what a playlist says. */
+/** By then the slowest player has read its list. */
+const listMs = 60_000
+
+/**
+ * Gives streams to other programs of this machine, by argument list: no shell reads what a playlist says. Everybody on this
+ * machine can read such a list, and addresses hold logins: so the address stands in a file that only the user can read.
+ */
 export class ExternalPlayers implements ExternalPlayersService {
   readonly #connections: ProviderConnections
   readonly #locateFile: (path: string) => Promise<string>
+  readonly #listPath: string
+  #forgetting: NodeJS.Timeout | undefined
 
-  constructor(connections: ProviderConnections, locateFile: (path: string) => Promise<string>) {
+  constructor(connections: ProviderConnections, locateFile: (path: string) => Promise<string>, home: string) {
     this.#connections = connections
     this.#locateFile = locateFile
+    this.#listPath = join(home, 'stream.m3u')
   }
 
   async launch(player: ExternalPlayer, stream: ForeignStream) {
@@ -45,7 +57,21 @@ export class ExternalPlayers implements ExternalPlayersService {
     if (path !== undefined) return this.#locateFile(path).catch(() => null)
     if (!isPlayableStreamAddress(stream.address)) return null
     await this.#connections.untilRoom(stream)
-    return stream.address
+    return this.#writeList(stream).catch((error: unknown) => {
+      AppLogger.warn('the list for an external player could not be written', error)
+      return null
+    })
+  }
+
+  async #writeList({ address, title }: ForeignStream): Promise<string> {
+    clearTimeout(this.#forgetting)
+    // A line more could be an option of the player.
+    const lines = ['#EXTM3U', `#EXTINF:-1,${title}`, address].map((line) => line.replaceAll(/[\r\n]/g, ''))
+    await replaceFile(this.#listPath, `${lines.join('\n')}\n`)
+    this.#forgetting = setTimeout(() => {
+      rm(this.#listPath, { force: true }).catch(() => {}) // the next one takes its place
+    }, listMs).unref()
+    return this.#listPath
   }
 }
 

@@ -111,7 +111,7 @@ test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machi
       resolvePlaybackUrl({ kind: 'movie', movie: { streamUrl } } as PlaybackSource),
     'another program': async (address) => {
       const stream = { address, headers: {}, title: '', startSeconds: 0, connectionLimit: 9 }
-      return (await new ExternalPlayers(connections, services.locateFile).launch('vlc', stream)) === 'started'
+      return (await new ExternalPlayers(connections, services.locateFile, folder).launch('vlc', stream)) === 'started'
     },
     'the browser': (address) => new Device({} as never, () => {}).openInBrowser(address).then(() => true),
     'a redirect': async (address) =>

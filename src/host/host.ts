@@ -110,7 +110,7 @@ export async function startHost({
     recordingAlarms,
     media,
     mpv,
-    externalPlayers: new ExternalPlayers(connections, streams.locateFile),
+    externalPlayers: new ExternalPlayers(connections, streams.locateFile, home),
     casting,
     ...network,
   }
