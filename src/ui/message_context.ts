@@ -1,6 +1,7 @@
-import type { MessageContext } from '../core/errors/user_messages.ts'
+import { userMessageForError, type MessageContext } from '../core/errors/user_messages.ts'
 import { connectTimeoutSetting, receiveTimeoutSetting } from '../core/settings/app_settings.ts'
 import { provider } from '../core/state/container.ts'
+import { useWatch } from '../core/state/react.tsx'
 import { appLanguage } from './language.ts'
 
 /** What a failure's sentence depends on: `userMessageForError(error, c.read(messageContext))`. */
@@ -9,3 +10,5 @@ export const messageContext = provider('messageContext', (ref): MessageContext =
   connectTimeoutSeconds: ref.watch(connectTimeoutSetting),
   receiveTimeoutSeconds: ref.watch(receiveTimeoutSetting),
 }))
+
+export const useFailureMessage = (error: unknown): string => userMessageForError(error, useWatch(messageContext))

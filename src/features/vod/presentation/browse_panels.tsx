@@ -3,6 +3,7 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { useFailureMessage } from '../../../ui/message_context.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { playlistList } from '../../library/application/playlist_state.ts'
 import { browseRules, type BrowseSection, type Shelf } from '../application/browse_section.ts'
@@ -28,12 +29,13 @@ export function NoPlaylistPanel({ section }: { section: BrowseSection }) {
 export function PlaylistsFailedPanel({ section, error }: { section: BrowseSection; error: unknown }) {
   const c = useContainer()
   const text = useBrowseTexts(section)
+  const reason = useFailureMessage(error)
   useFailureLog('playlists load failed', error)
   return (
     <VodStatusPanel
       icon="warning"
       title={text.failed}
-      message={text.failedHint}
+      message={reason}
       action={{ label: text.tryAgain, autofocus: true, onSelect: () => c.invalidate(playlistList) }}
     />
   )
@@ -54,9 +56,10 @@ export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: Br
     focus.await()
     refreshTitles(c, shelf).catch(reportError)
   }
+  const reason = useFailureMessage(error)
   useFailureLog('titles load failed', error)
   const [title, message, label] = error
-    ? [text.failed, text.failedHint, text.tryAgain]
+    ? [text.failed, reason, text.tryAgain]
     : [text.empty, text.emptyHint, text.refresh]
   return (
     <FocusZoneRegion

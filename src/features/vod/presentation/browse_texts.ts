@@ -79,12 +79,6 @@ const sectionTexts = {
       es: 'No se pudieron cargar tus películas',
       ar: 'تعذّر تحميل أفلامك',
     },
-    failedHint: {
-      en: 'Check your connection and try again. The rest of the app keeps working.',
-      fr: "Vérifie ta connexion et réessaie. Le reste de l'application continue de fonctionner.",
-      es: 'Comprueba tu conexión e inténtalo de nuevo. El resto de la aplicación sigue funcionando.',
-      ar: 'تحقّق من اتصالك وأعد المحاولة. بقية التطبيق تعمل كالمعتاد.',
-    },
   }),
   series: defineTexts({
     ...common,
@@ -122,6 +116,5 @@ const sectionTexts = {
       es: 'No se pudieron cargar las series. Desliza hacia abajo para reintentar, o actualiza desde Ajustes.',
       ar: 'تعذّر تحميل المسلسلات. أعِد المحاولة من الإعدادات.',
     },
-    failedHint: { en: '', fr: '', es: '', ar: '' },
   }),
 }

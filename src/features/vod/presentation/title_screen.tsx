@@ -6,6 +6,7 @@ import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
 import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { useFailureMessage } from '../../../ui/message_context.ts'
 import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
 import { isLockedAway, type CataloguePlace } from '../../library/application/category_exclusion.ts'
 import { browseRules } from '../application/browse_section.ts'
@@ -25,6 +26,7 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
   const browseText = useBrowseTexts(section)
   const found = useWatch(titleDetails(wanted), latestOf)
   const title = found.status === 'data' ? found.value : null
+  const reason = useFailureMessage(found.status === 'error' && found.error)
   const { categoryKind: kind } = browseRules[section]
   useGoHomeWhenLocked(title && { kind, playlistId: title.playlistId, categoryId: title.categoryId })
   useBackHandler(() => {
@@ -40,7 +42,7 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
         <VodStatusPanel
           icon="warning"
           title={browseText.failed}
-          message={browseText.failedHint || undefined}
+          message={reason}
           action={{ label: browseText.tryAgain, autofocus: true, onSelect: () => readTitleAgain(c, wanted) }}
         />
       )}

@@ -1,3 +1,4 @@
+import { userMessageForError } from '../../../../core/errors/user_messages.ts'
 import { latestOf, valueOr } from '../../../../core/state/async.ts'
 import { provider } from '../../../../core/state/container.ts'
 import { useWatch } from '../../../../core/state/react.tsx'
@@ -8,6 +9,7 @@ import { counted } from '../../../../core/translations/counted.ts'
 import { defineTexts, formatCompactCount } from '../../../../core/translations/languages.ts'
 import { appLanguage, useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
+import { messageContext } from '../../../../ui/message_context.ts'
 import { favoriteChannels, recentChannels } from '../../../library/application/own_lists.ts'
 import { effectivePlaylistId, playlistList } from '../../../library/application/playlist_state.ts'
 import { movieContinueWatching, seriesContinueWatching } from '../../../vod/application/continue_watching.ts'
@@ -50,6 +52,7 @@ const homeCaption = provider('homeCaption', (ref): string => {
   if (!item) return ''
   if (isFixed(item)) return text[item]
   const list = latestOf(ref.watch(playlistList))
+  if (list.status === 'error') return userMessageForError(list.error, ref.watch(messageContext))
   if (item === 'refresh' || item === 'playlists') {
     if (list.status !== 'data') return text.loading
     const times = list.value.flatMap(({ lastRefreshedAt }) => (lastRefreshedAt ? [lastRefreshedAt.getTime()] : []))
