@@ -15,6 +15,7 @@ import { portWire } from '../platform/node/port_wire.ts'
 import { BackgroundWork } from './background_work.ts'
 import { Casting } from './cast/casting.ts'
 import { CrashReports } from './crash_reports.ts'
+import { mendDatabase, watchForDamage } from './database/mend_database.ts'
 import type { DatabaseRole } from './database/thread.ts'
 import { TableChanges, WritePlace } from './database/write_place.ts'
 import { Device } from './device.ts'
@@ -63,6 +64,7 @@ export async function startHost({
   key,
   pageFolder,
   closeProgram = () => {},
+  restart = () => {},
   workChanged = () => {},
 }: {
   home: string
@@ -71,6 +73,8 @@ export async function startHost({
   pageFolder: string
   /** Ends the program, window included. */
   closeProgram?: () => void
+  /** Ends the host, and starts it again with the same port and key. */
+  restart?: () => void
   /** Without a window, the program goes on as long as there is any. */
   workChanged?: (work: HostWork) => void
 }): Promise<Host> {
@@ -78,9 +82,10 @@ export async function startHost({
   const room = new DiskRoom(home)
   room.makeRoom(neededToStart)
   const databasePath = join(home, 'documents', 'qorvane.sqlite')
+  const preferences = new PreferencesFile(join(home, 'preferences.json'))
+  const wasDamaged = await mendDatabase(home, databasePath, room, preferences)
   const network = await networkServices(home, room)
   const files = new ProgramFiles(home)
-  const preferences = new PreferencesFile(join(home, 'preferences.json'))
   const backgroundWork = new BackgroundWork(preferences, runTask)
   const ofLastRun = { diedAt: performance.now(), logins: await ProvenLogins.load(join(home, 'proven_logins.json')) }
   const settings = await SettingsStore.load(preferences)
@@ -169,11 +174,14 @@ export async function startHost({
   media.admitPage(server.port)
   backgroundWork.start()
   room.fillReserve()
+  // Once: where the disk itself fails, the program would do nothing but start.
+  const stopWatching = wasDamaged ? () => {} : watchForDamage(databasePath, () => current !== null, restart)
   return {
     port: server.port,
     services,
     startWorker,
     async close() {
+      stopWatching()
       backgroundWork.stop()
       await server.close()
       await casting.endSession()

@@ -29,6 +29,7 @@ process.on('message', (message: FromLauncher) => {
     key: message.key,
     port: message.port,
     pageFolder: fileURLToPath(new URL('../../dist', import.meta.url)),
+    restart: () => process.exit(),
     closeProgram: () => answer({ type: 'close' }),
     workChanged: (work) => answer({ type: 'work', work }),
   }).then(

@@ -1,6 +1,7 @@
 import { memo, useRef, type MouseEvent } from 'react'
 import { isPhoneLayout, isTvLayout, isWideLayout, type LayoutScreen } from '../../core/device/layout.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
+import { useDamageNotice } from '../../features/library/shared/damage_notice.tsx'
 import { directionOf } from '../../ui/focus/focus_zone.ts'
 import type { KeyPress } from '../../ui/focus/keys.ts'
 import { KeyRegion } from '../../ui/focus/react.tsx'
@@ -29,6 +30,7 @@ export function HomeShell() {
   const isTyping = useWatch(keyboardInset) > 0
   const shell = useRef<HTMLDivElement>(null)
   const revealRef = useRef<RailReveal | null>(null)
+  useDamageNotice()
   /** While the rail is out, a tap beside it only sends it away. */
   const closeRail = (event: MouseEvent) => {
     if (c.read(railRevealTarget) === 0) return

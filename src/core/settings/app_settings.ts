@@ -21,6 +21,8 @@ export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1
 export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)
 /** The user goes through the onboarding again, which is then no first telling of the playlists on the web. */
 export const onboardingReplaySetting = flagSetting('playlists_on_web_onboarding_replay_v1', false)
+/** The host has put a new database in the place of a damaged one, and the user hasn't heard of it yet. */
+export const databaseMendedSetting = flagSetting('database_mended_v1', false)
 /** With it the user and this device sign in to the web portal. The `catalogue` worker gets and changes it. */
 export const portalKeySetting = setting<string, string | null>('portal_key_v1', 'string', (stored) => stored || null)
 /** Unset, televisions do. */

@@ -18,17 +18,21 @@ const largestReserve = 12 * megabyte
 /** Where pictures from the internet are kept. */
 export const pictureFolder = (home: string) => join(home, 'cache')
 
+/** Where damaged databases are kept. */
+export const damagedFolder = (home: string) => join(home, 'documents', 'damaged')
+
 /**
- * Room on the disk, for whoever needs it most. Kept pictures give way first. Then imports and guides stop, so that the
- * user's own changes still fit. A reserve lets those through when other programs have filled the disk.
+ * Room on the disk, for whoever needs it most. Kept pictures give way first, and damaged databases after them. Then imports
+ * and guides stop, so that the user's own changes still fit. A reserve lets those through when other programs have filled
+ * the disk.
  */
 export class DiskRoom {
-  readonly #pictures: string
+  readonly #dispensable: readonly string[]
   readonly #reserve: string
   readonly #freeBytes: () => number
 
   constructor(home: string, freeBytes = () => freeBytesOf(home)) {
-    this.#pictures = pictureFolder(home)
+    this.#dispensable = [pictureFolder(home), damagedFolder(home)]
     this.#reserve = join(home, 'reserve')
     this.#freeBytes = freeBytes
   }
@@ -44,12 +48,12 @@ export class DiskRoom {
 
   /** For a large write that may take as much. Fails with `DiskFull`. */
   require(bytes: number) {
-    if (!this.#hasWithoutPictures(bytes + keptForUser)) throw new DiskFull()
+    if (!this.#hasOrMakes(bytes + keptForUser)) throw new DiskFull()
   }
 
   /** For what must go on: a start, and the user's own changes. False when there is none to be made. */
   makeRoom(bytes = neededByChange): boolean {
-    if (this.#hasWithoutPictures(bytes)) return true
+    if (this.#hasOrMakes(bytes)) return true
     const left = this.#reserveSize()
     if (left === 0) return false
     AppLogger.warn('the disk is full: a part of the reserve is used')
@@ -71,8 +75,10 @@ export class DiskRoom {
     }
   }
 
-  #hasWithoutPictures(bytes: number): boolean {
-    if (this.#freeBytes() < bytes) rmSync(this.#pictures, { recursive: true, force: true })
+  #hasOrMakes(bytes: number): boolean {
+    for (const folder of this.#dispensable) {
+      if (this.#freeBytes() < bytes) rmSync(folder, { recursive: true, force: true })
+    }
     return this.#freeBytes() >= bytes
   }
 

@@ -1,4 +1,5 @@
 import { DatabaseSync, constants, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { isDamagedDatabase } from '../../core/errors/sqlite_errors.ts'
 import { foldForSearch } from '../../core/text/fold.ts'
 import type { Connection, SqlValue } from '../../database/connection.ts'
 import { Rows, toSqlite, type ColumnHeads, type RecordOf, type Shape } from '../../database/table.ts'
@@ -15,6 +16,7 @@ interface Prepared {
  */
 export class SqliteConnection implements Connection {
   readonly database: DatabaseSync
+  readonly #onDamage: () => void
   readonly #prepared = new Map<string, Prepared>()
   readonly #heads = new WeakMap<Shape, { heads: ColumnHeads; list: string }>()
   #collecting: { reads: Set<string>; writes: Set<string> } | null = null
@@ -29,7 +31,9 @@ export class SqliteConnection implements Connection {
   /** Told after each commit that changed rows, with the tables that it wrote. */
   onCommit: ((tables: readonly string[]) => void) | null = null
 
-  constructor(path: string) {
+  /** `onDamage` is told when the file can't be read where a statement needs it. */
+  constructor(path: string, onDamage = () => {}) {
+    this.#onDamage = onDamage
     this.database = new DatabaseSync(path)
     // SQLite's own lower() leaves É and Ж as they are.
     this.database.function('lower_case', { deterministic: true }, (text) => String(text ?? '').toLowerCase())
@@ -68,27 +72,29 @@ export class SqliteConnection implements Connection {
 
   values(sql: string, values: readonly SqlValue[] = []): unknown[][] {
     // `all` finishes the query: a half-read one would keep this connection on old data.
-    return this.#prepare(sql).statement.all(...bound(values)) as unknown as unknown[][]
+    return this.#tellingDamage(() => this.#prepare(sql).statement.all(...bound(values)) as unknown as unknown[][])
   }
 
   run(sql: string, values: readonly SqlValue[] = []) {
-    const { changes, lastInsertRowid } = this.#prepare(sql).statement.run(...bound(values))
+    const { changes, lastInsertRowid } = this.#tellingDamage(() => this.#prepare(sql).statement.run(...bound(values)))
     return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
   }
 
   runMany(sql: string, rows: Iterable<readonly SqlValue[]>) {
-    const { statement } = this.#prepare(sql)
-    let count = 0
-    for (const row of rows) {
-      if (++count === 50 || count % 500 === 0) this.onManyRows?.()
-      statement.run(...bound(row))
-    }
+    this.#tellingDamage(() => {
+      const { statement } = this.#prepare(sql)
+      let count = 0
+      for (const row of rows) {
+        if (++count === 50 || count % 500 === 0) this.onManyRows?.()
+        statement.run(...bound(row))
+      }
+    })
   }
 
   exec(sql: string) {
     this.#collecting = { reads: this.tablesRead, writes: this.#tablesWritten }
     try {
-      this.database.exec(sql)
+      this.#tellingDamage(() => this.database.exec(sql))
     } finally {
       this.#collecting = null
     }
@@ -130,6 +136,15 @@ export class SqliteConnection implements Connection {
   close() {
     this.#prepared.clear()
     this.database.close()
+  }
+
+  #tellingDamage<T>(action: () => T): T {
+    try {
+      return action()
+    } catch (error) {
+      if (isDamagedDatabase(error)) this.#onDamage()
+      throw error
+    }
   }
 
   #totalChanges() {

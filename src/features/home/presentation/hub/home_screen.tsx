@@ -17,6 +17,7 @@ import { layoutScreen, useLayout } from '../../../../ui/theme/screen.ts'
 import { homeArt } from '../../application/home_art.ts'
 import { owesPortalNotice } from '../../application/home_notice.ts'
 import { homeRefreshOutcome, refreshFromHome } from '../../application/home_refresh.ts'
+import { useDamageNotice } from '../../../library/shared/damage_notice.tsx'
 import { PlaylistExpiryStrip } from '../../../playlists/shared/playlist_expiry_strip.tsx'
 import { HomeCaptionLine } from './home_caption_line.tsx'
 import { focusedHomeItem, restedHomeItem, type HomeItem } from './home_items.ts'
@@ -40,6 +41,7 @@ export function HomeScreen() {
   const margins = phoneMargins(useWatch(layoutScreen), cutout)
   const hasNotice = useWatch(owesPortalNotice)
   const [noticeBox, noticeRef] = useBoxSize<HTMLDivElement>()
+  useDamageNotice()
   useRefreshNotice()
   useLeaving()
   const parts = { first, onSelect: select }

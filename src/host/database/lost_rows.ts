@@ -1,0 +1,118 @@
+import { serverOf } from '../../core/network/server_address.ts'
+import { defaultUserAgent } from '../../core/network/request_headers.ts'
+import { localIsoTime } from '../../core/text/clock.ts'
+import type { Connection } from '../../database/connection.ts'
+import { insertRow } from '../../database/row_writes.ts'
+import { allTables, categories, playlists, recordings } from '../../database/schema.ts'
+
+/** The file of a recording. */
+export interface RecordedFile {
+  path: string
+  bytes: number
+  endedAt: Date
+}
+
+/**
+ * Where rows are lost on which others hang, these would go too, and files of recordings that no row knows are deleted at the
+ * next start. So others stand in for them, as far as the rest tells what they were. What may have been an adult category
+ * stays locked.
+ */
+export function replaceLostRows(db: Connection, files: readonly RecordedFile[], isLocked: boolean) {
+  for (const file of files) replaceRecording(db, file)
+  const playlistIds =
+    'SELECT playlist_id FROM channels UNION SELECT playlist_id FROM movies UNION SELECT playlist_id FROM recordings'
+  for (const id of db.values(`${playlistIds} EXCEPT SELECT id FROM playlists`).flat()) {
+    replacePlaylist(db, id as number, isLocked)
+  }
+  if (isLocked) replaceCategories(db)
+  for (const { name } of allTables) dropLostReferences(db, name)
+  // The guide comes again by itself.
+  db.exec('UPDATE playlists SET epg_last_refreshed_at = NULL')
+}
+
+function replaceRecording(db: Connection, { path, bytes, endedAt }: RecordedFile) {
+  const known = 'SELECT file_path FROM recordings UNION SELECT relative_path FROM recording_file_deletions'
+  if (db.values(`SELECT 1 WHERE ? IN (${known})`, [path]).length > 0) return
+  const [[playlistId]] = db.values('SELECT coalesce(min(id), 1) FROM playlists') as [[number]]
+  insertRow(
+    db,
+    recordings,
+    {
+      id: Number(/\d+/.exec(path)![0]),
+      playlistId,
+      channelNameAtRecordTime: localIsoTime(endedAt).slice(0, 16).replace('T', ' '),
+      status: 'completed',
+      filePath: path,
+      fileSizeBytes: bytes,
+      usableMedia: true,
+      scheduledStartAt: endedAt,
+      scheduledEndAt: endedAt,
+      startedAt: endedAt,
+      finishedAt: endedAt,
+    },
+    'INSERT OR IGNORE',
+  )
+}
+
+/** An account's addresses hold its login. That of an M3U list has to be typed in again. */
+function replacePlaylist(db: Connection, id: number, isLocked: boolean) {
+  const [[address]] = db.values(
+    `SELECT coalesce((SELECT stream_url FROM channels WHERE playlist_id = ?1 AND xtream_stream_id <> '' LIMIT 1),
+       (SELECT stream_url FROM movies WHERE playlist_id = ?1 LIMIT 1), '')`,
+    [id],
+  ) as [[string]]
+  const login = loginIn(address)
+  const now = new Date()
+  insertRow(db, playlists, {
+    id,
+    name: URL.parse(address)?.hostname ?? `TV ${id}`,
+    kind: login ? 'xtream' : 'm3u_url',
+    ...login,
+    userAgent: defaultUserAgent,
+    // It had a pattern of its own for adult categories, perhaps.
+    adultRegex: isLocked ? '.' : null,
+    createdAt: now,
+    updatedAt: now,
+  })
+}
+
+function loginIn(address: string) {
+  const [, username, password] = /\/(?:live|movie)\/([^/]+)\/([^/]+)\/[^/]+$/.exec(address) ?? []
+  if (!username || !password) return null
+  try {
+    return { host: serverOf(address), username: decodeURIComponent(username), password: decodeURIComponent(password) }
+  } catch {
+    return null // it only looks like one
+  }
+}
+
+/** Under a name that the lock knows, and hidden, for those who have given it another pattern. */
+function replaceCategories(db: Connection) {
+  for (const [table, kind] of [
+    ['channels', 'live'],
+    ['movies', 'vod'],
+    ['series', 'series'],
+  ]) {
+    const lost = `SELECT DISTINCT category_id, playlist_id FROM ${table}
+      WHERE category_id IS NOT NULL AND category_id NOT IN (SELECT id FROM categories)`
+    for (const [id, playlistId] of db.values(lost) as [number, number][]) {
+      insertRow(db, categories, {
+        id,
+        playlistId,
+        providerCategoryId: `lost ${id}`,
+        name: '18+',
+        kind: kind!,
+        isHidden: true,
+      })
+    }
+  }
+}
+
+/** As if what they refer to had been deleted. */
+function dropLostReferences(db: Connection, table: string) {
+  const keys = db.values('SELECT "table", "from", "to", on_delete FROM pragma_foreign_key_list(?)', [table])
+  for (const [parent, column, id, onDelete] of keys as string[][]) {
+    const action = onDelete === 'CASCADE' ? `DELETE FROM ${table}` : `UPDATE ${table} SET ${column} = NULL`
+    db.exec(`${action} WHERE ${column} IS NOT NULL AND ${column} NOT IN (SELECT ${id} FROM ${parent})`)
+  }
+}

@@ -1,0 +1,76 @@
+import { closeSync, fstatSync, openSync, readSync, rmSync, writeSync } from 'node:fs'
+import { DatabaseSync } from 'node:sqlite'
+
+/** SQLite's own; all our files have it. */
+const pageBytes = 4096
+/** The list of tables is among the first that a file gets. */
+const searchedBytes = 64 * 1024 * 1024
+
+interface FoundTable {
+  name: string
+  /** The page with which it begins. */
+  root: number
+  sql: string
+}
+
+/**
+ * The tables of a file whose first page, or list of tables, is damaged: SQLite reads nothing of it then. The definitions are
+ * looked for in its bytes, as they stand there: "table", twice the name, the page, and the SQL.
+ */
+export function findTables(path: string): FoundTable[] {
+  const file = openSync(path, 'r')
+  try {
+    const bytes = Buffer.alloc(Math.min(searchedBytes, fstatSync(file).size))
+    readSync(file, bytes, 0, bytes.length, 0)
+    const found = new Map<string, FoundTable>()
+    const entries = bytes.toString('latin1').matchAll(/table([a-z_]+)\1([^]{1,4}?)(CREATE TABLE "?\1"? ?\()/g)
+    for (const { 1: name = '', 2: root = '', 3: start = '', 0: entry, index } of entries) {
+      const from = index + entry.length - start.length
+      const sql = definitionAt(bytes, from)
+      if (sql) found.set(name, { name, root: Buffer.from(root, 'latin1').readUIntBE(0, root.length), sql })
+    }
+    return [...found.values()]
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** Up to the bracket that closes the first one. */
+function definitionAt(bytes: Buffer, from: number): string | null {
+  let open = 0
+  for (let at = from; at < from + pageBytes && at < bytes.length; at++) {
+    if (bytes[at] === 0x28) open++
+    if (bytes[at] === 0x29 && --open === 0) return bytes.toString('utf8', from, at + 1)
+  }
+  return null
+}
+
+/** Meanwhile the file has a first page that knows this table alone. */
+export function withTable(path: string, table: FoundTable, action: () => void) {
+  const file = openSync(path, 'r+')
+  const before = Buffer.alloc(pageBytes)
+  readSync(file, before, 0, pageBytes, 0)
+  try {
+    const page = firstPage(`${path}.page`, table)
+    page.writeUInt32BE(Math.floor(fstatSync(file).size / pageBytes), 28)
+    writeSync(file, page, 0, pageBytes, 0)
+    action()
+  } finally {
+    writeSync(file, before, 0, pageBytes, 0)
+    closeSync(file)
+  }
+}
+
+/** SQLite writes it itself, into a small file. */
+function firstPage(path: string, { name, root, sql }: FoundTable): Buffer {
+  rmSync(path, { force: true })
+  const db = new DatabaseSync(path, { defensive: false })
+  db.exec(`${sql}; PRAGMA writable_schema = ON; UPDATE sqlite_schema SET rootpage = ${root} WHERE name = '${name}'`)
+  db.close()
+  const file = openSync(path, 'r')
+  const page = Buffer.alloc(pageBytes)
+  readSync(file, page, 0, pageBytes, 0)
+  closeSync(file)
+  rmSync(path)
+  return page
+}

@@ -1,0 +1,168 @@
+import { closeSync, existsSync, openSync, readdirSync, renameSync, writeSync } from 'node:fs'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { seedChannels, seedTitles } from '../../../tools/seed.ts'
+import { configureLogger } from '../../core/log/logger.ts'
+import { AccessObjects } from '../../database/access_objects.ts'
+import { DiskRoom } from '../../platform/node/disk_room.ts'
+import { mountSmallDisk } from '../../platform/node/fixture_disk.ts'
+import { damageMark, openConnection } from '../../platform/node/open_database.ts'
+import type { SqliteConnection } from '../../platform/node/sqlite.ts'
+import { PreferencesFile } from '../preferences.ts'
+import { mendDatabase } from './mend_database.ts'
+
+configureLogger({ print: () => {} })
+
+let home: string
+let path: string
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'qorvane-damage-'))
+  path = join(home, 'documents', 'qorvane.sqlite')
+})
+afterEach(() => rm(home, { recursive: true, force: true }))
+
+const count = 5000
+const preferences = () => new PreferencesFile(join(home, 'preferences.json'))
+const mend = () => mendDatabase(home, path, new DiskRoom(home), preferences())
+
+/** An account with favourites, positions and recordings. */
+async function makeDatabase() {
+  await mkdir(join(home, 'documents', 'recordings'), { recursive: true })
+  const db = await openConnection(path, 'write')
+  seedTitles(db, seedChannels(db, count), count, 10)
+  db.exec(`
+    UPDATE playlists SET kind = 'xtream', host = 'http://tv.test:8080', username = 'me', password = 'a/b';
+    UPDATE channels SET xtream_stream_id = id, stream_url = 'http://tv.test:8080/live/me/a%2Fb/' || id || '.ts';
+    UPDATE channels SET is_favorite = 1 WHERE id % 10 = 0;
+    INSERT INTO watch_progress (playlist_id, kind, content_id, provider_id, position_ms, duration_ms, last_watched_at)
+      SELECT playlist_id, 'movie', id, id, 1, 2, 3 FROM movies WHERE id <= 1000;
+    INSERT INTO recordings (playlist_id, channel_name_at_record_time, status, file_path, scheduled_start_at, scheduled_end_at)
+      VALUES (1, 'News', 'completed', 'recordings/1.ts', 1, 2)`)
+  await writeFile(join(home, 'documents', 'recordings', '1.ts'), 'film')
+  return db
+}
+
+/** Of a table or index; the leaves hold its rows. */
+const pagesOf = (db: SqliteConnection, name: string) =>
+  db.values("SELECT pageno FROM dbstat WHERE name = ? AND pagetype = 'leaf' ORDER BY path", [name]).flat() as number[]
+
+function overwrite(pages: readonly number[]) {
+  const file = openSync(path, 'r+')
+  for (const page of pages) writeSync(file, Buffer.alloc(4096, 0xa7), 0, 4096, (page - 1) * 4096)
+  closeSync(file)
+}
+
+/** What users can't get back from their provider, and how many channels there are. */
+async function readBack() {
+  const db = await openConnection(path, 'write')
+  onTestFinished(() => db.close())
+  expect([db.values('PRAGMA integrity_check'), db.values('PRAGMA foreign_key_check')]).toEqual([[['ok']], []])
+  const number = (sql: string) => db.values(`SELECT count(*) FROM ${sql}`)[0]![0] as number
+  const [playlist] = new AccessObjects(db).playlists.selectLivePlaylists().all()
+  return {
+    db,
+    login: playlist && [playlist.kind, playlist.host, playlist.username, playlist.password].join(' '),
+    channels: number('channels'),
+    favorites: number('channels WHERE is_favorite'),
+    positions: number('watch_progress'),
+    recordings: number("recordings WHERE file_path = 'recordings/1.ts' AND status = 'completed'"),
+  }
+}
+
+const all = {
+  login: 'xtream http://tv.test:8080 me a/b',
+  channels: count,
+  favorites: count / 10,
+  positions: 1000,
+  recordings: 1,
+}
+
+test.each<{ what: string; pages: (db: SqliteConnection) => number[]; lost?: Partial<typeof all> }>([
+  { what: 'an index', pages: (db) => pagesOf(db, 'idx_channels_pl_name') },
+  { what: 'the first page', pages: () => [1] },
+  { what: 'the list of tables', pages: (db) => pagesOf(db, 'sqlite_schema').slice(-1) },
+  { what: 'the playlists', pages: (db) => pagesOf(db, 'playlists') },
+  { what: 'the recordings', pages: (db) => pagesOf(db, 'recordings') },
+  {
+    what: 'some channels in the middle, and the last positions',
+    pages: (db) => [...pagesOf(db, 'channels').slice(50, 52), pagesOf(db, 'watch_progress').at(-1)!],
+    lost: { channels: count - 100, favorites: count / 10 - 10, positions: 800 },
+  },
+])('damage in $what costs no more than what stood there', async ({ pages, lost = {} }) => {
+  const db = await makeDatabase()
+  const damaged = pages(db)
+  db.close()
+  overwrite(damaged)
+  // Whoever meets it leaves the mark.
+  const reading = openConnection(path, 'read').then((reader) => {
+    onTestFinished(() => reader.close())
+    for (const table of ['playlists', 'channels', 'watch_progress', 'recordings'])
+      reader.values(`SELECT * FROM ${table}`)
+    reader.values('SELECT name FROM channels INDEXED BY idx_channels_pl_name WHERE playlist_id = 1')
+  })
+  await expect(reading).rejects.toThrow(/malformed|not a database/)
+  expect(existsSync(damageMark(path))).toBe(true)
+
+  expect(await mend()).toBe(true)
+  const { db: _, ...found } = await readBack()
+  for (const [name, value] of Object.entries(found)) {
+    const least = lost[name as keyof typeof all]
+    if (least === undefined) expect([name, value]).toEqual([name, all[name as keyof typeof all]])
+    else expect(value, name).toBeGreaterThanOrEqual(least as number)
+  }
+  expect(await mend()).toBe(false)
+  expect(await preferences().readAll()).toEqual({ database_mended_v1: true })
+})
+
+test('mending goes on wherever it was interrupted, and keeps the last two damaged files with their logs', async () => {
+  ;(await makeDatabase()).close()
+  const mark = () => writeFile(damageMark(path), '')
+  const kept = () => readdirSync(join(home, 'documents', 'damaged'))
+  await mark()
+  await writeFile(`${path}.new`, 'half a database')
+  await mend()
+  expect((await readBack()).channels).toBe(count)
+
+  // The old file had just gone, its log not yet, and the new one not yet taken its name.
+  renameSync(path, `${path}.mended`)
+  await writeFile(`${path}-wal`, 'an old log')
+  expect(await mend()).toBe(false)
+  expect((await readBack()).channels).toBe(count)
+  expect(kept().filter((name) => name.endsWith('-wal'))).toHaveLength(1)
+
+  for (let month = 0; month < 3; month++) {
+    await mark()
+    await mend()
+  }
+  expect(kept().filter((name) => name.endsWith('.sqlite'))).toHaveLength(2)
+  expect((await readBack()).channels).toBe(count)
+})
+
+test('on a full disk what the user has made comes along, and the rest with the next refresh', async ({ skip }) => {
+  const disk = mountSmallDisk(60)
+  if (!disk) return skip('nobody may mount a small disk here')
+  onTestFinished(() => disk.unmount())
+  home = join(disk.folder, 'home')
+  path = join(home, 'documents', 'qorvane.sqlite')
+  ;(await makeDatabase()).close()
+  disk.fill(2 * 1024 * 1024)
+  await writeFile(damageMark(path), '')
+  await mend()
+  const { db: _, ...found } = await readBack()
+  expect(found).toEqual({ ...all, channels: all.favorites })
+})
+
+test.each([true, false])('channels whose categories are lost stay locked if adult ones are: %s', async (isLocked) => {
+  const db = await makeDatabase()
+  const pages = pagesOf(db, 'categories')
+  db.close()
+  overwrite(pages)
+  await preferences().write('parental.lock_enabled_v1', isLocked)
+  await writeFile(damageMark(path), '')
+  await mend()
+  const { db: mended, channels } = await readBack()
+  const isHidden = 'SELECT count(*) FROM channels JOIN categories c ON c.id = category_id WHERE c.is_hidden'
+  expect([channels, mended.values(isHidden)]).toEqual([count, [[isLocked ? count : 0]]])
+})
