@@ -150,6 +150,27 @@ export const faults = {
     touches: ['live'],
     seconds: 8,
   },
+  lostPackets: {
+    does: 'every few seconds some packets of a stream are missing',
+    touches: ['live'],
+    seconds: 8,
+    async answer(_, usual, seconds) {
+      const whole = await usual()
+      async function* body() {
+        let nextLossAt = Date.now() + seconds * 1000
+        for await (const piece of whole.body) {
+          if (Date.now() < nextLossAt) yield piece
+          else {
+            nextLossAt = Date.now() + seconds * 1000
+            const packets = Buffer.from(piece)
+            const lostAt = 188 * Math.floor(packets.length / 188 / 2)
+            yield Buffer.concat([packets.subarray(0, lostAt), packets.subarray(lostAt + 7 * 188)])
+          }
+        }
+      }
+      return { ...whole, body: body() }
+    },
+  },
   frozenStream: {
     does: 'a stream plays for some seconds, then sends nothing until this is cleared',
     touches: ['live'],

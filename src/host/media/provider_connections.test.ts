@@ -181,6 +181,8 @@ test('a login with which a stream plays is not wrong: the next one is too many, 
   const second = provider.open(channel(2))
   await vi.advanceTimersByTimeAsync(1200)
   expect(await second.outcome).toBe('concurrent')
+  provider.refusal.status = 401
+  expect(await refusalOf(provider.open(channel(2)))).toBe('auth')
   expect(provider.connections.countOpen(channel(3))).toBe(1)
   const third = provider.open(channel(3))
   await vi.advanceTimersByTimeAsync(300)

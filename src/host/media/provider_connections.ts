@@ -171,7 +171,7 @@ async function openPatiently<T>(
   const others = () => openStreams(account).filter((other) => other !== stream)
   const isRecording = stream.giveWay === null
   if (isRecording && others().length >= account.maxConnections) makeRoom(account)
-  for (let pauseMs = 200; ; pauseMs += 200) {
+  for (let pauseMs = 200; ; pauseMs = isRecording ? pauseMs + 200 : Math.min(pauseMs + 200, 800)) {
     if (!isRecording && recordingsOf(account).length >= account.maxConnections) throw noRoom()
     if (stream.state === 'closed') stream.state = 'asked'
     try {

@@ -28,6 +28,8 @@ const leastOpenSeconds = 12
 const pictureSeconds = 2
 /** A channel that fails before wasn't really seen. */
 const seenMs = 3000
+/** A decoder that gets so far is worth another quick try. */
+const provenMs = 10_000
 const stillMovingMs = 3000
 const recoveryMs = 6000
 
@@ -246,7 +248,9 @@ export class PlaybackRecovery {
     switch (progress.trouble(engine, patienceSeconds)) {
       case null:
         if (source.kind === 'live' && progress.playedMs >= seenMs) this.#seen = source
-        if (this.#cascade.settle()) this.#chances.startOver()
+        // Data may be damaged again and again.
+        if (progress.playedMs >= provenMs) this.#chances.giveBack('transient')
+        if (this.#cascade.settle()) this.#chances.giveBack('frozen')
         break
       case 'stalled':
         this.#now.happened({ what: 'stalled' })

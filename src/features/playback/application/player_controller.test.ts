@@ -260,7 +260,7 @@ test.each<[string, Parameters<FakeEngine['fail']>, object]>([
 test('a stream that has played well is opened again as quietly as the first time', async () => {
   await watch('news')
   for (let i = 0; i < 3; i++) {
-    await playFor(31)
+    await playFor(12)
     tv.engine.fail('PIPELINE_ERROR_DECODE', { kind: 'codecUnsupported', transient: true })
     await seconds(0)
     tv.engine.start()

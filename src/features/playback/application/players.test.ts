@@ -134,6 +134,22 @@ test('a stream that stands still says so, and comes back by itself', async () =>
   await expect.poll(phase).toBe('playing')
 })
 
+test('lost packets end no channel, and pause none', async () => {
+  await page.evaluate(() => phases.splice(0))
+  program.provider.faults.set('lostPackets', { seconds: 1 })
+  await watch()
+  // The picture survives the loss, or is opened again and again.
+  const isPast = async () => {
+    const now = await state()
+    const openings = await page.evaluate(() => phases.filter((phase) => phase === 'opening').length)
+    return openings > 2 || ('positionMs' in now && now.positionMs > 8000)
+  }
+  await expect.poll(isPast, { timeout: 30_000 }).toBe(true)
+  program.provider.faults.clear()
+  await expect.poll(phase).toBe('playing')
+  expect(await page.evaluate(() => phases)).not.toContain('paused')
+})
+
 test('a stream that breaks is opened again, though the provider refuses that first, and a refused login is not', async () => {
   await watch()
   await expect.poll(phase).toBe('playing')

@@ -3,17 +3,24 @@ import type { EngineError, ErrorKind } from '../player_engine.ts'
 /** What the player does about a failure. */
 export type Remedy = 'tell' | 'reportMissing' | 'openAgain' | 'waitForRecovery' | 'reconnect' | 'giveUp'
 
+/** `transient`: of a decoder; `frozen`: the picture stands still while the sound goes on. */
+type Hiccup = 'transient' | 'frozen'
+
 /**
  * Some failures go away when the stream is opened once more. Each sort gets one such try, and another once the stream has
  * played well again or the user opens anew.
  */
 export class SecondChances {
-  readonly #taken = new Set<string>()
+  readonly #taken = new Set<Hiccup>()
 
-  take(sort: 'transient' | 'frozen'): boolean {
+  take(sort: Hiccup): boolean {
     const isFirst = !this.#taken.has(sort)
     this.#taken.add(sort)
     return isFirst
+  }
+
+  giveBack(sort: Hiccup) {
+    this.#taken.delete(sort)
   }
 
   startOver() {

@@ -135,6 +135,11 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     await super.dispose()
   }
 
+  /** Chromium pauses by itself what it can't decode. */
+  override get paused() {
+    return super.paused && !this.#stream?.stopping.signal.aborted
+  }
+
   get tracks(): TrackList {
     if (!this.#stream) return noTracks
     const { audio, subtitle } = this.#playback.tracks
