@@ -84,6 +84,11 @@ export class RowPool<T> {
     return Math.max(0, Math.floor((this.#scrollTop - padding) / rowHeight))
   }
 
+  isInView(index: number): boolean {
+    const { firstInView } = this
+    return index >= firstInView && index <= firstInView + Math.floor(this.#height / (this.#config?.rowHeight ?? 1))
+  }
+
   configure(config: PoolConfig<T>) {
     const before = this.#config
     this.#config = config
@@ -112,8 +117,7 @@ export class RowPool<T> {
     const placeNow = (index: number) =>
       itemKeys[index] === keysBefore[index] ? index : itemKeys.indexOf(keysBefore[index]!)
     const { content } = this.#focused() ?? {}
-    const isInView = content && content.index >= firstInView && content.index <= firstInView + shown
-    if (isInView && focusTree.highlightMode === 'traditional') {
+    if (content && this.isInView(content.index) && focusTree.highlightMode === 'traditional') {
       const index = placeNow(content.index)
       // What has gone hands the focus to its neighbour, which is brought into view then.
       if (index >= 0) return this.#scrollTo(this.#placeOf(index, from + (index - content.index) * rowHeight), true)

@@ -13,8 +13,7 @@ import { playlistById } from '../../library/application/playlist_state.ts'
 import { coverageToTell, dismissedCoverageNotices } from '../application/guide_coverage.ts'
 import { openEpgSourcesSheet } from '../shared/epg_sources_sheet.tsx'
 import styles from './coverage_notice.module.css'
-import type { GuidePage } from './guide_page.ts'
-import { toolbarZone } from './guide_toolbar.tsx'
+import { toolbarZone, type GuidePage } from './guide_page.ts'
 
 export const coverageZone = 'guide.coverage'
 const buttons = ['add', 'dismiss']

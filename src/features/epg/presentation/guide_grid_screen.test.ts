@@ -53,17 +53,26 @@ test('by remote: from what is on now through the days, to a past programme and b
   await leavePlayer(page)
   expect(await numberFocused(page, 3)).toBe(onAir - 4)
 
-  // "Now" stands above all rows.
+  // "Now" stands above all rows, and Menu leads there from each.
+  const now = focused(page).and(page.getByRole('button', { name: 'Jump to now' }))
+  await page.keyboard.press('ContextMenu')
+  await now.waitFor()
+  await page.keyboard.press('Enter')
+  expect(await numberFocused(page, 3)).toBe(onAir)
   await page.keyboard.press('ArrowUp')
   await numberFocused(page, 2)
   await page.keyboard.press('ArrowUp')
   await numberFocused(page, 1)
   await page.keyboard.press('ArrowUp')
-  await focused(page)
-    .and(page.getByRole('button', { name: 'Jump to now' }))
-    .waitFor()
+  await now.waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => focused(page).getAttribute('data-air')).toBe('live')
+
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await focused(page)
+    .and(page.getByRole('button', { name: 'Schedule' }))
+    .waitFor()
 })
 
 test('by touch in Arabic: time runs from right to left, and the guide goes on under the finger without a jump', async () => {

@@ -6,7 +6,8 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
-import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { keyHandler, type KeyRow } from '../../../ui/focus/keys.ts'
+import { FocusZoneRegion, KeyRegion } from '../../../ui/focus/react.tsx'
 import { whenUserActs } from '../../../ui/focus/user_acts.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
@@ -21,9 +22,9 @@ import { coverageZone, CoverageNotice } from './coverage_notice.tsx'
 import { GuideGrid } from './guide_grid.tsx'
 import styles from './guide_grid_screen.module.css'
 import { guideMetrics } from './guide_metrics.ts'
-import { emptyZone, GuidePage } from './guide_page.ts'
+import { emptyZone, GuidePage, toolbarZone } from './guide_page.ts'
 import { GuideSkeleton } from './guide_skeleton.tsx'
-import { GuideToolbar, toolbarZone } from './guide_toolbar.tsx'
+import { GuideToolbar } from './guide_toolbar.tsx'
 
 /** What is on, today and all week. */
 export function GuideGridScreen({
@@ -45,18 +46,22 @@ export function GuideGridScreen({
   })
   useEffect(() => c.listen(minuteClock, () => page.followClock(c.read(minuteClock))), [c, page])
   return (
-    <div className={styles.screen} style={{ padding: inset }}>
-      <SectionAmbientBackdrop accent={sectionAccents.guide} />
-      <div className={styles.shell}>
-        <GuideToolbar page={page} below={coverage ? coverageZone : undefined} />
-        {coverage && <CoverageNotice page={page} {...coverage} />}
-        <div className={styles.body}>
-          <GuideBody page={page} channelId={channelId} above={coverage ? coverageZone : toolbarZone} />
+    <KeyRegion onKey={keyHandler(guideKeys, page)}>
+      <div className={styles.screen} style={{ padding: inset }}>
+        <SectionAmbientBackdrop accent={sectionAccents.guide} />
+        <div className={styles.shell}>
+          <GuideToolbar page={page} below={coverage ? coverageZone : undefined} />
+          {coverage && <CoverageNotice page={page} {...coverage} />}
+          <div className={styles.body}>
+            <GuideBody page={page} channelId={channelId} above={coverage ? coverageZone : toolbarZone} />
+          </div>
         </div>
       </div>
-    </div>
+    </KeyRegion>
   )
 }
+
+const guideKeys: KeyRow<GuidePage>[] = [{ key: 'menu', run: (page) => page.openTools() }]
 
 function GuideBody({
   page,

@@ -26,6 +26,7 @@ import { GuideScale } from './guide_metrics.ts'
 
 export const guideRows = 'guide.row'
 export const emptyZone = 'guide.empty'
+export const toolbarZone = 'guide.toolbar'
 export const toolbarMemory = { scope: 'guide', section: 'toolbar' }
 
 /** What the screen shows, for what keys and fingers do with it. */
@@ -106,12 +107,26 @@ export class GuidePage {
     this.pool.revealAmid(this.#lastIndex)
   }
 
+  /** To the day, "Now" and the filter, which stand above thousands of rows. */
+  openTools() {
+    this.userActs()
+    focusRegistry.focusZone(toolbarZone, 'now').catch(reportError)
+  }
+
+  /** A finger leaves the focus behind: it is in the rows that it sees. */
+  get #channelHere(): number | null {
+    if (this.#shown && !this.pool.isInView(this.#lastIndex)) {
+      return this.#shown.channels[this.pool.firstInView + 1]?.id ?? this.channelId
+    }
+    return this.channelId
+  }
+
   get #lastIndex(): number {
     return Math.max(0, this.#shown?.channels.findIndex(({ id }) => id === this.channelId) ?? 0)
   }
 
   /** The programme at that time in the channel's row, else in the row that the user was in. */
-  async focusTime(time: Date, channelId = this.channelId) {
+  async focusTime(time: Date, channelId = this.#channelHere) {
     const isNewest = this.#moves.start()
     if (!this.#shown) return
     const { scale, channels } = this.#shown

@@ -13,10 +13,9 @@ import { formatGuideDayLabel } from '../application/guide_day_label.ts'
 import { epgOnlyFilterState, guideWindowState } from '../application/guide_programmes.ts'
 import { guideDaysWithin, guideWindowDay, isSameCalendarDay } from '../application/guide_window.ts'
 import { guideMetrics } from './guide_metrics.ts'
-import { toolbarMemory, type GuidePage } from './guide_page.ts'
+import { toolbarMemory, toolbarZone, type GuidePage } from './guide_page.ts'
 import styles from './guide_toolbar.module.css'
 
-export const toolbarZone = 'guide.toolbar'
 const toolbarKeys = ['day', 'now', 'epgOnly', 'close']
 
 /** Which part of the guide is shown, and the ways to another one and out. */

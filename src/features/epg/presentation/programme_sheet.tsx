@@ -170,7 +170,8 @@ function ProgrammeActions({
       tone={i === 0 ? 'accent' : 'surface'}
       radius="var(--pill-radius)"
       className={styles.action}
-      autofocus={i === 0}
+      // The first one that does something yet.
+      autofocus={action !== 'remind' && (i === 0 || actions[0]![0] === 'remind')}
       onSelect={() => press(action)}
     />
   ))
