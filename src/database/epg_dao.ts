@@ -258,6 +258,16 @@ export class EpgProgrammeDao {
     return found.first() ?? null
   }
 
+  findProgrammeFrom(playlistId: number, providerChannelId: string, time: Date): GridProgramme | null {
+    const found = this.#db.select(
+      gridProgrammeColumns,
+      `FROM epg_programs WHERE playlist_id = ? AND provider_channel_id = ? AND start >= ? AND stop > start
+         AND +revision = (SELECT active_epg_revision FROM playlists WHERE id = ?) ORDER BY start LIMIT 1`,
+      [playlistId, providerChannelId, time, playlistId],
+    )
+    return found.first() ?? null
+  }
+
   /** The guide channels of the playlist's live channels that have a programme between the two times. */
   selectChannelsWithProgrammes(playlistId: number, from: Date, until: Date): string[] {
     const ids = this.#db.values(

@@ -12,6 +12,26 @@ beforeAll(async () => {
   const [[playlistId]] = connection.values('SELECT max(id) FROM playlists') as [[number]]
   seedGuide(connection, playlistId, { daysBack: 1, daysAhead: 2 })
   connection.run("DELETE FROM epg_programs WHERE provider_channel_id = 'sample.3'")
+  const ids = connection.values('SELECT provider_stream_id FROM channels WHERE playlist_id = ? ORDER BY id', [
+    playlistId,
+  ])
+  // The fifth channel has one programme a day; the sixth nothing for a day after what is on.
+  connection.run(
+    `DELETE FROM epg_programs WHERE provider_channel_id = ?1 AND id NOT IN
+       (SELECT min(id) FROM epg_programs WHERE provider_channel_id = ?1 GROUP BY start / 86400)`,
+    ids[4],
+  )
+  connection.run(
+    `UPDATE epg_programs SET start = start / 86400 * 86400, stop = start / 86400 * 86400 + 86400
+     WHERE provider_channel_id = ?`,
+    ids[4],
+  )
+  const now = Math.floor(Date.now() / 1000)
+  connection.run('DELETE FROM epg_programs WHERE provider_channel_id = ? AND start BETWEEN ? AND ?', [
+    ...ids[5]!,
+    now,
+    now + 86400,
+  ])
   connection.close()
 })
 afterEach(() => program.closePages())
@@ -74,6 +94,24 @@ test('by remote: from what is on now through the days, to a past programme and b
     .and(page.getByRole('button', { name: 'Schedule' }))
     .waitFor()
 })
+
+for (const { channel, kind } of [
+  { channel: 5, kind: "a whole day's programme" },
+  { channel: 6, kind: 'a day without any' },
+]) {
+  test(`each press passes ${kind}, and Left undoes Right`, async () => {
+    const page = await program.open(`/epg-grid?channel=${channel}`)
+    const seen = [await numberFocused(page, channel)]
+    const press = async (key: string, isNext: (number: number) => boolean) => {
+      await page.keyboard.press(key)
+      await expect.poll(async () => isNext(await numberFocused(page, channel))).toBe(true)
+      return numberFocused(page, channel)
+    }
+    seen.push(await press('ArrowRight', (number) => number > seen.at(-1)!))
+    await press('ArrowLeft', (number) => number === seen[0])
+    await press('ArrowRight', (number) => number === seen[1])
+  })
+}
 
 test('by touch in Arabic: time runs from right to left, and the guide goes on under the finger without a jump', async () => {
   const page = await program.open('/epg-grid?channel=3', {

@@ -169,16 +169,27 @@ export class GuidePage {
     this.followsNow = true
   }
 
-  /** At the end of a row the guide goes on. False where it ends. */
-  turnForward(lastStop: Date): boolean {
-    const window = pageGuideWindow(this.#c.read(guideWindowState), this.#shown!.scale.bounds, true)
-    if (!window) return false
-    if (!this.#isTurning) this.turnTo(window, lastStop).catch(reportError)
+  /** At the end of a row the guide goes on, to what comes next there. False where the guide ends. */
+  turnForward(channel: ListedChannel, lastStop: Date): boolean {
+    const page = pageGuideWindow(this.#c.read(guideWindowState), this.bounds, true)
+    if (!page) return false
+    if (!this.#isTurning) this.#turnToNext(channel, lastStop, page).catch(reportError)
     return true
   }
 
+  /** However late that is: after a whole day's programme, or a gap. */
+  async #turnToNext({ playlistId, providerStreamId }: ListedChannel, lastStop: Date, page: TimeWindow) {
+    const isNewest = this.#moves.start()
+    const { epgProgrammes } = this.#c.read(appDatabase)
+    const next = await epgProgrammes.findProgrammeFrom(playlistId, providerStreamId, lastStop).catch(() => null)
+    if (!isNewest()) return
+    const { bounds } = this
+    if (!next || next.start >= bounds.end) await this.turnTo(page, lastStop)
+    else await this.turnTo(next.start < page.end ? page : guideWindowBefore(next.start, bounds), next.start)
+  }
+
   /** To the programme before a row's first one; where there is none, to its channel. */
-  async turnBack(channel: ListedChannel, first: GridProgramme) {
+  async turnBack(channel: ListedChannel, first: Pick<GridProgramme, 'start'>) {
     if (this.#isTurning) return
     const isNewest = this.#moves.start()
     const { bounds } = this.#shown!.scale
@@ -194,7 +205,8 @@ export class GuidePage {
     }
     const page = pageGuideWindow(window, bounds, false)
     const isNear = first.start <= window.start && page !== null && before.stop > page.start
-    await this.turnTo(isNear ? page : guideWindowBefore(before.start, bounds), new Date(first.start.getTime() - 60_000))
+    const end = Math.min(first.start.getTime(), before.stop.getTime())
+    await this.turnTo(isNear ? page : guideWindowBefore(before.start, bounds), new Date(end - 60_000))
   }
 
   /** A finger has come to the edge of the window. */

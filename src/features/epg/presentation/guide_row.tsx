@@ -123,8 +123,8 @@ export function GuideRow({
           origin={scale.origin}
           onFocus={() => focused(false)}
           onEdge={(direction) => {
-            if (direction === 'end') return page.turnForward(cells.at(-1)?.stop ?? scale.drawn.end)
-            const first = programmes?.[0]
+            if (direction === 'end') return page.turnForward(channel, cells.at(-1)?.stop ?? scale.drawn.end)
+            const first = cells[0]
             if (direction !== 'start' || !first || first.start <= scale.bounds.start) return false
             page.turnBack(channel, first).catch(reportError)
             return true
