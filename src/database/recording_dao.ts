@@ -147,13 +147,13 @@ export class RecordingDao {
     return this.#change('channel_id = ?', [channelId], { id, status: 'pending' })
   }
 
-  /** Makes room for a recording before or after it; its alarm has to follow. */
-  adjustNeighbour(id: number, { endAt, wakeAt }: { endAt?: Date; wakeAt?: Date }): boolean {
-    return this.#change(
-      `scheduled_end_at = coalesce(?, scheduled_end_at), effective_wake_at = coalesce(?, effective_wake_at),
-       alarm_sync_pending = 1`,
-      [endAt, wakeAt],
-      { id, status: 'pending' },
+  /** Makes room for a recording before or after it, or takes it back; its alarm has to follow. */
+  adjustNeighbour(id: number, { endAt, wakeAt }: { endAt?: Date; wakeAt?: Date }) {
+    this.#db.run(
+      `UPDATE recordings SET scheduled_end_at = coalesce(?, scheduled_end_at),
+         effective_wake_at = coalesce(?, effective_wake_at), alarm_sync_pending = 1
+       WHERE id = ? AND status IN ('pending', 'running')`,
+      [endAt, wakeAt, id],
     )
   }
 

@@ -177,6 +177,24 @@ test('on an account for one connection, a recording begins when the one before i
   expect(requestsFor('demo/3.ts')[0]!.openedAt.getTime()).toBeGreaterThanOrEqual(before!.closedAt!.getTime())
 })
 
+test('a recording gives its last minutes to the next one, and has them back without it', async () => {
+  const { database } = runtime
+  const id = await addRecording(database, 'demo/1.ts', { seconds: 3600 })
+  const capture = engine.capture(id)
+  const endsIn = (seconds: number) =>
+    database.transaction(({ recordings }) =>
+      recordings.adjustNeighbour(id, { endAt: new Date(Date.now() + seconds * 1000) }),
+    )
+  await expect.poll(() => outcomeOf(id)).toContain('running')
+  await endsIn(2)
+  await endsIn(3600)
+  await new Promise((resolve) => setTimeout(resolve, 3000))
+  expect(await outcomeOf(id)).toContain('running')
+  await endsIn(0)
+  await capture
+  expect(await outcomeOf(id)).toContain('completed')
+})
+
 test('a recording that breaks off goes on at the address that an import has brought meanwhile', async () => {
   const { database } = runtime
   const id = await addRecording(database, 'demo/1.ts', { seconds: 3600, playlist: { kind: 'xtream' } })

@@ -42,6 +42,29 @@ const interrupted: CaptureEnd = {
   reason: 'failure_interrupted',
 }
 
+/** Of a recording that is being written. The next one on its connection may take its last minutes, or give them back. */
+class EndTime {
+  at: Date
+  readonly #end: () => void
+  readonly #signal: AbortSignal
+  #change = new AbortController()
+
+  constructor(at: Date, end: () => void, signal: AbortSignal) {
+    this.at = at
+    this.#end = end
+    this.#signal = signal
+    callAt(at, end, AbortSignal.any([signal, this.#change.signal]))
+  }
+
+  moveTo(at: Date) {
+    if (at.getTime() === this.at.getTime()) return
+    this.at = at
+    this.#change.abort()
+    this.#change = new AbortController()
+    callAt(at, this.#end, AbortSignal.any([this.#signal, this.#change.signal]))
+  }
+}
+
 /** Writes recordings, from their start to what the user is told of them in the end. */
 export class CaptureEngine {
   readonly #runtime: WorkerRuntime
@@ -170,11 +193,11 @@ export class CaptureEngine {
     const isResumed = status === 'running'
     const over = new AbortController()
     const signal = AbortSignal.any([halted, over.signal])
-    callAt(scheduledEndAt, () => over.abort(), signal)
+    const end = new EndTime(scheduledEndAt, () => over.abort(), signal)
     let file: RecordingFile | null = null
     // While an import writes, the row has to wait. What is on doesn't.
     begun
-      .then((isWanted) => (isWanted ? this.#attend(recording, () => file?.bytes ?? 0, over) : over.abort()))
+      .then((isWanted) => (isWanted ? this.#attend(id, () => file?.bytes ?? 0, end, over) : over.abort()))
       .catch(() => over.abort())
     let note: CaptureEnd['note'] = isResumed ? 'partial_gap' : null
     let failure: CaptureEnd['failure'] = null
@@ -190,7 +213,9 @@ export class CaptureEngine {
         file,
         signal,
         limits: this.#limits,
-        endAt: scheduledEndAt,
+        get endAt() {
+          return end.at
+        },
         caughtUntil: scheduledStartAt,
         note: (code) => (note = note === null || note === 'started_late' ? code : note),
       })
@@ -216,16 +241,14 @@ export class CaptureEngine {
   }
 
   /** Tells the row how large the file is, and ends the recording when the row says so, until `over` aborts. */
-  #attend({ id, scheduledEndAt }: Recording, fileBytes: () => number, over: AbortController) {
+  #attend(id: number, fileBytes: () => number, end: EndTime, over: AbortController) {
     const { signal } = over
     const { recordings } = this.#runtime.database
     if (signal.aborted) return
-    let endAt = scheduledEndAt
     const follow = (row: RecordingRow | null) => {
       // Somebody may only reach the database, or delete the playlist. The page asks the engine itself.
       if (!row || row.cancelRequestedAt) return over.abort()
-      // The next recording took some of its time while it was waiting.
-      if (row.scheduledEndAt < endAt) callAt((endAt = row.scheduledEndAt), () => over.abort(), signal)
+      end.moveTo(row.scheduledEndAt)
     }
     const stopWatching = recordings.findById.watch([id], follow, (error) =>
       AppLogger.warn(`recording ${id} no longer hears of changes in the database`, error),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Recording, RecordingStatus } from '../../../database/records.ts'
-import { planConnections } from './connection_plan.ts'
+import { planConnections, returnedMinutes } from './connection_plan.ts'
 import { programmeMarginMs, wakeLeadMs } from '../../library/application/recording.ts'
 
 const at = (time: string) => new Date(`2026-03-07T${time.length > 5 ? time : `${time}:00`}Z`)
@@ -76,7 +76,8 @@ for (const { name, limit = 1, active, from = '20:59:30', until = '22:05:00', han
   {
     name: 'in the last minutes of one that runs',
     active: [recording(1, '20:00', '21:00', 'running')],
-    conflicts: [1],
+    from: '21:00:00',
+    handovers: [[1, '21:00:00', undefined]],
   },
   {
     name: 'beside two that never overlap',
@@ -89,5 +90,17 @@ for (const { name, limit = 1, active, from = '20:59:30', until = '22:05:00', han
     expect([clock(plan.window.wakeAt), clock(plan.window.endAt)]).toEqual([from, until])
     expect(plan.handovers.map(({ id, endAt, wakeAt }) => [id, clock(endAt), clock(wakeAt)])).toEqual(handovers)
     expect(plan.conflicts.map(({ id }) => id)).toEqual(conflicts)
+  })
+}
+
+for (const { next, end } of [
+  { next: [], end: '21:05:00' },
+  { next: [recording(2, '21:00', '22:00')], end: undefined },
+  { next: [recording(2, '21:03', '22:00')], end: '21:02:30' },
+]) {
+  test(`without the recording that had taken its last minutes, one ends ${end ?? 'as before'}`, () => {
+    const cut = { ...recording(1, '20:00', '21:00', 'running'), scheduledEndAt: at('21:00') }
+    const returned = returnedMinutes([cut, ...next] as unknown as Recording[], 1)
+    expect(clock(returned.find(({ id }) => id === 1)?.endAt)).toBe(end)
   })
 }

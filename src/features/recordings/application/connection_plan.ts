@@ -1,5 +1,5 @@
 import type { Recording } from '../../../database/records.ts'
-import { wakeAtOf } from '../../library/application/recording.ts'
+import { programmeMarginMs, wakeAtOf } from '../../library/application/recording.ts'
 
 export interface PendingWindow {
   /** The connection is needed from here on. */
@@ -38,8 +38,7 @@ export function planConnections(wanted: PendingWindow, active: readonly Recordin
 
   const handOver = (other: (typeof others)[number]): boolean => {
     const { recording } = other
-    // One that runs has told its end already.
-    if (handovers.has(recording) || recording.status !== 'pending') return false
+    if (handovers.has(recording)) return false
     if (recording.programmeEndAt && recording.programmeEndAt <= window.startAt) {
       window.wakeAt = later(window.wakeAt, recording.programmeEndAt)
       other.until = window.wakeAt
@@ -65,13 +64,34 @@ export function planConnections(wanted: PendingWindow, active: readonly Recordin
   }
 }
 
+/** What was given up for a recording that won't be comes back, as far as no other needs it. */
+export function returnedMinutes(active: readonly Recording[], limit: number): Handover[] {
+  return active.flatMap((recording) => {
+    const { id, programmeEndAt, scheduledEndAt: wakeAt } = recording
+    const wanted = programmeEndAt && new Date(programmeEndAt.getTime() + programmeMarginMs)
+    if (!wanted || wanted <= wakeAt) return []
+    const others = active
+      .filter((other) => other !== recording)
+      .map((other) => ({ from: wakeAtOf(other), until: other.scheduledEndAt }))
+    const ends = [...others.map(({ from }) => from).filter((from) => wakeAt < from && from < wanted), wanted]
+    const endAt = ends
+      .sort((a, b) => b.getTime() - a.getTime())
+      .find((endAt) => !crowding({ wakeAt, endAt }, others, limit).length)
+    return endAt ? [{ id, endAt }] : []
+  })
+}
+
 interface Use {
   from: Date
   until: Date
 }
 
 /** Who has a connection, for each moment when there is none left for the new recording. One that ends then has none. */
-function crowding<T extends Use>({ wakeAt, endAt }: PendingWindow, others: readonly T[], limit: number): T[][] {
+function crowding<T extends Use>(
+  { wakeAt, endAt }: Pick<PendingWindow, 'wakeAt' | 'endAt'>,
+  others: readonly T[],
+  limit: number,
+): T[][] {
   if (limit <= 0) return []
   const moments = [wakeAt, ...others.map(({ from }) => from).filter((from) => wakeAt < from && from < endAt)]
   return moments

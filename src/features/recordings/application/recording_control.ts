@@ -6,6 +6,7 @@ import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
+import { returnedMinutes } from './connection_plan.ts'
 import { createRecording, planRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
 import { isEarlyAt, isOverAt, wakeAtOf } from '../../library/application/recording.ts'
 import { drainRecordingFileDeletions, queueOrphans } from './recording_deletions.ts'
@@ -26,6 +27,7 @@ export class RecordingControl {
   #lastId = 0
   /** As the host has them. */
   #alarms = ''
+  #activeIds: readonly number[] = []
 
   constructor(runtime: WorkerRuntime, files: RecordingFiles, engine = new CaptureEngine(runtime, files)) {
     this.#runtime = runtime
@@ -127,9 +129,23 @@ export class RecordingControl {
   #follow(rows: readonly RecordingRow[]) {
     // On a full disk they can't be kept, and recordings have to be deleted all the more.
     logFailure(this.#keepAlarms(rows))
+    const ids = rows.map(({ id }) => id)
+    if (this.#activeIds.some((id) => !ids.includes(id))) logFailure(this.#returnMinutes())
+    this.#activeIds = ids
     for (const { id, status } of rows) {
       if (status === 'running') logFailure(this.#engine.capture(id))
     }
+  }
+
+  /** One has ended or was cancelled, for which others had given up their last minutes. */
+  async #returnMinutes() {
+    await this.#runtime.database.transaction((db) => {
+      const active = [...db.recordings.listActive()].map(recordingFromRow)
+      for (const [playlistId, recordings] of Map.groupBy(active, ({ playlistId }) => playlistId)) {
+        const limit = db.playlists.selectPlaylistById(playlistId)?.accountMaxConnections ?? 0
+        for (const { id, ...times } of returnedMinutes(recordings, limit)) db.recordings.adjustNeighbour(id, times)
+      }
+    })
   }
 
   /** A clock that was ahead for a while, as when a machine starts, has missed or begun what is still to come. */
