@@ -18,6 +18,8 @@ import {
 import type { Rows } from './table.ts'
 
 const purgeBatchSize = 20_000
+/** Others write in between. */
+const pagesAtOnce = 250
 /** What refers to others goes first, or one row would take thousands with it. */
 const purgedTables = [
   watchProgress,
@@ -117,6 +119,11 @@ export class PlaylistDao {
     return changes > 0
   }
 
+  /** Deleted ones too, until their purge. */
+  listIds(): number[] {
+    return this.#db.values('SELECT id FROM playlists').flat() as number[]
+  }
+
   /** What the portal has still to be told, in order. Deleted playlists wait there too. */
   listPending(): Rows<PlaylistRow> {
     return this.#db.select(playlists.columns, 'FROM playlists WHERE pending_op IS NOT NULL ORDER BY pending_since, id')
@@ -142,7 +149,10 @@ export class PlaylistDao {
     return this.#db.values(claimed).flat() as number[]
   }
 
-  /** Deletes some rows of a claimed playlist, and the playlist behind its last ones. False when that is done. */
+  /**
+   * Deletes some rows of a claimed playlist, or gives some of their room back to the disk; in the end the playlist goes, too.
+   * False when that is done.
+   */
   purgeStep(id: number): boolean {
     this.#db.run(
       `INSERT OR IGNORE INTO recording_file_deletions (relative_path, queued_at)
@@ -154,8 +164,18 @@ export class PlaylistDao {
       const some = `SELECT rowid FROM ${name} WHERE playlist_id = ? LIMIT ?`
       if (this.#db.run(`DELETE FROM ${name} WHERE rowid IN (${some})`, [id, purgeBatchSize]).changes > 0) return true
     }
+    if (this.#giveRoomBack()) return true
     this.#db.run('DELETE FROM playlists WHERE id = ?', [id])
     return false
+  }
+
+  /** False when there is none left, or the file is an old one, which can't shrink. */
+  #giveRoomBack(): boolean {
+    const emptyPages = () => this.#db.values('PRAGMA freelist_count')[0]![0] as number
+    const before = emptyPages()
+    if (before === 0) return false
+    this.#db.values(`PRAGMA incremental_vacuum(${pagesAtOnce})`)
+    return emptyPages() < before
   }
 
   #first(rest: string, value: number) {

@@ -33,6 +33,14 @@ export class SettingsStore {
     return this.#values.get(key)
   }
 
+  /** What belongs to one playlist has a key that ends with its id, such as "liveTv.selectedCategory.7". */
+  keysOfPlaylists(): { key: string; playlistId: number }[] {
+    return [...this.#values.keys()].flatMap((key) => {
+      const id = /[.:](\d+)$/.exec(key)?.[1]
+      return id ? [{ key, playlistId: Number(id) }] : []
+    })
+  }
+
   /** Reads give the new value at once; the answer tells whether it was stored. */
   set(key: string, value: PreferenceValue): Promise<boolean> {
     this.keepValue(key, value)

@@ -18,7 +18,9 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
   const db = new SqliteConnection(path)
   try {
     // Nobody else has the file yet, and one that isn't finished is begun again.
-    db.exec('PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA cache_size = -32000')
+    db.exec(
+      'PRAGMA auto_vacuum = INCREMENTAL; PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA cache_size = -32000',
+    )
     openSchema(db)
     // Those that keep rows apart are needed from the beginning; the others are quicker made in the end.
     const names = "SELECT name FROM sqlite_schema WHERE type = 'index' AND sql NOT LIKE 'CREATE UNIQUE%'"

@@ -39,6 +39,8 @@ function openOnce(path: string, use: 'write' | 'read'): Promise<SqliteConnection
     const connection = new SqliteConnection(path, () => markDamaged(path))
     try {
       connection.exec('PRAGMA busy_timeout = 5000;')
+      // For a new file: it can give room back to the disk, a little at a time.
+      connection.exec('PRAGMA auto_vacuum = INCREMENTAL;')
       connection.exec('PRAGMA journal_mode = WAL;')
       connection.exec('PRAGMA synchronous = NORMAL;')
       // A large import would leave a log behind that is as large.

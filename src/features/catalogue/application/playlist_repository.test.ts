@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
@@ -157,15 +159,24 @@ test('deleted playlists can come back for seven days', async () => {
   await repository.untilIdle(old)
   await runtime.database.transaction(({ connection }) =>
     connection.exec(`INSERT INTO recordings (playlist_id, channel_name_at_record_time, scheduled_start_at, scheduled_end_at, status, file_path)
-      VALUES (${old}, 'One', 1, 2, 'completed', '1.ts'), (${recorded}, 'One', 1, 2, 'running', NULL)`),
+      VALUES (${old}, 'One', 1, 2, 'completed', '1.ts'), (${recorded}, 'One', 1, 2, 'running', NULL);
+      WITH RECURSIVE numbers (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM numbers WHERE i < 10000)
+      INSERT INTO channels (playlist_id, provider_stream_id, name, stream_url) SELECT ${old}, i, 'One', 'http://host/' || i FROM numbers`),
   )
   const day = 24 * 3_600_000
   const cutoff = new Date(Date.now() - 7 * day)
   for (const id of ids) await playlists.softDelete(id, new Date(Date.now() - (id === young ? 6 : 8) * day))
   await playlists.updatePlaylist(interrupted, { purgeStartedAt: now })
   expect(await repository.restorePlaylist(interrupted)).toBe(false)
+  const { settings } = runtime
+  await Promise.all([old, young].map((id) => settings.set(`liveTv.selectedCategory.${id}`, 'all')))
+  const bytes = async () => (await stat(join(runtime.folder, 'test.sqlite'))).size
+  await runtime.database.checkpoint()
+  const bytesBefore = await bytes()
 
   expect(await repository.purgeSoftDeleted(cutoff)).toBe(2)
+  expect(await bytes()).toBeLessThan(bytesBefore / 2)
+  expect(settings.keysOfPlaylists().map(({ playlistId }) => playlistId)).toEqual([young])
   expect(await Promise.all(ids.map(async (id) => (await rowOf(id)) !== null))).toEqual([true, false, true, false])
   expect(await channels.countChannels(old)).toBe(0)
   expect(await recordings.findById(1)).toBeNull()

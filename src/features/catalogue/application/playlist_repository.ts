@@ -164,7 +164,18 @@ export class PlaylistRepository {
     const claimed = await playlists.claimForPurge(cutoff)
     // In small steps, each a transaction of its own: others write in between.
     for (const id of claimed) while (await playlists.purgeStep(id)) await yieldToEventLoop()
+    if (claimed.length > 0) await this.#runtime.database.checkpoint()
+    await this.#forgetSettings()
     return claimed.length
+  }
+
+  /** Of playlists that are gone. */
+  async #forgetSettings() {
+    const { database, settings } = this.#runtime
+    // Before the playlists: one that is added meanwhile keeps what it gets.
+    const keys = settings.keysOfPlaylists()
+    const ids = new Set(await database.playlists.listIds())
+    for (const { key, playlistId } of keys) if (!ids.has(playlistId)) await settings.remove(key)
   }
 
   async #change(id: number, verb: LockedVerb, changes: Partial<PlaylistRow>, isForPortal: boolean) {
