@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { WebSocket } from 'ws'
-import { AppLogger, logThreshold } from '../core/log/logger.ts'
+import { AppLogger, logDebug, logThreshold } from '../core/log/logger.ts'
 import { streamTransport } from '../core/network/provider_client.ts'
 import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
@@ -17,6 +17,7 @@ import { Casting } from './cast/casting.ts'
 import { CrashReports } from './crash_reports.ts'
 import { mendDatabase, watchForDamage } from './database/mend_database.ts'
 import type { DatabaseRole } from './database/thread.ts'
+import { shrinkOldFile } from './database/shrink_old_file.ts'
 import { TableChanges, WritePlace } from './database/write_place.ts'
 import { Device } from './device.ts'
 import { ExternalPlayers } from './external_players.ts'
@@ -38,6 +39,8 @@ const workerFiles: Record<WorkerName, URL> = {
   catalogue: new URL('./workers/catalogue.ts', import.meta.url),
   recordings: new URL('./workers/recordings.ts', import.meta.url),
 }
+
+const shrinkEveryMs = 10 * 60_000
 
 export interface HostWork {
   /** Something records, or will. */
@@ -102,13 +105,14 @@ export async function startHost({
     workChanged({ hasRecordings: recordingAlarms.hasAny, hasPage: current !== null })
   }
   tellWork()
+  const writePlace = new WritePlace()
   const services: Services = {
     preferences,
     device: new Device(preferences, closeProgram),
     pinAttempts: new PinAttempts(preferences),
     files,
     log: { print: async (lines: readonly string[]) => void process.stdout.write(`${lines.join('\n')}\n`) },
-    writePlace: new WritePlace(),
+    writePlace,
     tableChanges: new TableChanges(),
     crashReports: new CrashReports(files, httpTransport),
     backgroundWork,
@@ -175,6 +179,10 @@ export async function startHost({
   backgroundWork.start()
   room.fillReserve()
   // Once: where the disk itself fails, the program would do nothing but start.
+  const shrinking = setInterval(() => {
+    if (recordingAlarms.isAnyDue) return
+    shrinkOldFile(databasePath, writePlace, room).catch((error: unknown) => logDebug(`database: ${String(error)}`))
+  }, shrinkEveryMs)
   const stopWatching = wasDamaged ? () => {} : watchForDamage(databasePath, () => current !== null, restart)
   return {
     port: server.port,
@@ -182,6 +190,7 @@ export async function startHost({
     startWorker,
     async close() {
       stopWatching()
+      clearInterval(shrinking)
       backgroundWork.stop()
       await server.close()
       await casting.endSession()

@@ -85,6 +85,11 @@ export class RecordingAlarms implements RecordingAlarmsService {
     return Object.keys(this.#kept.alarms).length > 0
   }
 
+  /** Something records now. */
+  get isAnyDue() {
+    return Object.values(this.#kept.alarms).some((at) => at <= Date.now())
+  }
+
   #keep(change: Partial<Kept>): Promise<void> {
     const had = this.hasAny
     this.#kept = { ...this.#kept, ...change }

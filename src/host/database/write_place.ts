@@ -3,16 +3,39 @@ import type { TableChangesService, WritePlaceService } from '../../platform/cont
 
 export class WritePlace implements WritePlaceService {
   #last: Promise<void> = Promise.resolve()
+  #waiting = 0
+  /** Of who gives the place back when it is wanted. */
+  #wanted: AbortController | null = null
 
   async hold(ready: () => void, signal: AbortSignal) {
+    this.#wanted?.abort()
+    this.#waiting++
     const before = this.#last
     const given = untilAborted(signal)
     // Who gives up while waiting must not let the next one in before its turn.
     this.#last = before.then(() => given)
     await before
+    this.#waiting--
     if (signal.aborted) return
     ready()
     await given
+  }
+
+  /** For work that can be done at any other time: its signal aborts as soon as somebody wants to write. */
+  async lend(work: (wanted: AbortSignal) => Promise<void>) {
+    const [wanted, ending] = [new AbortController(), new AbortController()]
+    const placeGiven = Promise.withResolvers<void>()
+    const held = this.hold(placeGiven.resolve, ending.signal)
+    await placeGiven.promise
+    this.#wanted = wanted
+    if (this.#waiting > 0) wanted.abort()
+    try {
+      await work(wanted.signal)
+    } finally {
+      this.#wanted = null
+      ending.abort()
+      await held
+    }
   }
 }
 

@@ -38,7 +38,12 @@ export class DiskRoom {
   }
 
   get keepsPictures(): boolean {
-    return this.#freeBytes() > keptForUser + keptForLists
+    return this.hasSpare(0)
+  }
+
+  /** For what can wait: nothing gives way for it. */
+  hasSpare(bytes: number): boolean {
+    return this.#freeBytes() > bytes + keptForUser + keptForLists
   }
 
   /** How much a large write may hold in memory: what it holds, it wants to put on the disk in the end. */
