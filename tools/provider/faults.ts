@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { packetBytes } from '../../src/core/network/transport_packets.ts'
 import { answer, refusal, type Answer, type Piece } from './answer.ts'
 
 /** `list` is an action of `player_api.php`, `playlist` the M3U, `hls` the list of a channel's segments. */
@@ -48,6 +49,8 @@ interface Fault {
 const lists = ['account', 'list', 'playlist', 'guide'] as const
 const streams = ['live', 'hls', 'segment', 'film'] as const
 const everything = [...lists, 'picture', ...streams] as const
+
+const rubbish = Buffer.from(Array.from({ length: 100_000 }, (_, i) => (i * i * 31) >> 7))
 
 /** By user name. */
 const newestStreams = new Map<string | undefined, ProviderRequest>()
@@ -154,21 +157,14 @@ export const faults = {
     does: 'every few seconds some packets of a stream are missing',
     touches: ['live'],
     seconds: 8,
-    async answer(_, usual, seconds) {
-      const whole = await usual()
-      async function* body() {
-        let nextLossAt = Date.now() + seconds * 1000
-        for await (const piece of whole.body) {
-          if (Date.now() < nextLossAt) yield piece
-          else {
-            nextLossAt = Date.now() + seconds * 1000
-            const packets = Buffer.from(piece)
-            const lostAt = 188 * Math.floor(packets.length / 188 / 2)
-            yield Buffer.concat([packets.subarray(0, lostAt), packets.subarray(lostAt + 7 * 188)])
-          }
-        }
-      }
-      return { ...whole, body: body() }
+    answer(_, usual, seconds) {
+      let nextLossAt = Date.now() + seconds * 1000
+      return withPieces(usual, (piece) => {
+        if (Date.now() < nextLossAt) return piece
+        nextLossAt = Date.now() + seconds * 1000
+        const packets = packetsOf(piece)
+        return Buffer.concat(packets.toSpliced(packets.length / 2, 7))
+      })
     },
   },
   frozenStream: {
@@ -217,17 +213,18 @@ export const faults = {
   brokenPacket: {
     does: 'a stream begins within a packet',
     touches: ['live'],
-    async answer(_, usual) {
-      const whole = await usual()
-      async function* body() {
-        let left = 100
-        for await (const piece of whole.body) {
-          yield piece.slice(left)
-          left = 0
-        }
-      }
-      return { ...whole, body: body() }
-    },
+    answer: (_, usual) => withPieces(usual, (piece, isFirst) => (isFirst ? piece.subarray(100) : piece)),
+  },
+  rubbishFirst: {
+    does: 'a stream begins with 100 KB of something else',
+    touches: ['live'],
+    answer: (_, usual) => withPieces(usual, (piece, isFirst) => (isFirst ? Buffer.concat([rubbish, piece]) : piece)),
+  },
+  timedPackets: {
+    does: 'each packet of a stream comes behind four bytes that tell the time',
+    touches: ['live'],
+    answer: (_, usual) =>
+      withPieces(usual, (piece) => Buffer.concat(packetsOf(piece).flatMap((packet) => [Buffer.alloc(4, 1), packet]))),
   },
   redirected: {
     does: 'status 302 to another port, which answers',
@@ -356,6 +353,24 @@ export class FaultSwitches {
     return setting
   }
 }
+
+/** A running stream, which comes in whole packets. */
+async function withPieces(usual: () => Promise<Answer>, change: (piece: Buffer, isFirst: boolean) => Uint8Array) {
+  const whole = await usual()
+  async function* body() {
+    let isFirst = true
+    for await (const piece of whole.body) {
+      yield change(Buffer.from(piece), isFirst)
+      isFirst = false
+    }
+  }
+  return { ...whole, body: body() }
+}
+
+const packetsOf = (piece: Piece) =>
+  Array.from({ length: piece.length / packetBytes }, (_, i) =>
+    Buffer.from(piece.slice(i * packetBytes, (i + 1) * packetBytes)),
+  )
 
 async function interrupted(usual: () => Promise<Answer>, interruption: () => Promise<unknown>): Promise<Answer> {
   const whole = await usual()

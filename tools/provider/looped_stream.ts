@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
+import { packetBytes } from '../../src/core/network/transport_packets.ts'
 import { keyFrameSeconds } from './assets.ts'
 
-const packetBytes = 188
 const videoPid = 0x100
 
 /**

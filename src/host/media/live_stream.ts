@@ -36,6 +36,10 @@ export class LiveStream {
   /** The programme without what the tables name and nobody sends. */
   #programme: Programme | null = null
   #unclearSince: number | null = null
+  #bytes = 0
+  /** What came before the programme was clear. */
+  #early: Buffer[] = []
+  #earlyBytes = 0
   #end: { failure?: unknown } | null = null
   #change = Promise.withResolvers<void>()
 
@@ -92,25 +96,26 @@ export class LiveStream {
   }
 
   async #receive(body: AsyncIterable<Uint8Array>) {
-    let early: Buffer[] = []
-    let earlyBytes = 0
-    let bytes = 0
     for await (const chunk of body) {
       for (let at = 0; at < chunk.length; at += mostPieceBytes) {
-        const packets = this.reader.read(chunk.subarray(at, at + mostPieceBytes))
-        const { seconds } = this.reader
-        const programme = this.#findProgramme()
-        bytes += packets.length
-        earlyBytes = programme ? 0 : earlyBytes + packets.length
-        early.push(packets)
-        if (!programme) continue
-        this.#pieces.push({ packets: Buffer.concat(early), programme, seconds, bytes })
-        early = []
+        this.#add(this.reader.read(chunk.subarray(at, at + mostPieceBytes)))
       }
-      if (earlyBytes > mostEarlyBytes) throw new StreamRefused('codec', 'the stream names no tracks that it has')
+      if (this.#earlyBytes > mostEarlyBytes) throw new StreamRefused('codec', 'the stream names no tracks that it has')
       this.#tellChange()
-      while (bytes - this.#sent.bytes > mostWaitingBytes) await this.#change.promise
+      while (this.#bytes - this.#sent.bytes > mostWaitingBytes) await this.#change.promise
     }
+    this.#add(this.reader.end())
+  }
+
+  #add(packets: Buffer) {
+    const programme = this.#findProgramme()
+    this.#bytes += packets.length
+    this.#earlyBytes = programme ? 0 : this.#earlyBytes + packets.length
+    this.#early.push(packets)
+    if (!programme) return
+    const { seconds } = this.reader
+    this.#pieces.push({ packets: Buffer.concat(this.#early), programme, seconds, bytes: this.#bytes })
+    this.#early = []
   }
 
   /** Players wait for all that tables name. None until it is clear what comes. */

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { hasPackets, mostBytesBeforePackets } from '../../core/network/transport_packets.ts'
 import { EventEmitter, once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -21,7 +22,6 @@ import { RecordingContent } from './recording_content.ts'
 import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
 import { mediaFailure, StreamRefused } from './stream_failure.ts'
 import { interlacedAvc } from './track_plan.ts'
-import { isTransportStream } from './transport_stream.ts'
 
 /** What sessions need of the host. */
 export interface SessionServices {
@@ -141,14 +141,18 @@ export class MediaSession {
     if (!mayOpen('host', address)) throw new StreamRefused('codec', 'an address of an unknown kind')
 
     const stopping = new AbortController()
-    const { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))
+    let { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))
     if (start.length === 0) throw new StreamRefused('network', 'the provider sent nothing')
     if (isHlsList(start.toString())) return new HlsContent(context, await readPlaylist(answer))
     const size = lengthOf(answer)
-    if (size === Infinity && isTransportStream(start)) return new LiveContent(context, answer.body)
     if (size === Infinity && start.toString('latin1', 0, 3) === 'FLV') {
       return new LiveContent(context, asTransportStream(answer.body, context.signal))
     }
+    // Radio stations have no end either, and would have to be heard for long.
+    if (size === Infinity && !/^audio|ogg/.test(answer.headers['content-type'] ?? '')) {
+      ;({ start, answer } = await peek(answer, (start) => hasPackets(start) || start.length > mostBytesBeforePackets))
+    }
+    if (size === Infinity && hasPackets(start)) return new LiveContent(context, answer.body)
     return new FilmContent(context, new RemoteFile(context.client, address, size, answer, stopping))
   }
 

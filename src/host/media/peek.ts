@@ -5,16 +5,19 @@ export interface PeekedAnswer {
   readonly answer: HttpResponse
 }
 
-/** The first bytes of an answer, and the answer as if nobody had looked. */
-export async function peek(answer: HttpResponse, bytes = 600): Promise<PeekedAnswer> {
+/** The first bytes of an answer, until they are enough, and the answer as if nobody had looked. */
+export async function peek(
+  answer: HttpResponse,
+  isEnough = (start: Buffer) => start.length >= 600,
+): Promise<PeekedAnswer> {
   const reader = answer.body.getReader()
   const chunks: Uint8Array[] = []
-  let length = 0
-  while (length < bytes) {
+  let start = Buffer.alloc(0)
+  while (!isEnough(start)) {
     const { value } = await reader.read()
     if (!value) break
     chunks.push(value)
-    length += value.length
+    start = Buffer.concat([start, value])
   }
   const body = new ReadableStream<Uint8Array>(
     {
@@ -27,5 +30,5 @@ export async function peek(answer: HttpResponse, bytes = 600): Promise<PeekedAns
     },
     { highWaterMark: 0 },
   )
-  return { start: Buffer.concat(chunks), answer: { ...answer, body } }
+  return { start, answer: { ...answer, body } }
 }

@@ -2,8 +2,8 @@ import { open, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { packetBytes } from '../../core/network/transport_packets.ts'
 import { RecordingTimeline } from './recording_timeline.ts'
-import { packetBytes } from './transport_stream.ts'
 
 /** Ten a second, as in a sharp channel. */
 const bytesBetweenClocks = 400 * packetBytes

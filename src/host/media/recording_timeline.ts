@@ -1,5 +1,5 @@
 import type { FileHandle } from 'node:fs/promises'
-import { isPacketStart, packetBytes } from './transport_stream.ts'
+import { bytesToFindPackets, findPackets, packetBytes } from '../../core/network/transport_packets.ts'
 
 /** A place in the file, and how much was recorded before it. */
 interface Place {
@@ -82,15 +82,16 @@ const secondsBetween = (from: Reading, to: Reading) =>
   ((to.ticks - from.ticks + ticksInAll) % ticksInAll) / ticksPerSecond
 
 async function readClock(file: FileHandle, from: number, to: number): Promise<Reading | null> {
-  for (let start = Math.floor(from); start < to; start += sampleBytes - packetBytes) {
+  for (let start = Math.floor(from); start < to; start += sampleBytes - bytesToFindPackets) {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(sampleBytes), 0, sampleBytes, start)
     const bytes = buffer.subarray(0, bytesRead)
-    let at = 0
-    while (at + packetBytes <= bytes.length) {
-      if (!isPacketStart(bytes, at)) at++
-      else if ((bytes[at + 3]! & 0x20) !== 0 && bytes[at + 4]! >= 7 && (bytes[at + 5]! & 0x10) !== 0) {
+    let next = findPackets(bytes)
+    while (next && next.at + packetBytes <= bytes.length) {
+      const { at, distance } = next
+      if ((bytes[at + 3]! & 0x20) !== 0 && bytes[at + 4]! >= 7 && (bytes[at + 5]! & 0x10) !== 0) {
         return { byte: start + at, ticks: bytes.readUInt32BE(at + 6) * 2 + (bytes[at + 10]! >> 7) }
-      } else at += packetBytes
+      }
+      next = findPackets(bytes, at + distance)
     }
   }
   return null

@@ -34,7 +34,11 @@ function play(parts: readonly Part[]) {
       .filter(({ time }) => time >= soundFrom)
       .filter(({ what, at }) => !(lost?.what.includes(what) && at > lost.from && at < lost.to))
       .sort((a, b) => a.at - b.at)
-      .map((unit) => ({ ...unit, part, even: clock.evenUnit(unit.what, unitAt(unit.time), false)! }))
+      .map((unit) => ({
+        ...unit,
+        part,
+        even: clock.evenUnit(unit.what, unitAt(unit.time), unit.what === picture ? 'video' : 'audio')!,
+      }))
   })
 }
 
@@ -52,6 +56,13 @@ for (const { when, parts, longestStep = 0.3 } of [
     parts: [
       { from: 10, lag: 0.3 },
       { from: 13.2, lag: 0.3, soundFrom: 12.9 },
+    ],
+  },
+  {
+    when: 'two pictures back',
+    parts: [
+      { from: 10, lag: 0.3 },
+      { from: 13.92, lag: 0.3, soundFrom: 13.62 },
     ],
   },
   {

@@ -1,8 +1,10 @@
 const ticksPerSecond = 90_000
 /** Times have 33 bits. */
 const ticksInAll = 2 ** 33
-/** Without a time of decoding, pictures that are shown in another order go back by some frames. */
+/** Without a time of decoding, pictures that are shown in another order go back by some frames, */
 const mostReorderedTicks = 0.25 * ticksPerSecond
+/** and never go on for so many. */
+const mostOrderedPictures = 50
 /** What is lost of all streams at once is left out, so that the picture goes on. */
 const longestGapTicks = ticksPerSecond
 /** The page's library takes up sound at its exact time only after more than three frames without any. */
@@ -21,6 +23,8 @@ interface Track {
   /** Its last time, made even; from here on in no 33 bits. */
   last: number
   step: number
+  /** How many have come since it last went back. */
+  ordered: number
   /** How far it usually is behind the foremost: streams come in turns, and sound up to a second late. */
   lag: number
 }
@@ -41,12 +45,13 @@ export class StreamClock {
   }
 
   /** Evens the times in the head of a picture or piece of sound. Gives the one at which it is decoded, in seconds. */
-  evenUnit(pid: number, unit: Buffer, isSparse: boolean): number | null {
+  evenUnit(pid: number, unit: Buffer, kind: 'video' | 'audio' | 'subtitle'): number | null {
     const flags = unit.length < 14 || unit.readUIntBE(0, 3) !== 1 ? 0 : unit[7]! >> 6
     // Pictures may come in another order than they are shown: where there are two times, the second tells the order.
     const places = flags === 2 ? [9] : flags === 3 && unit.length >= 19 ? [9, 14] : []
     if (places.length === 0) return null
-    const { run, last } = this.#place(pid, ticksAt(unit, places.at(-1)!), isSparse)
+    const isOrdered = kind !== 'video' || places.length === 2
+    const { run, last } = this.#place(pid, ticksAt(unit, places.at(-1)!), isOrdered, kind === 'subtitle')
     if (run.offset !== 0) for (const at of places) writeTicks(unit, at, ticksAt(unit, at) + run.offset)
     return last / ticksPerSecond
   }
@@ -62,14 +67,16 @@ export class StreamClock {
     }
   }
 
-  #place(pid: number, ticks: number, isSparse: boolean): Track {
+  #place(pid: number, ticks: number, isOrdered: boolean, isSparse: boolean): Track {
     if (this.#foremost === null) this.#foremost = this.#start = ticks
     const foremost = this.#foremost
     const track = this.#tracks.get(pid) ?? this.#begin(ticks, foremost, isSparse)
     this.#tracks.set(pid, track)
     // Of what is lost of one stream the others tell how long it took.
     const errorIn = ({ offset }: Run) => Math.abs(distance(ticks + offset, foremost - track.lag))
-    const hasJoined = errorIn(this.#run) < errorIn(track.run)
+    const goesBack = () =>
+      distance(ticks + track.run.offset, track.last) < 0 && (isOrdered || track.ordered > mostOrderedPictures)
+    const hasJoined = track.run !== this.#run && (errorIn(this.#run) < errorIn(track.run) || goesBack())
     if (hasJoined) track.run = this.#run
     let step = distance(ticks + track.run.offset, track.last)
     if (hasJoined && step <= 0) {
@@ -77,12 +84,13 @@ export class StreamClock {
       track.run.offset += track.step - step
       step = track.step
     }
-    const isEven = -mostReorderedTicks < step && step < longestGapTicks
+    const isEven = -mostReorderedTicks < step && step < longestGapTicks && !goesBack()
     if (isEven) track.step = step
     else if (!isSparse && (step < 0 || errorIn(track.run) > longestGapTicks)) {
       step = track.step + breakTicks
       track.run = this.#run = { offset: track.last + step - ticks }
     }
+    track.ordered = step < 0 ? 0 : track.ordered + 1
     track.last += step
     if (!isSparse) this.#foremost = Math.max(foremost, track.last)
     track.lag += (this.#foremost - track.last - track.lag) / 8
@@ -93,16 +101,19 @@ export class StreamClock {
     const apart = distance(ticks + this.#run.offset, foremost)
     if (!isSparse && Math.abs(apart) > mostApartTicks) {
       this.#run = { offset: foremost - ticks }
-      return { run: this.#run, last: foremost, step: 0, lag: 0 }
+      return { run: this.#run, last: foremost, step: 0, ordered: 0, lag: 0 }
     }
-    return { run: this.#run, last: foremost + apart, step: 0, lag: -apart }
+    return { run: this.#run, last: foremost + apart, step: 0, ordered: 0, lag: -apart }
   }
 }
+
+/** When a picture is shown, if its head says so. */
+export const shownAt = (unit: Buffer) => (unit.length < 14 || unit[7]! < 0x80 ? null : ticksAt(unit, 9))
 
 const modulo = (ticks: number) => ((ticks % ticksInAll) + ticksInAll) % ticksInAll
 
 /** The short way round. */
-const distance = (to: number, from: number) => modulo(to - from + ticksInAll / 2) - ticksInAll / 2
+export const distance = (to: number, from: number) => modulo(to - from + ticksInAll / 2) - ticksInAll / 2
 
 /** Spread over five bytes with marker bits between them. */
 function ticksAt(unit: Buffer, at: number) {

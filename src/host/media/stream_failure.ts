@@ -1,8 +1,8 @@
 import { HttpFailure, type HttpFailureKind, type HttpResponse } from '../../core/network/http.ts'
 import type { MediaFailure, MediaFailureKind } from '../../platform/contracts.ts'
+import { hasPackets } from '../../core/network/transport_packets.ts'
 import { isHlsList } from '../../core/network/hls_list.ts'
 import { peek, type PeekedAnswer } from './peek.ts'
-import { isTransportStream } from './transport_stream.ts'
 
 /** A provider that refuses a stream, or sends something else. */
 export class StreamRefused extends Error {
@@ -62,7 +62,7 @@ export async function expectStream(response: HttpResponse, isWhole: boolean): Pr
 
 /** Declared types are often wrong. */
 function isRefusingText(start: Buffer): boolean {
-  const isText = start.length > 0 && start.every((byte) => byte >= 9) && !isTransportStream(start)
+  const isText = start.length > 0 && start.every((byte) => byte >= 9 && byte < 0xff) && !hasPackets(start)
   return isText && !isHlsList(start.toString()) && !start.includes('<MPD')
 }
 

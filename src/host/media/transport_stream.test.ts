@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { StreamFilter, TransportStreamReader, type ElementaryStream } from './transport_stream.ts'
+import { StreamFilter, tablePackets, TransportStreamReader, type ElementaryStream } from './transport_stream.ts'
 
 /** As the table lists it: type, PID, and a language among the descriptors. */
 function stream(type: number, pid: number, kind: ElementaryStream['kind'], mime: string, language: string) {
@@ -21,6 +21,20 @@ test('tables are read across packets, out of pieces, and from the middle of a pa
   for (let at = 0; at < received.length; at += 50) packets.push(reader.read(received.subarray(at, at + 50)))
   expect(reader.programme).toEqual({ number: 7, clockPid: 0x100, streams })
   expect(Buffer.concat(packets)).toEqual(tables)
+})
+
+test('a table that arrives damaged changes nothing', () => {
+  const streams = [stream(0x0f, 0x100, 'audio', 'audio/mp4a-latm', 'eng')]
+  const { tables } = new StreamFilter({ number: 7, clockPid: 0x100, streams }, streams)
+  const reader = new TransportStreamReader()
+  reader.read(tables)
+  const { programme } = reader
+  for (const at of [5, 14, 188 + 5, 188 + 20]) {
+    const damaged = Buffer.from(tables)
+    damaged[at]! ^= 1
+    reader.read(damaged)
+  }
+  expect(reader.programme).toBe(programme)
 })
 
 test('the tables of chosen streams come beside the streams, whatever their PIDs', () => {
@@ -52,7 +66,7 @@ describe('of several listed programmes', () => {
   const packet = (pid: number, content: readonly number[]) =>
     Buffer.concat([Buffer.from([0x47, 0x40 | (pid >> 8), pid & 0xff, 0x10, ...content]), Buffer.alloc(188)], 188)
   /** Each with its table at the tenfold PID. */
-  const list = packet(0, [0, 0, 0xb0, 17, 0, 1, 0xc1, 0, 0, 0, 1, 0xe0, 10, 0, 2, 0xe0, 20])
+  const list = tablePackets(0, 0, 1, Buffer.from([0, 1, 0xe0, 10, 0, 2, 0xe0, 20]))
   const tables = [1, 2].map((number) => {
     const streams = [stream(0x0f, number, 'audio', 'audio/mp4a-latm', 'eng')]
     const table = new StreamFilter({ number, clockPid: number, streams }, streams).tables.subarray(188)
@@ -67,7 +81,7 @@ describe('of several listed programmes', () => {
   ]) {
     test(`${when}`, () => {
       const reader = new TransportStreamReader()
-      reader.read(Buffer.concat([list, ...tables, ...sent.map(sound)]))
+      reader.read(Buffer.concat([...list, ...tables, ...sent.map(sound)]))
       expect(reader.programme?.number).toBe(chosen)
     })
   }

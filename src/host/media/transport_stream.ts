@@ -1,5 +1,7 @@
+import { bytesToFindPackets, findPackets, packetBytes, syncByte } from '../../core/network/transport_packets.ts'
 import { isInterlacedH264 } from './interlaced_picture.ts'
 import { StreamClock } from './stream_clock.ts'
+import { Packets, WholeUnits } from './whole_units.ts'
 
 /** What the host must know of MPEG transport streams: their tables, their time, and how to leave streams out. */
 export interface ElementaryStream {
@@ -19,18 +21,22 @@ export interface Programme {
   readonly streams: readonly ElementaryStream[]
 }
 
-export const packetBytes = 188
 /** More than a second of a programme without anything of those that are listed before it: they are gone. */
 const mostUnitsInVain = 50
 
+/** Makes of what comes a stream that players stand: whole packets, whole pictures and sound, and even times. */
 export class TransportStreamReader {
   /** None until its tables have come. */
   programme: Programme | null = null
   /** The first time stamp. */
   startSeconds: number | null = null
-  readonly #bytes = new Map<number, number>()
+  readonly #units = new Map<number, WholeUnits>()
   readonly #sections = new Map<number, Buffer>()
+  readonly #passed = new Packets()
   #rest = Buffer.alloc(0)
+  /** How far each packet is from the next, 0 while none is found; and how much of that is still to come after the last. */
+  #distance = packetBytes
+  #ahead = 0
   /** All listed programmes, by the PID of their table. */
   #listed = new Map<number, { programme: Programme | null; units: number }>()
   /** PID of our programme's table. */
@@ -38,25 +44,33 @@ export class TransportStreamReader {
   readonly #clock = new StreamClock()
   #timedPid = -1
 
-  /** The whole packets so far, with even times. What lies between packets is left out. */
+  /** What is complete by now. */
   read(chunk: Uint8Array): Buffer {
     const bytes = Buffer.concat([this.#rest, chunk])
-    const runs: Buffer[] = []
-    let start = 0
-    let at = 0
+    let at = this.#ahead
     while (at + packetBytes <= bytes.length) {
-      if (bytes[at] === 0x47) {
+      if (this.#distance > 0 && bytes[at] === syncByte) {
         this.#readPacket(bytes, at)
-        at += packetBytes
+        at += this.#distance
         continue
       }
-      runs.push(bytes.subarray(start, at))
-      while (at < bytes.length && !isPacketStart(bytes, at)) at++
-      start = at
+      const next = findPackets(bytes, at)
+      if (next) ({ at, distance: this.#distance } = next)
+      else {
+        this.#distance = 0
+        at = Math.max(at, bytes.length - bytesToFindPackets)
+        break
+      }
     }
-    runs.push(bytes.subarray(start, at))
+    this.#ahead = Math.max(0, at - bytes.length)
     this.#rest = bytes.subarray(at)
-    return runs.length === 1 ? runs[0]! : Buffer.concat(runs)
+    return this.#passed.take()
+  }
+
+  /** What waited for more, of which there is none. */
+  end(): Buffer {
+    for (const units of this.#units.values()) units.end(this.#passed)
+    return this.#passed.take()
   }
 
   /** How much stream time has come. */
@@ -66,12 +80,12 @@ export class TransportStreamReader {
 
   /** Tables also name streams that nobody sends. */
   hasSent({ pid }: ElementaryStream): boolean {
-    return (this.#bytes.get(pid) ?? 0) > 0
+    return (this.#units.get(pid)?.contentBytes ?? 0) > 0
   }
 
   /** Bits per second, as far as can be told. */
   bitrateOf(pid: number): number | null {
-    const bytes = this.#bytes.get(pid)
+    const bytes = this.#units.get(pid)?.contentBytes
     return !bytes || this.seconds < 1 ? null : Math.round((bytes * 8) / this.seconds)
   }
 
@@ -79,21 +93,22 @@ export class TransportStreamReader {
     const flags = bytes[at + 3]!
     const pid = bytes.readUInt16BE(at + 1) & 0x1fff
     const fieldBytes = (flags & 0x20) !== 0 ? 1 + bytes[at + 4]! : 0
-    const payload = at + 4 + fieldBytes
+    const content = at + 4 + fieldBytes
     const end = at + packetBytes
+    // Damaged on its way: as good as lost.
+    if ((bytes[at + 1]! & 0x80) !== 0 || content > end) return
     if (fieldBytes > 7 && (bytes[at + 5]! & 0x10) !== 0 && pid === this.programme?.clockPid) {
-      this.#clock.evenReference(bytes.subarray(at + 4, payload))
+      this.#clock.evenReference(bytes.subarray(at + 4, content))
     }
-    if ((flags & 0x10) === 0) return
+    if ((flags & 0x10) === 0) return this.#passed.add(bytes, at, end)
     const starts = (bytes[at + 1]! & 0x40) !== 0
-    if (pid === 0 || this.#listed.has(pid)) this.#readSection(pid, bytes.subarray(payload, end), starts)
-    else {
-      if (this.#tablePid < 0 && starts) this.#findProgramme(pid)
-      const soFar = this.#bytes.get(pid)
-      if (soFar === undefined) return
-      this.#bytes.set(pid, soFar + end - payload)
-      if (starts) this.#readUnit(pid, bytes.subarray(payload, end))
-    }
+    const isTable = pid === 0 || this.#listed.has(pid)
+    if (isTable) this.#readSection(pid, bytes.subarray(content, end), starts)
+    else if (this.#tablePid < 0 && starts) this.#findProgramme(pid)
+    const units = isTable ? undefined : this.#units.get(pid)
+    if (!units) return this.#passed.add(bytes, at, end)
+    if (starts) this.#readUnit(pid, bytes.subarray(content, end))
+    units.take(bytes, at, content, this.#passed)
   }
 
   #readSection(pid: number, payload: Buffer, starts: boolean) {
@@ -104,6 +119,7 @@ export class TransportStreamReader {
     this.#sections.set(pid, section)
     if (section.length < length) return
     this.#sections.delete(pid)
+    if (checksum(section.subarray(0, length)) !== 0) return
     const body = section.subarray(8, length - 4)
     if (pid === 0) {
       const entries = Array.from({ length: body.length >> 2 }, (_, i) => body.subarray(i * 4, i * 4 + 4))
@@ -137,14 +153,14 @@ export class TransportStreamReader {
     const { streams } = programme
     this.programme = programme
     this.#timedPid = (streams.find(({ kind }) => kind === 'video') ?? streams[0])?.pid ?? -1
-    for (const { pid } of streams) this.#bytes.set(pid, this.#bytes.get(pid) ?? 0)
+    for (const { pid, mime } of streams) if (!this.#units.has(pid)) this.#units.set(pid, new WholeUnits(mime))
   }
 
   #readUnit(pid: number, unit: Buffer) {
     const { streams } = this.programme!
     const stream = streams.find((stream) => stream.pid === pid)
     if (!stream) return
-    const seconds = this.#clock.evenUnit(pid, unit, stream.kind === 'subtitle')
+    const seconds = this.#clock.evenUnit(pid, unit, stream.kind)
     if (pid === this.#timedPid) this.startSeconds ??= seconds
     const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(unit) : null
     if (isInterlaced === null) return
@@ -188,13 +204,6 @@ export class StreamFilter {
     return passed.subarray(0, length)
   }
 }
-
-/** By the first two packets; streams may begin in the middle of one. */
-export const isTransportStream = (start: Uint8Array) =>
-  start.length > 2 * packetBytes && start.subarray(0, packetBytes).some((_, at) => isPacketStart(start, at))
-
-export const isPacketStart = (bytes: Uint8Array, at: number) =>
-  bytes[at] === 0x47 && (at + packetBytes >= bytes.length || bytes[at + packetBytes] === 0x47)
 
 const sameStreams = (a: Programme, b: Programme) =>
   a.number === b.number &&
@@ -272,7 +281,8 @@ function elementaryStream(entry: Buffer): ElementaryStream | null {
   return { pid: entry.readUInt16BE(1) & 0x1fff, kind, mime, language, entry }
 }
 
-function tablePackets(pid: number, tableId: number, id: number, body: Buffer): Buffer[] {
+/** A table as it is sent. */
+export function tablePackets(pid: number, tableId: number, id: number, body: Buffer): Buffer[] {
   const length = body.length + 9
   const head = [tableId, 0xb0 | (length >> 8), length & 0xff, id >> 8, id & 0xff, 0xc1, 0, 0]
   const section = Buffer.concat([Buffer.from(head), body, Buffer.alloc(4)])

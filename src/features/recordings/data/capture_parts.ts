@@ -1,4 +1,5 @@
 import type { HttpClient, HttpResponse } from '../../../core/network/http.ts'
+import { findPackets, mostBytesBeforePackets } from '../../../core/network/transport_packets.ts'
 import type { CaptureLimits } from './capture_limits.ts'
 import type { RecordingFile } from './recording_files.ts'
 
@@ -83,7 +84,7 @@ async function* fromFirstPacket(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
     if (start) {
       start = joined(start, chunk)
       const at = findPacket(start)
-      if (at < 0 && start.length > mostBytesBeforePacket) break
+      if (at < 0 && start.length > mostBytesBeforePackets) break
       if (at < 0 || start.length - at < startBytes) continue
       yield start.subarray(at)
       start = null
@@ -112,13 +113,10 @@ const storing = (work: Promise<void>) =>
 
 /** The host notices silence much earlier. */
 const longestSilenceMs = 120_000
-const packetBytes = 188
-const mostBytesBeforePacket = 64 * 1024
 /** More than tables, which are always the same. */
 const startBytes = 4096
 
-const findPacket = (bytes: Uint8Array) =>
-  bytes.findIndex((byte, at) => byte === 0x47 && bytes[at + packetBytes] === 0x47)
+const findPacket = (bytes: Uint8Array) => findPackets(bytes)?.at ?? -1
 
 function joined(a: Uint8Array, b: Uint8Array): Uint8Array {
   const both = new Uint8Array(a.length + b.length)

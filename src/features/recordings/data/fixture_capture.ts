@@ -42,7 +42,7 @@ export async function recordFor(seconds: number, http: HttpClient) {
 /** A piece of a stream, to be known by its second byte. */
 export function packetsOf(name: number): Uint8Array<ArrayBuffer> {
   const packets = new Uint8Array(5000)
-  packets[0] = packets[188] = 0x47
+  packets[0] = packets[188] = packets[376] = 0x47
   packets[1] = name
   return packets
 }

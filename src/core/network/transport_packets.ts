@@ -1,0 +1,21 @@
+/** What MPEG transport streams consist of. */
+export const packetBytes = 188
+export const syncByte = 0x47
+
+/** Some recorders put the time before each packet. */
+const distances = [packetBytes, packetBytes + 4]
+/** Three packets in a row are no accident. */
+export const bytesToFindPackets = 2 * distances[1]! + 1
+/** Some streams begin with the rest of something else. */
+export const mostBytesBeforePackets = 256 * 1024
+
+/** Where packets begin, and how far they lie apart. None also where too little has come. */
+export function findPackets(bytes: Uint8Array, from = 0): { at: number; distance: number } | null {
+  for (let at = bytes.indexOf(syncByte, from); at >= 0; at = bytes.indexOf(syncByte, at + 1)) {
+    const distance = distances.find((distance) => [1, 2].every((i) => bytes[at + i * distance] === syncByte))
+    if (distance) return { at, distance }
+  }
+  return null
+}
+
+export const hasPackets = (bytes: Uint8Array) => findPackets(bytes) !== null

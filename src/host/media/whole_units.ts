@@ -1,0 +1,187 @@
+import { packetBytes } from '../../core/network/transport_packets.ts'
+import { distance, shownAt } from './stream_clock.ts'
+
+/** Packets in one memory, which grows as needed. */
+export class Packets {
+  bytes = Buffer.allocUnsafe(64 * 1024)
+  length = 0
+
+  add(source: Buffer, from: number, to: number) {
+    const length = this.length + to - from
+    if (length > this.bytes.length) {
+      const larger = Buffer.allocUnsafe(2 * length)
+      this.bytes.copy(larger, 0, 0, this.length)
+      this.bytes = larger
+    }
+    source.copy(this.bytes, this.length, from, to)
+    this.length = length
+  }
+
+  take(): Buffer {
+    const taken = Buffer.from(this.bytes.subarray(0, this.length))
+    this.length = 0
+    return taken
+  }
+}
+
+const leastHeadBytes = 9
+/** Larger is no picture, but a stream that never tells where one begins. */
+const mostUnitBytes = 8 * 1024 * 1024
+/** Some encoders never send a picture that stands alone, and renew each in parts. */
+const mostPicturesInVain = 300
+
+/**
+ * Passes on only whole pictures and pieces of sound of one stream. Packets get lost on their way from the broadcaster, and a
+ * browser gives up for good at the first picture that can't be decoded: one with a hole, or one that is drawn over another
+ * which never came. The picture then stands still up to the next that needs no others.
+ */
+export class WholeUnits {
+  /** All that came. */
+  contentBytes = 0
+  readonly #mime: string
+  /** What has come of the present one. */
+  readonly #unit = new Packets()
+  #unitBytes = 0
+  /** None while it isn't known where it ends: with the next one. */
+  #declaredBytes = 0
+  #isOpen = false
+  #isBroken = false
+  /** Only the last packet of a unit is filled up. */
+  #isPadded = false
+  #counter = -1
+  /** Below zero for streams that don't count from one unit to the next: there the counters tell nothing. */
+  #trust = 0
+  #missesPicture = false
+  #picturesInVain = 0
+  /** When the first picture after a loss is shown. Those that come after it and are shown before lean on older ones. */
+  #standsFrom: number | null = null
+
+  constructor(mime: string) {
+    this.#mime = mime
+  }
+
+  /** A packet whose content begins at `content`. */
+  take(bytes: Buffer, at: number, content: number, to: Packets) {
+    const end = at + packetBytes
+    const counter = bytes[at + 3]! & 15
+    const starts = (bytes[at + 1]! & 0x40) !== 0
+    // Too little for the head of a unit: damaged, and as good as lost.
+    if (starts && end - content < leastHeadBytes) return
+    const isFirst = this.#counter < 0
+    // Some encoders don't count at all.
+    const lost = isFirst || counter === this.#counter ? 0 : (counter - this.#counter - 1) & 15
+    this.#counter = counter
+    if (starts && !isFirst) this.#trust = Math.min(this.#trust + (lost === 0 ? 1 : -1), 10)
+    if (lost > 0 && this.#trust >= 0) this.#notice(lost, starts, to)
+    if (starts) this.#begin(bytes.readUInt16BE(content + 4), to)
+    this.contentBytes += end - content
+    if (!this.#isOpen) return to.add(bytes, at, end)
+    this.#isPadded = isPadded(bytes, at, content)
+    this.#unitBytes += end - content
+    if (this.#unit.length > mostUnitBytes) this.#isBroken = true
+    if (!this.#isBroken) this.#unit.add(bytes, at, end)
+    if (this.#declaredBytes > 0 && this.#unitBytes >= this.#declaredBytes) this.end(to)
+  }
+
+  /** Nothing more comes for now. */
+  end(to: Packets) {
+    if (this.#isOpen && !this.#isBroken && this.#canBeShown()) to.add(this.#unit.bytes, 0, this.#unit.length)
+    this.#isOpen = false
+  }
+
+  /** All of the present one has come. */
+  #complete(to: Packets) {
+    const length = this.#unitBytes - 6
+    // Or a player would wait for the next one to know it.
+    if (this.#isPicture && this.#unit.length > 0 && this.#declaredBytes === 0 && length <= 0xffff) {
+      this.#head.writeUInt16BE(length, 4)
+    }
+    this.end(to)
+  }
+
+  #begin(length: number, to: Packets) {
+    this.#complete(to)
+    this.#unit.length = this.#unitBytes = 0
+    this.#isOpen = true
+    this.#isBroken = false
+    this.#declaredBytes = length && length + 6
+  }
+
+  #notice(lost: number, starts: boolean, to: Packets) {
+    if (this.#isOpen && !this.#isPadded) {
+      this.#isBroken = true
+      if (lost > 1 || this.#roleOfPicture() !== 'extra') this.#missesPicture = true
+    } else {
+      this.#complete(to)
+      this.#missesPicture = true
+    }
+    // The beginning of this one is among the lost.
+    if (!starts) this.#isOpen = this.#isBroken = true
+  }
+
+  get #isPicture() {
+    return this.#mime.startsWith('video/')
+  }
+
+  #canBeShown(): boolean {
+    if (!this.#isPicture || (!this.#missesPicture && this.#standsFrom === null)) return true
+    const time = shownAt(this.#head)
+    if (this.#missesPicture) {
+      if (this.#roleOfPicture() !== 'start' && ++this.#picturesInVain < mostPicturesInVain) return false
+      this.#missesPicture = false
+      this.#picturesInVain = 0
+      this.#standsFrom = time
+      return true
+    }
+    if (time !== null && distance(time, this.#standsFrom!) < 0) return false
+    this.#standsFrom = null
+    return true
+  }
+
+  /** The first packet's content. */
+  get #head() {
+    const { bytes } = this.#unit
+    return bytes.subarray(4 + ((bytes[3]! & 0x20) === 0 ? 0 : 1 + bytes[4]!), packetBytes)
+  }
+
+  #roleOfPicture() {
+    return this.#unit.length === 0 ? null : roleOfPicture(this.#mime, this.#head)
+  }
+}
+
+/** Whether a packet is filled up with nothing, beside what its head may tell of the clock. */
+function isPadded(bytes: Buffer, at: number, content: number): boolean {
+  const fieldBytes = content - at - 4
+  const flags = fieldBytes > 1 ? bytes[at + 5]! : 0
+  const usedBytes = flags === 0 ? 0 : (flags & 0x10) === 0 ? 2 : 8
+  return fieldBytes > usedBytes && (flags & 0x0f) === 0
+}
+
+const startCode = Buffer.from([0, 0, 1])
+
+/** Whether a picture needs no others, or no other needs it. */
+function roleOfPicture(mime: string, head: Buffer): 'start' | 'extra' | null {
+  for (let at = head.indexOf(startCode, 9); at >= 0 && at + 5 < head.length; at = head.indexOf(startCode, at + 3)) {
+    const role = roles[mime]?.(head[at + 3]!, head[at + 5]!)
+    if (role !== undefined) return role
+  }
+  return null
+}
+
+/** By the parts of a picture, of which the first that tells it counts. */
+const roles: Readonly<Record<string, (part: number, second: number) => 'start' | 'extra' | null | undefined>> = {
+  'video/avc'(part) {
+    const type = part & 31
+    if (type === 5 || type === 7) return 'start'
+    if (type === 1) return (part & 0x60) === 0 ? 'extra' : null
+  },
+  'video/hevc'(part) {
+    const type = part >> 1
+    if ((type >= 16 && type <= 21) || type === 32 || type === 33) return 'start'
+    if (type < 16) return type % 2 === 0 ? 'extra' : null
+  },
+  'video/mpeg2'(part, second) {
+    if (part === 0xb3) return 'start'
+    if (part === 0) return (second & 0x38) === 0x18 ? 'extra' : null
+  },
+}
