@@ -120,6 +120,37 @@ test('picture and sound of everything that providers send', async () => {
   }
 })
 
+test('a stream plays though it begins with something else, or each packet comes with a time', async () => {
+  for (const fault of ['rubbishFirst', 'timedPackets'] as const) {
+    for (const number of [1, 2]) {
+      await open(channel(number, fault))
+      await untilItPlays()
+    }
+  }
+})
+
+test('lost packets are a short still, also while the pictures become larger and time steps back', async () => {
+  const encode = (size: string, fromSeconds: number) => {
+    const source = `-v error -f lavfi -i testsrc2=s=${size}:r=25 -f lavfi -i sine -t 6 -c:v libx264 -preset ultrafast`
+    const form = `-bf 2 -g 25 -c:a aac -muxdelay 0 -output_ts_offset ${fromSeconds} -f mpegts -`
+    return execFileSync('ffmpeg', `${source} ${form}`.split(' '), { maxBuffer: Infinity })
+  }
+  const whole = Buffer.concat([encode('512x288', 10), encode('640x360', 15.92)])
+  const count = whole.length / 188
+  const packets = Array.from({ length: count }, (_, i) => whole.subarray(i * 188, (i + 1) * 188))
+  const received = packets.filter((_, i) => i % 97 > 0 || Math.abs(i / count - 0.4) > 0.2)
+  const { address, close } = await serve({ 'live.ts': Buffer.concat(received) })
+  await open(`${address}/live.ts`)
+  await untilItPlays()
+  await page.evaluate(() => (document.querySelector('video')!.playbackRate = 4))
+  const ends = () => page.evaluate(() => main.events.filter(({ name }) => name === 'completed' || name === 'error'))
+  await expect.poll(ends).toMatchObject([{ name: 'completed' }])
+  const { frames, width } = await played()
+  expect(width).toBe(640)
+  expect(frames).toBeGreaterThan(75)
+  close()
+})
+
 test("one connection with the channel's headers, also when the picture moves to another place", async () => {
   const { provider } = program
   provider.requests.length = 0

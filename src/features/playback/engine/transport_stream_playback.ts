@@ -1,4 +1,5 @@
 import { mediaError } from '../media_types.ts'
+import { passHoles } from './holes.ts'
 import { mendMpegts } from './mpegts_mends.ts'
 import type { PlaybackOptions } from './source_playback.ts'
 
@@ -43,5 +44,9 @@ export function playTransportStream(
   player.attachMediaElement(video)
   player.load()
   mendMpegts(player)
-  return () => player.destroy()
+  const stopLooking = passHoles(video)
+  return () => {
+    stopLooking()
+    player.destroy()
+  }
 }
