@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { packetBytes } from '../../src/core/network/transport_packets.ts'
 import { answer, refusal, type Answer, type Piece } from './answer.ts'
+import { converted } from './converted.ts'
 
 /** `list` is an action of `player_api.php`, `playlist` the M3U, `hls` the list of a channel's segments. */
 export type RequestKind = 'account' | 'list' | 'playlist' | 'guide' | 'picture' | 'live' | 'hls' | 'segment' | 'film'
@@ -225,6 +226,14 @@ export const faults = {
     touches: ['live'],
     answer: (_, usual) =>
       withPieces(usual, (piece) => Buffer.concat(packetsOf(piece).flatMap((packet) => [Buffer.alloc(4, 1), packet]))),
+  },
+  soundOnly: {
+    does: 'a stream has no picture, as radio',
+    touches: ['live'],
+    async answer({ signal }, usual) {
+      const whole = await usual()
+      return { ...whole, body: converted(whole.body, '-vn -f mpegts', signal) }
+    },
   },
   redirected: {
     does: 'status 302 to another port, which answers',

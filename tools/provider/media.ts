@@ -1,10 +1,9 @@
-import { spawn } from 'node:child_process'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { pipeline } from 'node:stream/promises'
 import { answer, refusal, type Answer } from './answer.ts'
 import { Assets, keyFrameSeconds, type AssetName } from './assets.ts'
 import type { Catalogue } from './catalogue.ts'
+import { converted } from './converted.ts'
 import { LoopedStream } from './looped_stream.ts'
 
 /** The last digit of a channel's number tells what it sends; the others are H.264 with AAC. */
@@ -42,13 +41,7 @@ export class Media {
   async flv(id: number, signal: AbortSignal): Promise<Answer> {
     const { body, ...head } = await this.channel(id, signal)
     if (head.status !== 200) return { ...head, body }
-    const ffmpeg = spawn('ffmpeg', '-v error -f mpegts -i pipe:0 -c copy -f flv pipe:1'.split(' '), {
-      stdio: ['pipe', 'pipe', 'ignore'],
-      signal,
-    })
-    ffmpeg.on('error', () => {}) // the client has left
-    pipeline(body, ffmpeg.stdin).catch(() => {}) // the client has left
-    return answer('video/x-flv', ffmpeg.stdout)
+    return answer('video/x-flv', converted(body, '-f flv', signal))
   }
 
   /** The sliding window of a live HLS playlist. */

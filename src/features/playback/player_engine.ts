@@ -34,6 +34,8 @@ export interface PlayerEngine {
   readonly buffering: boolean
   readonly positionMs: number
   readonly durationMs: number
+  /** What plays has no picture: radio. */
+  readonly isSoundOnly: boolean
   readonly tracks: TrackList
   /** Ids of the tracks that play. */
   readonly selection: TrackSelection
@@ -45,6 +47,7 @@ export interface PlayerEngine {
   readonly positionChanges: Stream<number>
   readonly durationChanges: Stream<number>
   readonly playingChanges: Stream<boolean>
+  readonly soundOnlyChanges: Stream<boolean>
   readonly completions: Stream<void>
   readonly trackChanges: Stream<TrackList>
   readonly stats: Stream<PlaybackStats>

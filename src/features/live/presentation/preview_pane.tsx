@@ -57,6 +57,7 @@ function PreviewCard({ channel, zone }: { channel: ListedChannel; zone: FocusZon
   const player = useWatch(channelPreview)
   const status = useWatch(channelPreviewState, ({ status }) => status)
   const isMuted = useWatch(previewMuted)
+  const logo = <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={96} radius={16} />
   return (
     <div className={styles.card}>
       <FocusSurfaceButton
@@ -67,11 +68,9 @@ function PreviewCard({ channel, zone }: { channel: ListedChannel; zone: FocusZon
         onSelect={() => openChannelPlayer(c, navigator, channel)}
       >
         <div className={styles.picture}>
-          <PlayerPicture player={player} />
+          <PlayerPicture player={player} soundOnly={<div className={styles.logo}>{logo}</div>} />
         </div>
-        {status === 'idle' && (
-          <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={96} radius={16} />
-        )}
+        {status === 'idle' && logo}
         {status === 'loading' && <TypingDots size={6} />}
         {status === 'playing' && isTouch && <Icon name="play" size={44} className={styles.play} />}
         {status === 'error' && (

@@ -26,6 +26,7 @@ export class EngineSlot {
   #isLowestRendition = false
   #place: HTMLElement | null = null
   #aspect: AspectMode = 'fit'
+  readonly soundOnlyChanges = new Emitter<boolean>()
   readonly #stats = new Emitter<PlaybackStats>()
   /** Of whichever engine plays. It collects all of them only while somebody listens. */
   readonly stats: Stream<PlaybackStats> = {
@@ -140,7 +141,12 @@ export class EngineSlot {
     this.#engine = engine
     this.#suits = suits
     this.#isOutdated = false
-    this.#connections = [...this.#connect(engine), engine.stats.listen((stats) => this.#onStats(stats))]
+    this.#connections = [
+      ...this.#connect(engine),
+      engine.stats.listen((stats) => this.#onStats(stats)),
+      engine.soundOnlyChanges.listen((isSoundOnly) => this.soundOnlyChanges.emit(isSoundOnly)),
+    ]
+    this.soundOnlyChanges.emit(engine.isSoundOnly)
     engine.setStatsEnabled(this.#stats.hasListeners)
     this.#applyVolume()
     this.setLowestRendition(this.#isLowestRendition)
@@ -170,6 +176,7 @@ export class EngineSlot {
     const engine = this.#engine
     this.#engine = null
     for (const disconnect of this.#connections.splice(0)) disconnect()
+    this.soundOnlyChanges.emit(false)
     return engine
   }
 }

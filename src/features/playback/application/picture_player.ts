@@ -32,6 +32,13 @@ export abstract class PicturePlayer {
     return this.slot.showIn(place)
   }
 
+  /** What plays has no picture. */
+  get isSoundOnly() {
+    return this.slot.engine?.isSoundOnly ?? false
+  }
+
+  readonly listenSoundOnly = (changed: () => void) => this.slot.soundOnlyChanges.listen(changed)
+
   setMuted(isMuted: boolean) {
     this.slot.setMuted(isMuted)
   }

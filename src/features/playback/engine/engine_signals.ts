@@ -7,12 +7,14 @@ export abstract class EngineSignals {
   readonly positionChanges = new Emitter<number>()
   readonly durationChanges = new Emitter<number>()
   readonly playingChanges = new Emitter<boolean>()
+  readonly soundOnlyChanges = new Emitter<boolean>()
   readonly completions = new Emitter<void>()
   readonly trackChanges = new Emitter<TrackList>()
   readonly stats = new Emitter<PlaybackStats>()
   readonly pictureInPictureChanges = new Emitter<boolean>()
 
   playing = false
+  isSoundOnly = false
   positionMs = 0
   durationMs = 0
 
@@ -20,6 +22,12 @@ export abstract class EngineSignals {
     if (playing === this.playing) return
     this.playing = playing
     this.playingChanges.emit(playing)
+  }
+
+  protected setSoundOnly(isSoundOnly: boolean) {
+    if (isSoundOnly === this.isSoundOnly) return
+    this.isSoundOnly = isSoundOnly
+    this.soundOnlyChanges.emit(isSoundOnly)
   }
 
   protected setPosition(seconds: number) {
@@ -39,5 +47,6 @@ export abstract class EngineSignals {
       emitter.close()
     for (const emitter of [this.completions, this.trackChanges, this.stats, this.pictureInPictureChanges])
       emitter.close()
+    this.soundOnlyChanges.close()
   }
 }

@@ -256,6 +256,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     }
     this.tracks = { audio: ofType('audio'), subtitle: ofType('sub'), video: ofType('video') }
     this.selection = { audio: selected('audio'), subtitle: selected('sub'), video: selected('video') }
+    this.setSoundOnly(this.tracks.audio.length > 0 && this.tracks.video.length === 0)
     this.trackChanges.emit(this.tracks)
   }
 

@@ -10,6 +10,9 @@ export abstract class VideoEngine extends EngineSignals {
   constructor() {
     super()
     this.video.playsInline = true
+    const look = () =>
+      this.setSoundOnly(this.video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && this.video.videoWidth === 0)
+    for (const event of ['loadeddata', 'resize', 'emptied']) this.video.addEventListener(event, look)
   }
 
   /** It also stops at its end, and before there is anything to play. */

@@ -38,8 +38,7 @@ export function PlayerTopBar({
   backLabel: string
   onBack: () => void
 }) {
-  const traits = source && sourceTraits(source)
-  const title = channel ? normalisedTitle(channel).title : (traits?.subtitle ?? traits?.title)
+  const title = titleOf({ channel, source })
   const isLive = source?.kind === 'live'
   return (
     <header className={styles.top}>
@@ -50,13 +49,26 @@ export function PlayerTopBar({
           {source?.kind === 'catchup' && <Icon name="catchup" size={16} className={styles.mark} />}
           {title}
         </h1>
-        {isLive && channel && <OnAir channel={channel} />}
-        {source?.kind === 'catchup' && <ProgrammeTitle>{source.programme.title}</ProgrammeTitle>}
+        <ProgrammeThere channel={channel} source={source} />
       </div>
       <TimeOfDay />
       {isLive && <LiveBadge compact={!isOverPicture} overPicture={isOverPicture} />}
     </header>
   )
+}
+
+type Playing = Pick<PlayerSessionState, 'channel' | 'source'>
+
+/** The channel's name; without one, what plays. */
+export function titleOf({ channel, source }: Playing) {
+  const traits = source && sourceTraits(source)
+  return channel ? normalisedTitle(channel).title : (traits?.subtitle ?? traits?.title)
+}
+
+/** What a channel shows, live or from its archive. */
+export function ProgrammeThere({ channel, source }: Playing) {
+  if (source?.kind === 'catchup') return <ProgrammeTitle>{source.programme.title}</ProgrammeTitle>
+  return source?.kind === 'live' && channel && <OnAir channel={channel} />
 }
 
 function OnAir({ channel: { playlistId, providerStreamId } }: { channel: ListedChannel }) {

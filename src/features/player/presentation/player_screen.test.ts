@@ -183,6 +183,19 @@ test('a second channel plays beside the first; arrows move the sound, and Back l
   await expect.poll(() => provider.openStreams).toBe(0)
 })
 
+test('radio shows whose sound that is, and a pause is told as long as it lasts', async () => {
+  provider.faults.set('soundOnly')
+  const page = await program.open('/player/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const seen = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true })
+  await page.keyboard.press('Escape')
+  await page.getByRole('heading', { name: 'News 1' }).waitFor({ state: 'hidden' })
+  await seen('UK | News 1').waitFor()
+  for (const key of ['Enter', 'Enter', 'Escape']) await page.keyboard.press(key)
+  await page.getByRole('heading', { name: 'News 1' }).waitFor({ state: 'hidden' })
+  await seen('Paused').waitFor()
+})
+
 test('in a film: on with Right, another sound that the next film has too, another format, and the statistics', async () => {
   const page = await program.open('/player/vod/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)

@@ -18,6 +18,7 @@ import { usePaneStatus } from './pane_status.ts'
 import { useHeavyNotice } from './heavy_notice.ts'
 import { pictureGestures } from './picture_gestures.ts'
 import type { PlayerPage } from './player_page.ts'
+import { RadioCard } from './radio_card.tsx'
 import styles from './split_panes.module.css'
 import { StatusNotice } from './status_notice.tsx'
 import { isHigh } from './split_keys.ts'
@@ -89,7 +90,7 @@ function SplitPane({ id, page }: { id: number; page: PlayerPage }) {
         className={styles.picture}
         {...fingers}
       >
-        <PlayerPicture player={player} />
+        <PlayerPicture player={player} soundOnly={<RadioCard session={session} />} />
         {still && still.channelId === channel?.id && <Still picture={still.picture} isDark={isHeld} />}
       </div>
       {isHeld && <HeldNotice />}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { paneState } from '../../playback/application/players.ts'
@@ -8,7 +9,7 @@ import type { PlayerState } from '../../playback/application/player_state.ts'
 import { lacksPicture } from './status_content.ts'
 import styles from './status_notice.module.css'
 
-/** What the picture is waited for. It passes by itself. */
+/** Why the picture doesn't move. All but a pause passes by itself. */
 export function StatusNotice({ paneId }: { paneId: number }) {
   const state = useWatch(paneState(paneId), waitingState)
   const text = texts(useLanguage())
@@ -24,16 +25,24 @@ export function StatusNotice({ paneId }: { paneId: number }) {
           {text.buffering}
         </div>
       )
+    case 'paused':
+      return (
+        <div className={styles.paused} role="status">
+          <Icon name="pause" size={20} />
+          {text.paused}
+        </div>
+      )
     default:
       return null
   }
 }
 
 /** Of a picture that stands still the position is no news. */
-const stalled = { phase: 'stalled' } as const
+const [stalled, paused] = [{ phase: 'stalled' }, { phase: 'paused' }] as const
 
 function waitingState(state: PlayerState) {
   if (state.phase === 'stalled') return stalled
+  if (state.phase === 'paused') return paused
   const isWaiting = state.phase === 'opening' || state.phase === 'retrying'
   return isWaiting && !lacksPicture(state) ? state : null
 }
@@ -62,6 +71,7 @@ function Countdown({ dueAt, attempt }: { dueAt: Date; attempt: number }) {
 }
 
 const texts = defineTexts({
+  paused: { en: 'Paused', fr: 'En pause', es: 'En pausa', ar: 'متوقف مؤقتاً' },
   buffering: {
     en: 'Buffering…',
     fr: 'Mise en mémoire tampon…',

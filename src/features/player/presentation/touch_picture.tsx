@@ -3,6 +3,7 @@ import { PlayerPicture } from '../../playback/shared/player_picture.tsx'
 import { useFingers } from './fingers.ts'
 import { pictureGestures } from './picture_gestures.ts'
 import type { PlayerPage } from './player_page.ts'
+import { RadioCard } from './radio_card.tsx'
 import styles from './player_screen.module.css'
 
 /** The picture under the fingers. It has the focus while nothing else is asked for. */
@@ -11,7 +12,7 @@ export function TouchPicture({ page }: { page: PlayerPage }) {
   const fingers = useFingers(pictureGestures(page))
   return (
     <div ref={ref} className={styles.picture} {...fingers}>
-      <PlayerPicture player={page.player} />
+      <PlayerPicture player={page.player} soundOnly={<RadioCard session={page.session} />} />
     </div>
   )
 }
