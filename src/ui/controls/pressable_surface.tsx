@@ -1,8 +1,8 @@
 import {
-  useCallback,
   useEffect,
   useLayoutEffect,
   useRef,
+  useState,
   type CSSProperties,
   type PointerEvent as ReactPointerEvent,
   type ReactNode,
@@ -13,12 +13,10 @@ import { FocusParent, useAutofocus, useFocusNode, useFocusRef } from '../focus/r
 import type { KeyHandler, KeyPress } from '../focus/keys.ts'
 import '../layout/shapes.css'
 import { classNames } from './class_names.ts'
-import { countAsHeld, isFromHeldFinger } from './held_finger.ts'
+import { HeldFinger, isFromHeldFinger } from './held_finger.ts'
 import styles from './pressable_surface.module.css'
 
 const longPressMs = 500
-/** A finger that moves further isn't held: it swipes. */
-const trembleWay = 10
 
 export interface PressableProps {
   children: ReactNode
@@ -172,28 +170,19 @@ export function usePress(actions: Press) {
     }
   }, [node])
 
-  const touch = useRef<{ timer?: ReturnType<typeof setTimeout>; x: number; y: number }>({ x: 0, y: 0 })
-  const endTouch = useCallback(() => clearTimeout(touch.current.timer), [])
-  useEffect(() => endTouch, [endTouch])
+  const [finger] = useState(() => new HeldFinger())
+  useEffect(() => finger.end, [finger])
   if (actions.disabled) return {}
   return {
     onPointerDown(event: ReactPointerEvent) {
       if (event.button !== 0) return
-      endTouch()
-      touch.current = { x: event.clientX, y: event.clientY }
-      if (!actions.onLongPress) return
-      touch.current.timer = setTimeout(() => {
-        countAsHeld()
-        latest.current.onLongPress?.()
-      }, longPressMs)
+      finger.end()
+      if (actions.onLongPress) finger.begin(event, () => latest.current.onLongPress?.())
     },
-    onPointerUp: endTouch,
-    onPointerCancel: endTouch,
-    onPointerLeave: endTouch,
-    onPointerMove(event: ReactPointerEvent) {
-      const { x, y } = touch.current
-      if (Math.hypot(event.clientX - x, event.clientY - y) > trembleWay) endTouch()
-    },
+    onPointerUp: finger.end,
+    onPointerCancel: finger.end,
+    onPointerLeave: finger.end,
+    onPointerMove: (event: ReactPointerEvent) => finger.move(event),
     onClick(event: { detail: number; stopPropagation(): void }) {
       event.stopPropagation()
       if (isFromHeldFinger(event)) return

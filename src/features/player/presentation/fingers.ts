@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
+import { HeldFinger } from '../../../ui/controls/held_finger.ts'
 
 /** Where a finger went down, and how large that is what it is on. */
 export interface FingerPlace {
@@ -40,7 +41,6 @@ export interface FingerEvent {
 /** A resting finger trembles. */
 const slop = 10
 const secondTapMs = 300
-const holdMs = 500
 /** So much of the end of its way tells how fast a finger was. */
 const speedMs = 100
 
@@ -62,7 +62,7 @@ export class Fingers {
   readonly #down = new Set<number>()
   #gesture: Gesture | null = null
   #firstTap: ReturnType<typeof setTimeout> | undefined
-  #holding: ReturnType<typeof setTimeout> | undefined
+  readonly #held = new HeldFinger()
 
   constructor(target: () => FingerTarget) {
     this.#target = target
@@ -76,16 +76,16 @@ export class Fingers {
       // Who drags already goes on with that.
       if (this.#gesture?.axis === null && this.#down.size > 1) {
         this.#gesture.hasMoreFingers = true
-        clearTimeout(this.#holding)
+        this.#held.end()
       }
     },
     onPointerMove: (event: FingerEvent) => {
       const gesture = this.#gesture
       if (gesture?.id !== event.pointerId || gesture.hasMoreFingers) return
+      this.#held.move(event)
       const [x, y] = [event.clientX - gesture.x, event.clientY - gesture.y]
       if (!gesture.axis) {
         if (Math.hypot(x, y) < slop) return
-        clearTimeout(this.#holding)
         gesture.axis = Math.abs(x) > Math.abs(y) ? 'x' : 'y'
         gesture.drag = this.#target().drag(gesture.axis, gesture.from)
         event.currentTarget.setPointerCapture(event.pointerId)
@@ -98,7 +98,7 @@ export class Fingers {
       this.#down.delete(event.pointerId)
       const gesture = this.#gesture
       if (!gesture) return
-      clearTimeout(this.#holding)
+      this.#held.end()
       if (gesture.axis && gesture.id === event.pointerId) {
         this.#gesture = null
         gesture.drag?.end(gesture.steps.at(-1)!.way, speedOf(gesture.steps, event.timeStamp))
@@ -117,24 +117,25 @@ export class Fingers {
   /** What they were on is gone: nothing may follow from them any more. */
   forget() {
     clearTimeout(this.#firstTap)
-    clearTimeout(this.#holding)
+    this.#held.end()
   }
 
-  #begin({ pointerId: id, clientX: x, clientY: y, currentTarget }: FingerEvent) {
+  #begin(event: FingerEvent) {
+    const { pointerId: id, clientX: x, clientY: y, currentTarget } = event
     this.#drop()
     this.#down.clear()
     const { left, width, height } = currentTarget.getBoundingClientRect()
     const from = { across: (x - left) / width, width, height }
     this.#gesture = { id, from, x, y, axis: null, drag: null, steps: [], hasMoreFingers: false }
     if (!this.#target().hold) return
-    this.#holding = setTimeout(() => {
+    this.#held.begin(event, () => {
       this.#drop()
-      this.#target().hold!()
-    }, holdMs)
+      this.#target().hold?.()
+    })
   }
 
   #drop() {
-    clearTimeout(this.#holding)
+    this.#held.end()
     this.#gesture?.drag?.cancel?.()
     this.#gesture = null
   }

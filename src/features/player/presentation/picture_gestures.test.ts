@@ -16,6 +16,8 @@ afterEach(() => {
 /** An upright phone's picture, 300 by 200, with a channel or with a film at 1:40. */
 function picture({ isLive = true, layout = 'phone', dir = 'ltr' }: Partial<PictureGestureTarget> & { dir?: string }) {
   vi.stubGlobal('reportError', () => {})
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw, 16))
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout)
   vi.stubGlobal('document', { documentElement: { dir, dataset: { layout: 'television' } } })
   const did: string[] = []
   const note = (what: string) => () => void did.push(what)
@@ -119,10 +121,13 @@ test('one tap shows the controls, two jump by 10 s in a film, to the side that w
 test('a finger that rests opens the options, and does nothing more; one that moves doesn’t', () => {
   const { did, drag, touch } = picture({})
   touch('onPointerDown', middle)
-  vi.advanceTimersByTime(500)
+  vi.advanceTimersByTime(520)
   touch('onPointerUp', middle)
   drag(middle, [150, 52])
-  expect(did).toEqual(['options', 'zap 1'])
+  // So slowly that it looks like resting.
+  drag(middle, [150, 91])
+  drag(middle, [150, 52], 4000)
+  expect(did).toEqual(['options', 'zap 1', 'controls', 'zap 1'])
 })
 
 test('two fingers change the format; the next single one doesn’t', () => {

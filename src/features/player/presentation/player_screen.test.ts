@@ -196,6 +196,18 @@ test('radio shows whose sound that is, and a pause is told as long as it lasts',
   await seen('Paused').waitFor()
 })
 
+test('a finger that rests on the picture opens the options, and chooses none of them when it leaves', async () => {
+  const viewport = { width: 800, height: 400 }
+  const page = await program.open('/player/1/1', { device: 'phone', viewport, hasTouch: true, isMobile: true })
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const fingers = await page.context().newCDPSession(page)
+  await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: 400, y: 300 }] })
+  await page.getByRole('dialog').getByText('Stats', { exact: true }).waitFor()
+  await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await page.getByRole('button', { name: 'Stats' }).tap()
+  await page.getByText('1280×720').waitFor()
+})
+
 test('in a film: on with Right, another sound that the next film has too, another format, and the statistics', async () => {
   const page = await program.open('/player/vod/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
