@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useSyncExternalStore, type ReactNode } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
@@ -20,7 +20,7 @@ import { SeekBar } from './seek_bar.tsx'
 import { ElsewhereActions } from './elsewhere_actions.tsx'
 import { FloatButton } from './float_button.tsx'
 import { FullScreenButton } from './full_screen.tsx'
-import { skipMs } from './held_seek.ts'
+import { skipMs, type HeldSeek } from './held_seek.ts'
 import { PictureActions } from './picture_actions.tsx'
 import styles from './player_controls.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
@@ -116,7 +116,7 @@ export function PlayerBottomBar({
           {traits.title}
         </h2>
       )}
-      {traits?.finite && <Timeline />}
+      {traits?.finite && <Timeline seek={page.heldSeek} />}
       <div className={styles.buttons}>
         {traits?.finite && (
           <PlayerIconButton icon="skipBack" label={text.skipBack} mirrored onSelect={() => player.seekBy(-skipMs)} />
@@ -149,13 +149,15 @@ export function PlayerBottomBar({
   )
 }
 
-function Timeline() {
+/** While a finger or a key winds, it shows where to. */
+function Timeline({ seek }: { seek: HeldSeek }) {
   const player = useWatch(paneController(0))
   const { positionMs, durationMs } = useWatch(paneTimes(0))
+  const wound = useSyncExternalStore(seek.listen, () => seek.state)
   return (
     <SeekBar
       label={texts(useLanguage()).position}
-      positionMs={positionMs}
+      positionMs={wound?.targetMs ?? positionMs}
       durationMs={durationMs}
       onSeek={(to) => {
         player.seekTo(to).catch(reportError)

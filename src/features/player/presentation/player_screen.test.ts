@@ -215,6 +215,13 @@ test('in a film: on with Right, another sound that the next film has too, anothe
   const before = await seconds()
   await page.keyboard.press('ArrowRight')
   await expect.poll(seconds).toBeGreaterThanOrEqual(before + 10)
+  // The bar goes with a finger that winds.
+  await page.mouse.move(600, 300)
+  await page.mouse.down()
+  await page.mouse.move(900, 300)
+  await expect.poll(seconds).toBeGreaterThanOrEqual(before + 30)
+  await page.mouse.move(600, 300)
+  await page.mouse.up()
 
   for (const key of ['Enter', 'ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('button', { name: 'eng' }).click()
