@@ -81,13 +81,14 @@ export function ChannelPanel({
     return true
   }
   const pick = (picked: ListedChannel) => {
-    selectLiveCategory(c, c.read(browsedCategoryId))
+    // Live TV goes with the first one.
+    if (!isSecond) selectLiveCategory(c, c.read(browsedCategoryId))
     onClose()
     onPick(picked)
   }
   return (
     <DarkPalette>
-      <div className={styles.place} {...fingers}>
+      <div className={styles.place} data-second={isSecond || undefined} {...fingers}>
         <div className={styles.beside} onClick={onClose} />
         <FocusScope label="player-channels" active={isCurrent} className={styles.panel}>
           <KeyRegion onKey={onKey}>

@@ -13,7 +13,7 @@ import { paneController, paneState, paneTimes } from '../../playback/application
 import type { AspectMode } from '../../playback/player_engine.ts'
 import { ChannelNumberEntry } from '../../playback/shared/channel_number_entry.ts'
 import { offerChannelToDefaultPlayer } from '../../playback/shared/external_player.tsx'
-import { browseCategoryOf } from '../application/browsed_channels.ts'
+import { browseCategoryOf, browsedCategoryId } from '../application/browsed_channels.ts'
 import { focusedPaneId, isSplit, SplitView } from '../application/split_view.ts'
 import type { ZapStep } from '../application/zapping.ts'
 import { castTexts } from './cast_texts.ts'
@@ -207,7 +207,9 @@ export class PlayerPage {
   }
 
   #lookFor(wanted: PlayerPageState['wanted']) {
-    browseCategoryOf(this.c, this.session.state.channel)
+    // Beside a channel goes any other one.
+    if (wanted === 'beside') this.c.set(browsedCategoryId, null)
+    else browseCategoryOf(this.c, this.session.state.channel)
     this.controls.hide()
     this.#show({ wanted })
   }

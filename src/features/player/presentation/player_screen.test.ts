@@ -165,9 +165,11 @@ test('a second channel plays beside the first; arrows move the sound, and Back l
   await page.keyboard.press('ContextMenu')
   await page.getByRole('button', { name: 'Add channel' }).click()
   await focus(page, 'News 1 HD')
+  // All channels, and the way to each category.
+  await page.getByText('Cinema', { exact: true }).click({ trial: true })
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
   const focused = (name: RegExp) => page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
-  await focused(/^2 of 2: .*News 15, selected$/)
+  await focused(/^2 of 2: .*Sport 2, selected$/)
   const heard = () =>
     page.evaluate(() =>
       [...document.querySelectorAll('video')].map((video) => video.currentTime > 0.5 && !video.paused && video.volume),
@@ -178,7 +180,7 @@ test('a second channel plays beside the first; arrows move the sound, and Back l
   expect(await heard()).toEqual([1, 0])
   await page.keyboard.press('Escape')
   await expect.poll(heard).toEqual([1])
-  expect([pathOf(page), requests.length]).toEqual(['/player/1/15', 1])
+  expect([pathOf(page), requests.length]).toEqual(['/player/1/2', 1])
   await leavePlayer(page)
   await expect.poll(() => provider.openStreams).toBe(0)
 })
