@@ -23,7 +23,7 @@ import { HeldSeek } from './held_seek.ts'
 import { openPaneOptions } from './pane_options.tsx'
 import { isPictureCovered } from './pane_status.ts'
 import { refuseSeek } from './refuse_seek.ts'
-import { lacksPicture } from './status_content.ts'
+import { lacksPicture, type StatusActionId } from './status_content.ts'
 import { wayBack } from './way_back.ts'
 
 /** What the user has called up over the picture. */
@@ -48,6 +48,8 @@ export class PlayerPage {
   readonly playNode = new FocusNode('player-play-pause')
   readonly number = new ChannelNumberEntry((typed) => this.session.goToNumber(typed))
   readonly heldSeek: HeldSeek
+  /** What the user has last done about a picture that is missing, until there is one again. */
+  lastRemedy: { readonly contentId: number; readonly action: StatusActionId } | null = null
   readonly #entry: Entry
 
   constructor(c: Container, navigator: Navigator, entry: Entry, args: PlayerRouteArgs) {
@@ -70,8 +72,12 @@ export class PlayerPage {
   /** The page comes into view. Gives the way out. */
   start(): () => void {
     const stop = this.split.start()
+    const stopListening = this.c.read(paneController(0)).stateChanges.listen(({ phase }) => {
+      if (phase === 'playing') this.lastRemedy = null
+    })
     return () => {
       stop()
+      stopListening()
       this.heldSeek.drop()
       leaveFullScreen()
     }

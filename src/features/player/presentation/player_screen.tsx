@@ -64,7 +64,10 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   }, [picture, nextNode, showsButtons, isCovered, isUpright, showsChannels])
 
   const backLabel = wayBackTexts(language)[wayBack(page.kind, playing.source).label]
-  const panel = isCovered && <PicturePanel page={page} source={playing.source} backLabel={backLabel} />
+  // Another one once the channels have closed: it has the focus where the user left it.
+  const panel = isCovered && (
+    <PicturePanel key={String(showsChannels)} page={page} source={playing.source} backLabel={backLabel} />
+  )
   const topBar = (
     <PlayerTopBar playing={playing} isOverPicture={!isUpright} backLabel={backLabel} onBack={() => page.leave()} />
   )

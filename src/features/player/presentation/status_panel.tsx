@@ -6,15 +6,21 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import type { StatusActionId, StatusContent } from './status_content.ts'
 import styles from './status_panel.module.css'
 
-/** Stands in for the picture: why there is none, and what helps. OK does the first of that at once. */
+/**
+ * Stands in for the picture: why there is none, and what helps. OK does the first of that at once; whoever comes back from
+ * an action is there again.
+ */
 export function PlayerStatusPanel({
   content: { title, message, detail, actions, footnote },
+  lastAction,
   onAction,
 }: {
   content: StatusContent
+  lastAction: StatusActionId | null
   onAction: (id: StatusActionId) => void
 }) {
   const isUpright = useLayout(isNarrowPortrait)
+  const first = actions.find(({ id }) => id === lastAction) ?? actions[0]
   const panel = (
     <div className={styles.place} data-upright={isUpright || undefined}>
       <div className={styles.panel} role="alert">
@@ -26,14 +32,14 @@ export function PlayerStatusPanel({
           </p>
         )}
         <div className={styles.actions}>
-          {actions.map(({ id, label }, i) => (
+          {actions.map(({ id, label }) => (
             <FocusSurfaceButton
               key={id}
               icon={actionIcons[id]}
               isIconMirrored={id === 'back'}
               label={label}
               radius={6}
-              autofocus={i === 0}
+              autofocus={id === first?.id}
               className={styles.action}
               onSelect={() => onAction(id)}
             />
