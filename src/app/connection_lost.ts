@@ -1,4 +1,5 @@
 import { defineTexts } from '../core/translations/languages.ts'
+import type { LossReason } from '../platform/page/connection.ts'
 import { buildTypeScale } from '../ui/type/type_scale.ts'
 import { noticeLanguage, onAnswer, showNotice } from './fatal_error_screen.ts'
 
@@ -8,6 +9,12 @@ const texts = defineTexts({
     fr: 'Un instant, Qorvane redémarre…',
     es: 'Un momento, Qorvane se está reiniciando…',
     ar: 'لحظة من فضلك، يُعاد تشغيل Qorvane…',
+  },
+  ended: {
+    en: 'Qorvane has ended. You can close this page.',
+    fr: 'Qorvane est arrêté. Tu peux fermer cette page.',
+    es: 'Qorvane se ha cerrado. Puedes cerrar esta página.',
+    ar: 'تم إغلاق Qorvane. يمكنك إغلاق هذه الصفحة.',
   },
   takenOver: {
     en: 'Qorvane is open in another window. Press OK to use it here.',
@@ -20,24 +27,27 @@ const texts = defineTexts({
 const retryMs = 500
 
 /** Covers the page once the host is gone, and starts it afresh when the host answers again. */
-export function coverLostConnection(reason: 'gone' | 'takenOver') {
+export function coverLostConnection(reason: LossReason) {
   const language = noticeLanguage()
   const { typeTitle } = buildTypeScale()
   const page = showNotice({
     language,
     lines: [{ text: texts(language)[reason], style: typeTitle, color: '#f7f7fa' }],
   })
-  if (reason === 'gone') return void setInterval(reloadWhenBack, retryMs)
-  onAnswer(page, ['ok'], () => location.reload())
+  // Another start of the program, which waited its turn, may go on with the one that has ended.
+  if (reason !== 'takenOver') return void setInterval(reloadWhenBack, retryMs)
+  // The other window may have ended the program since.
+  onAnswer(page, ['ok'], () => reloadWhenBack(() => coverLostConnection('ended')))
 }
 
-function reloadWhenBack() {
+function reloadWhenBack(isGone = () => {}) {
   // A forgotten tab would take the interface from the one that is looked at.
   if (document.visibilityState === 'hidden') return
   fetch(location.href, { method: 'HEAD' }).then(
     (response) => {
       if (response.ok) location.reload()
+      else isGone()
     },
-    () => {}, // not back yet
+    isGone, // not back yet
   )
 }

@@ -6,7 +6,7 @@ import { AppLogger, logDebug, logThreshold } from '../core/log/logger.ts'
 import { streamTransport } from '../core/network/provider_client.ts'
 import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
-import { takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
+import { programEnded, takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
 import { DiskRoom, neededToStart } from '../platform/node/disk_room.ts'
@@ -54,6 +54,8 @@ export interface Host {
   readonly services: Services
   /** Starts a worker thread that can call these services. */
   startWorker(file: URL, data?: Record<string, unknown>): Worker
+  /** The page tells the user that the program has ended. */
+  tellEnd(): void
   close(): Promise<void>
 }
 
@@ -188,6 +190,7 @@ export async function startHost({
     port: server.port,
     services,
     startWorker,
+    tellEnd: () => current?.close(programEnded),
     async close() {
       stopWatching()
       clearInterval(shrinking)

@@ -1,9 +1,10 @@
 /** The host process. The start script gives it key and port over IPC, and it ends when that channel does. */
 import { fileURLToPath } from 'node:url'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
-import { startHost, type HostWork } from './host.ts'
+import { startHost, type Host, type HostWork } from './host.ts'
 
-export type FromLauncher = { type: 'start'; key: string; port: number }
+/** `end` when the user ends the program; without it, another launcher may start the host again. */
+export type FromLauncher = { type: 'start'; key: string; port: number } | { type: 'end' }
 export type ToLauncher =
   | { type: 'ready'; port: number }
   | { type: 'failed'; message: string }
@@ -22,8 +23,10 @@ process.on('uncaughtException', (error) => {
 
 const answer = (message: ToLauncher) => process.send!(message)
 
+let host: Host | undefined
 process.on('disconnect', () => process.exit())
 process.on('message', (message: FromLauncher) => {
+  if (message.type === 'end') return host?.tellEnd()
   startHost({
     home: process.env.QORVANE_HOME!,
     key: message.key,
@@ -33,7 +36,10 @@ process.on('message', (message: FromLauncher) => {
     closeProgram: () => answer({ type: 'close' }),
     workChanged: (work) => answer({ type: 'work', work }),
   }).then(
-    ({ port }) => answer({ type: 'ready', port }),
+    (started) => {
+      host = started
+      answer({ type: 'ready', port: started.port })
+    },
     (error: Error) => {
       AppLogger.error('the host could not start', error)
       answer({ type: 'failed', message: error.message })

@@ -368,6 +368,9 @@ export interface CastingService {
 /** Closes the socket of a page whose place another one has taken. */
 export const takenOver = 4001
 
+/** Closes the socket when the user has ended the program: nobody starts it again. */
+export const programEnded = 4002
+
 /** The long-lived workers that a page can call, each with its channel on the page's one socket. */
 export const workerChannels = { catalogue: 'c', recordings: 'k' } as const
 

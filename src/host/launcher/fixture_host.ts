@@ -8,7 +8,9 @@ const tellWork = (hasRecordings: boolean) => answer({ type: 'work', work: { hasR
 const visitors: string[] = []
 
 process.on('disconnect', () => process.exit())
-process.on('message', ({ key, port }: FromLauncher) => {
+process.on('message', (message: FromLauncher) => {
+  if (message.type === 'end') return
+  const { key, port } = message
   if (process.env.FIXTURE_FAILURE) return answer({ type: 'failed', message: process.env.FIXTURE_FAILURE })
   const server = createServer((request, response) => {
     if (!request.url!.endsWith(`?key=${key}`)) return response.writeHead(403).end()

@@ -67,12 +67,17 @@ function runHost(
       if (host.connected) host.disconnect()
       killing = setTimeout(() => host.kill('SIGKILL'), farewellMs)
     }
+    const end = () => {
+      const message: FromLauncher = { type: 'end' }
+      if (host.connected) host.send(message, () => {}) // it may have died just now
+      letGo()
+    }
     const finish = (reason: string) => {
       clearTimeout(killing)
-      signal.removeEventListener('abort', letGo)
+      signal.removeEventListener('abort', end)
       resolve(failure ?? reason)
     }
-    signal.addEventListener('abort', letGo)
+    signal.addEventListener('abort', end)
     host.on('message', (message: ToLauncher) => {
       if (message.type === 'ready') return onReady(message.port)
       if (message.type === 'close') return onClosed()
