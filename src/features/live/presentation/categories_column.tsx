@@ -9,6 +9,7 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { expiryStripZone } from '../../playlists/shared/playlist_expiry_strip.tsx'
 import { activeLiveCategoryId, visibleLiveCategories } from '../../library/application/channel_lists.ts'
 import { selectLiveCategory } from '../../library/application/chosen_category.ts'
+import { ShownPlaylist } from '../../library/shared/shown_playlist.tsx'
 import styles from './categories_column.module.css'
 import { categoryOfKey } from '../shared/category_key.ts'
 import { CategoryList } from '../shared/category_list.tsx'
@@ -45,17 +46,20 @@ export function CategoriesColumn() {
     )
   }
   return (
-    <CategoryList
-      zoneId="liveTv.categories"
-      autofocus
-      categories={categories.value}
-      chosen={activeLiveCategoryId}
-      neighbours={{ above: expiryStripZone, end: 'liveTv.channels', passThrough: 'start' }}
-      onMoved={(key) => steps.moveTo(key)}
-      onSelect={select}
-      onLongPress={(category) => toggleCategoryHidden(c, navigator, category)}
-      rowHeight={rowHeight}
-      paddingEnd={16 + bottomInset}
-    />
+    <div className={styles.column}>
+      <ShownPlaylist className={styles.playlist} />
+      <CategoryList
+        zoneId="liveTv.categories"
+        autofocus
+        categories={categories.value}
+        chosen={activeLiveCategoryId}
+        neighbours={{ above: expiryStripZone, end: 'liveTv.channels', passThrough: 'start' }}
+        onMoved={(key) => steps.moveTo(key)}
+        onSelect={select}
+        onLongPress={(category) => toggleCategoryHidden(c, navigator, category)}
+        rowHeight={rowHeight}
+        paddingEnd={16 + bottomInset}
+      />
+    </div>
   )
 }

@@ -11,6 +11,7 @@ import { activeLiveCategoryId, visibleLiveCategories } from '../../library/appli
 import { finishEditing } from '../application/channel_moves.ts'
 import { selectLiveCategory } from '../../library/application/chosen_category.ts'
 import { isEditing, startEditing } from '../../library/application/edit_mode.ts'
+import { ShownPlaylist } from '../../library/shared/shown_playlist.tsx'
 import { CategoryList, categoryTexts } from '../shared/category_list.tsx'
 import { EditStrip } from './edit_strip.tsx'
 import { toggleCategoryHidden } from './hide_category.tsx'
@@ -27,6 +28,7 @@ export function UprightToolbar() {
   const isEdited = useWatch(isEditing)
   return (
     <div>
+      <ShownPlaylist className={styles.playlist} />
       <div className={styles.toolbar}>
         <FocusSurfaceButton
           label={text.filter}

@@ -16,11 +16,13 @@ import { importFailureMessage } from './import_failure_message.ts'
 export function ConnectionTestCard({
   isFormComplete,
   outcome,
+  keepsRetry,
   retry,
 }: {
   isFormComplete: boolean
   /** None while there is nothing to test, or the test is about to start. */
   outcome: Async<XtreamUserInfo> | null
+  keepsRetry: boolean
   retry: () => void
 }) {
   const language = useLanguage()
@@ -54,7 +56,7 @@ export function ConnectionTestCard({
           </div>
         )}
       </div>
-      {status === 'error' && (
+      {(status === 'error' || (status === 'pending' && keepsRetry)) && (
         <FocusSurfaceButton
           label={text.testConnection}
           radius="var(--pill-radius)"

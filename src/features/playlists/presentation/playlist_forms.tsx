@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { serverOf } from '../../../core/network/server_address.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { CollapsibleSection } from '../../../ui/controls/collapsible_section.tsx'
@@ -31,6 +31,14 @@ export function XtreamPlaylistForm({ test, ...form }: FormProps<XtreamFormValue>
     username: new FocusNode('xtream_user'),
     password: new FocusNode('xtream_pass'),
   }))
+  const [isRetried, setRetried] = useState(false)
+  const isConnected = test.outcome?.status === 'data'
+  const { addButton } = form
+  useEffect(() => {
+    if (!isRetried || !isConnected) return
+    setRetried(false)
+    addButton.requestFocus()
+  }, [isRetried, isConnected, addButton])
   return (
     <div className={styles.form}>
       <PlaylistFormField
@@ -74,7 +82,16 @@ export function XtreamPlaylistForm({ test, ...form }: FormProps<XtreamFormValue>
         onChanged={(text) => onChanged({ password: text })}
         node={next.password}
       />
-      <ConnectionTestCard isFormComplete={isXtreamFormComplete(value)} outcome={test.outcome} retry={test.run} />
+      <ConnectionTestCard
+        isFormComplete={isXtreamFormComplete(value)}
+        outcome={test.outcome}
+        // The focus waits on it for the answer.
+        keepsRetry={isRetried}
+        retry={() => {
+          setRetried(true)
+          test.run()
+        }}
+      />
       <AdvancedFields {...form} name="xtream_epg" />
     </div>
   )

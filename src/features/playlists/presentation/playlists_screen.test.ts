@@ -59,7 +59,7 @@ function holdBack(part: string) {
 async function takeAction(page: Page, playlist: string, rowsDown: number, action: string) {
   await focus(page, playlist)
   await press(page, 'Enter')
-  await focus(page, 'Refresh now')
+  await focus(page, 'Watch')
   await press(page, ...Array<string>(rowsDown).fill('ArrowDown'))
   await focus(page, action)
   await press(page, 'Enter')
@@ -136,10 +136,10 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await focus(page, 'Done')
   await press(page, 'Enter')
 
-  await takeAction(page, 'TV', 0, 'Refresh now')
+  await takeAction(page, 'TV', 1, 'Refresh now')
   await page.getByText('Refreshed: 80 channels, 8 categories').waitFor()
 
-  await takeAction(page, 'TV', 2, 'Rename')
+  await takeAction(page, 'TV', 3, 'Rename')
   await page.locator('input[name=rename_field][data-focused]').waitFor()
   await press(page, 'Enter')
   await typeByRemote(page, '2')
@@ -147,7 +147,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await focus(page, 'Rename')
   await press(page, 'Enter')
 
-  await takeAction(page, 'TV2', 7, 'Delete')
+  await takeAction(page, 'TV2', 8, 'Delete')
   await focus(page, 'Cancel')
   await press(page, 'ArrowRight', 'Enter')
   await page.getByText('No playlists yet').waitFor()
@@ -180,9 +180,37 @@ test('what a provider refuses is told in the user’s language, and what was typ
   await press(page, 'Escape')
   expect(await field(page, 'm3u_url_url').inputValue()).toBe(provider.playlistAddress)
 
-  await page.getByRole('button', { name: 'Retour aux types' }).click()
+  await press(page, 'Escape')
+  await focus(page, 'URL M3U')
   await page.getByRole('button', { name: 'Xtream Codes' }).click()
   expect(await field(page, 'xtream_pass').inputValue()).toBe('wrong')
+
+  provider.faults.set('unavailable')
+  await fill(page, { xtream_pass: 'demo' })
+  const retry = page.getByRole('button', { name: 'Tester la connexion' })
+  await retry.waitFor()
+  provider.faults.clear()
+  await retry.click()
+  await focus(page, 'Ajouter une playlist')
+})
+
+test('home and live TV show the playlist that was chosen, and name it', async () => {
+  for (const name of ['A', 'B']) insertPlaylist(name)
+  const page = await program.open('/home')
+  // Once, as soon as the page before has gone.
+  const named = (name: string) =>
+    expect.poll(() => page.getByText(name, { exact: true }).locator('visible=true').count()).toBe(1)
+  await named('A')
+  await page.goto(new URL('/playlists', page.url()).href)
+  await focus(page, 'A')
+  await press(page, 'ArrowDown')
+  await takeAction(page, 'B', 0, 'Watch')
+  await focus(page, 'Movies')
+  await named('B')
+  await page.getByRole('button', { name: 'Live TV' }).first().click()
+  await page.waitForURL('**/live')
+  await page.getByText('All channels').first().waitFor()
+  await named('B')
 })
 
 test('an import that fails in the background says so, wherever the user is', async () => {
@@ -238,7 +266,7 @@ test('the focus stays in sight when playlists come in, and near one that is dele
   await page.getByText('Playlist imported').waitFor()
 
   await press(page, 'ArrowUp', 'ArrowUp', 'ArrowUp')
-  await takeAction(page, 'C', 7, 'Delete')
+  await takeAction(page, 'C', 8, 'Delete')
   await focus(page, 'Cancel')
   await press(page, 'ArrowRight', 'Enter')
   await focus(page, 'Undo')
@@ -280,9 +308,9 @@ test('a playlist’s connection, headers and guide sources', async () => {
   await focus(page, 'User-Agent: Custom…')
   await press(page, 'ArrowDown')
   await field(page, 'user_agent_custom_field').and(page.locator('[data-focused]')).waitFor()
-  const addHeader = page.getByRole('button', { name: 'Add', exact: true })
-  await addHeader.click()
-  await addHeader.click()
+  await press(page, 'ArrowDown')
+  await focus(page, 'Add')
+  await press(page, 'Enter', 'Enter')
   await page.getByRole('button', { name: 'Remove' }).last().click()
   await focus(page, 'Add')
   await fill(page, { edit_network_header_key_0: 'Referer', edit_network_header_value_0: 'http://host/' })

@@ -6,6 +6,7 @@ import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.ts
 import { upToFieldKeys, verticalChainKeys } from '../../../ui/fields/field_keys.ts'
 import { TextField } from '../../../ui/fields/text_field.tsx'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
+import { KeyRegion } from '../../../ui/focus/react.tsx'
 import type { KeyHandler } from '../../../ui/focus/keys.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -57,7 +58,8 @@ export function HeadersSheet({
   const [addNode] = useState(() => new FocusNode(`${name}_add`))
   const [saveNode] = useState(() => new FocusNode(`${name}_save`))
   const [isSaving, setSaving] = useState(false)
-  const chain = [...(firstNode ? [firstNode] : []), ...rows.flatMap(({ nameNode, valueNode }) => [nameNode, valueNode])]
+  const fields = rows.flatMap(({ nameNode, valueNode }) => [nameNode, valueNode])
+  const chain = [...(firstNode ? [firstNode] : []), addNode, ...fields]
   const after = (node: FocusNode) => chain[chain.indexOf(node) + 1] ?? saveNode
   const chainKeys = (node: FocusNode) => verticalChainKeys(after(node), chain[chain.indexOf(node) - 1])
   const change = (index: number, changes: Partial<HeaderRow>) =>
@@ -96,21 +98,23 @@ export function HeadersSheet({
           onSave={() => {
             save().catch(reportError)
           }}
-          onKey={(press) => chain.length > 0 && upToFieldKeys(chain.at(-1)!)(press)}
+          onKey={upToFieldKeys(chain.at(-1)!)}
         />
       }
     >
       {children(firstNode ? chainKeys(firstNode) : () => false)}
       <div className={styles.headersTitle}>
         <h3 className={styles.headersHeading}>{text.headers}</h3>
-        <FocusSurfaceButton
-          node={addNode}
-          label={text.add}
-          icon="add"
-          tone="clear"
-          className={styles.add}
-          onSelect={() => setRows([...rows, editedHeader()])}
-        />
+        <KeyRegion onKey={chainKeys(addNode)}>
+          <FocusSurfaceButton
+            node={addNode}
+            label={text.add}
+            icon="add"
+            tone="clear"
+            className={styles.add}
+            onSelect={() => setRows([...rows, editedHeader()])}
+          />
+        </KeyRegion>
       </div>
       {rows.length === 0 && <p className={styles.noHeaders}>{noHeaders}</p>}
       <div className={styles.fields}>

@@ -9,6 +9,7 @@ import { FocusZoneRegion } from '../../../../ui/focus/react.tsx'
 import { Icon } from '../../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
+import { ShownPlaylist } from '../../../library/shared/shown_playlist.tsx'
 import { playlistList } from '../../../library/application/playlist_state.ts'
 import { owesPortalNotice } from '../../application/home_notice.ts'
 import { homeRefreshBusy } from '../../application/home_refresh.ts'
@@ -30,7 +31,10 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
   const hasPlaylist = useWatch(playlistList, (list) => valueOr(list, []).length > 0)
   return (
     <header className={styles.topBar} style={{ blockSize: topBarHeight, marginBlockEnd: topBarGap }}>
-      <BrandWordmark height={wordmarkSize * 1.4} />
+      <div className={styles.brand}>
+        <BrandWordmark height={wordmarkSize * 1.4} />
+        <ShownPlaylist />
+      </div>
       <HomeClock />
       <FocusZoneRegion
         zoneId="home.topbar"
