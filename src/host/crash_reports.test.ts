@@ -12,6 +12,7 @@ import { expect, test } from 'vitest'
 import { ensurePage } from '../../tools/setup.mjs'
 import { findTestBrowser } from '../../tools/system_packages.mjs'
 import { parseCrashReportAddress } from './crash_reports.ts'
+import { pageAddress } from './loopback.ts'
 import type { FromLauncher, ToLauncher } from './main.ts'
 
 test.each([
@@ -77,7 +78,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     page.on('console', (message) => (errors += message.text().includes('uncaught zone error') ? 1 : 0))
     const start = async (state: string) => {
       const told = page.waitForEvent('console', (message) => message.text().includes(`crash reports: ${state}`))
-      await page.goto(`http://127.0.0.1:${ready.port}/?key=k`)
+      await page.goto(pageAddress('k', ready.port))
       await told
     }
     const crash = (text: string, times: number) =>
@@ -100,7 +101,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     await page.getByRole('button', { name: 'Continue' }).click()
     await page.getByRole('button', { name: 'Skip' }).first().waitFor()
     await start('started')
-    await page.goto(`http://127.0.0.1:${ready.port}/settings?section=about`)
+    await page.goto(new URL('/settings?section=about', page.url()).href)
     const testReport = page.getByRole('button', { name: 'Send a test report' })
     await testReport.click()
     await page.getByText('Test report sent').waitFor()

@@ -1,22 +1,61 @@
-import { timingSafeEqual } from 'node:crypto'
+import { createHash, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, type AddressInfo, type Server as Listener } from 'node:net'
 
-/** What our servers have in common: they listen on loopback only, and answer nobody who doesn't hold this start's key. */
-export function listenOnLoopback(server: Server, port: number): Promise<number> {
+// What our servers have in common: they listen on loopback only, and answer nobody who doesn't hold this start's key.
+
+export interface Listening {
+  readonly port: number
+  /** Takes no further connection. */
+  stop(): void
+}
+
+/**
+ * A browser may try our name at ::1 before 127.0.0.1, and would tell the key to whoever listens there. So we have the port at
+ * both.
+ */
+export async function listenOnLoopback(server: Server, port: number): Promise<Listening> {
+  const other = createServer((socket) => server.emit('connection', socket))
+  const shared = await listen(other, port, '::1').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'EADDRINUSE') throw error
+    return port // this machine has no IPv6
+  })
+  try {
+    const ownPort = await listen(server, shared, '127.0.0.1')
+    return {
+      port: ownPort,
+      stop() {
+        other.close()
+        server.close()
+      },
+    }
+  } catch (error) {
+    other.close()
+    if (port !== 0 || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    return listenOnLoopback(server, port)
+  }
+}
+
+function listen(server: Listener, port: number, address: string): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once('error', reject)
-    server.listen(port, '127.0.0.1', () => {
+    server.listen(port, address, () => {
       server.off('error', reject)
       resolve((server.address() as AddressInfo).port)
     })
   })
 }
 
-/** The names of a port of ours. A request for any other came by a name that somebody has pointed at us. */
-export function loopbackHosts(port: number): ReadonlySet<string> {
-  return new Set([`127.0.0.1:${port}`, `localhost:${port}`])
+/**
+ * How our page names a port of ours. Browsers send cookies to all ports of a host, and other programs listen at 127.0.0.1: so
+ * the page has a host of its own, which nobody knows without the key. Browsers find it without asking anybody.
+ */
+export function ownHost(key: string, port: number): string {
+  return `q${createHash('sha256').update(key).digest('hex').slice(0, 24)}.localhost:${port}`
 }
+
+/** Where the user opens the page. */
+export const pageAddress = (key: string, port: number) => `http://${ownHost(key, port)}/?key=${key}`
 
 // Cookies don't tell ports apart, so the page's port stands in the name.
 export const keyCookieName = (pagePort: number) => `qorvane-${pagePort}`

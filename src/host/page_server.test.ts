@@ -4,6 +4,7 @@ import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ownHost } from './loopback.ts'
 import { servePage, type PageServer } from './page_server.ts'
 
 const key = 'the-key-of-this-start'
@@ -22,17 +23,20 @@ beforeAll(async () => {
     routes: { echo: (_, response) => void response.end('echo') },
     onPage: () => {},
   })
-  own = `127.0.0.1:${server.port}`
+  own = ownHost(key, server.port)
 })
 afterAll(() => server.close())
 
 function ask(path: string, headers: Record<string, string> = {}) {
   return new Promise<{ status: number; body: string; headers: NodeJS.Dict<string | string[]> }>((resolve, reject) => {
-    const sent = request({ host: '127.0.0.1', port: server.port, path, headers }, (response) => {
-      let body = ''
-      response.on('data', (data) => (body += data))
-      response.on('end', () => resolve({ status: response.statusCode!, body, headers: response.headers }))
-    })
+    const sent = request(
+      { host: '127.0.0.1', port: server.port, path, headers: { host: own, ...headers } },
+      (response) => {
+        let body = ''
+        response.on('data', (data) => (body += data))
+        response.on('end', () => resolve({ status: response.statusCode!, body, headers: response.headers }))
+      },
+    )
     sent.on('upgrade', (response, socket) => {
       socket.destroy()
       resolve({ status: response.statusCode!, body: '', headers: response.headers })
@@ -55,6 +59,17 @@ test('the key in the address becomes a cookie and leaves the address', async () 
   expect(headers['set-cookie']![0]).toContain('HttpOnly; SameSite=Strict')
 })
 
+test('the key leads from the number to our own name, and no cookie stays where other programs listen', async () => {
+  const host = `127.0.0.1:${server.port}`
+  const { status, headers } = await ask(`/playlists?key=${key}`, { host })
+  expect([status, headers.location, headers['set-cookie']]).toEqual([
+    303,
+    `http://${own}/playlists?key=${key}`,
+    undefined,
+  ])
+  expect(await ask('/?key=wrong', { host })).toMatchObject({ status: 403, body: '' })
+})
+
 test('only our own page gets an answer', async () => {
   const cookie = `qorvane-${server.port}=${key}`
   const origin = `http://${own}`
@@ -69,6 +84,7 @@ test('only our own page gets an answer', async () => {
     { who: 'a route without the key', path: '/echo', headers: {}, status: 403 },
     { who: 'another page', headers: { cookie, origin: 'http://evil.example' }, status: 403 },
     { who: 'another page, with the key', path: `/?key=${key}`, headers: { origin: 'null' }, status: 403 },
+    { who: 'our page, by number', headers: { cookie, host: `127.0.0.1:${server.port}` }, status: 403 },
     { who: 'a name that was pointed at us', headers: { cookie, host: `evil.example:${server.port}` }, status: 403 },
     { who: 'our socket', headers: { cookie, origin, ...upgrade }, status: 101 },
     { who: 'a socket without the key', headers: { origin, ...upgrade }, status: 403 },

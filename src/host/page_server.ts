@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
-import { holdsKey, keyCookieName, listenOnLoopback, loopbackHosts, refuse } from './loopback.ts'
+import { holdsKey, keyCookieName, listenOnLoopback, ownHost, refuse } from './loopback.ts'
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -55,14 +55,14 @@ export async function servePage({
       else refuse(response, 500)
     })
   })
-  const ownPort = await listenOnLoopback(server, port)
-  const hosts = loopbackHosts(ownPort)
-  const policy = contentPolicy(hosts, mediaPort === undefined ? new Set() : loopbackHosts(mediaPort))
+  const { port: ownPort, stop } = await listenOnLoopback(server, port)
+  const ownName = ownHost(key, ownPort)
+  const policy = contentPolicy(ownName, mediaPort === undefined ? '' : `http://${ownHost(key, mediaPort)}`)
 
   const isOurs = (request: IncomingMessage, given: string | null) => {
     const { host, origin } = request.headers
     return (
-      hosts.has(host ?? '') &&
+      host === ownName &&
       (origin === undefined || origin === `http://${host}`) &&
       holdsKey(request, ownPort, key, given)
     )
@@ -71,6 +71,11 @@ export async function servePage({
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const address = new URL(request.url ?? '/', 'http://host')
     const givenKey = address.searchParams.get('key')
+    // Whoever has the key may come by number, but gets no cookie there: other programs would get it too.
+    if (request.headers.host === `127.0.0.1:${ownPort}` && givenKey && holdsKey(request, ownPort, key, givenKey)) {
+      const Location = `http://${ownName}${address.pathname}${address.search}`
+      return void response.writeHead(303, { Location, 'Cache-Control': 'no-store' }).end()
+    }
     if (!isOurs(request, givenKey)) return refuse(response, 403)
     if (givenKey !== null) {
       // The key leaves the address at once: addresses are shown, copied and kept in a history.
@@ -106,7 +111,8 @@ export async function servePage({
     close: () =>
       new Promise((resolve) => {
         for (const client of sockets.clients) client.terminate()
-        server.close(() => resolve())
+        server.once('close', resolve)
+        stop()
         server.closeAllConnections()
       }),
   }
@@ -148,20 +154,17 @@ function readPath(pathname: string): string {
   }
 }
 
-const contentPolicy = (hosts: ReadonlySet<string>, mediaHosts: ReadonlySet<string>) =>
+const contentPolicy = (ownName: string, mediaOrigin: string) =>
   [
     "default-src 'none'",
     "script-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
     "font-src 'self'",
-    `media-src 'self' blob: ${addresses('http', mediaHosts)}`,
+    `media-src 'self' blob: ${mediaOrigin}`,
     "worker-src 'self' blob:",
-    `connect-src 'self' ${addresses('ws', hosts)} ${addresses('http', mediaHosts)}`,
+    `connect-src 'self' ws://${ownName} ${mediaOrigin}`,
     "base-uri 'none'",
     "form-action 'none'",
     "frame-ancestors 'none'",
   ].join('; ')
-
-const addresses = (scheme: string, hosts: ReadonlySet<string>) =>
-  [...hosts].map((host) => `${scheme}://${host}`).join(' ')

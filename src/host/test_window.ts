@@ -111,7 +111,7 @@ export class TestWindow {
 async function pageOf(home: string, launcher: ChildProcess): Promise<Page> {
   const window = await chromium.connectOverCDP(`http://127.0.0.1:${await debuggingPort(home, launcher)}`)
   const page = window.contexts()[0]!.pages()[0]!
-  await page.waitForURL('http://127.0.0.1:*/**')
+  await page.waitForURL('http://*.localhost:*/**')
   return page
 }
 

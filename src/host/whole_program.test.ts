@@ -4,7 +4,8 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { AccessObjects } from '../database/access_objects.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 import type { TableChangesService } from '../platform/contracts.ts'
-import { TestProgram } from './test_program.ts'
+import { serveForTest } from '../platform/node/fixture_server.ts'
+import { TestProgram, testKey } from './test_program.ts'
 
 let program: TestProgram
 beforeAll(async () => {
@@ -54,6 +55,18 @@ test('a covered list costs no query; it comes back with its rows, and then shows
   await page.goBack()
   await page.getByText('News 1 HD').first().waitFor()
   await page.getByText('Changed under cover').waitFor()
+})
+
+test('a page on another port of this machine gets no cookie of ours', async () => {
+  const other = await serveForTest((_, response) => response.end())
+  const page = await openPage()
+  expect(await page.context().cookies()).toHaveLength(1)
+  // Also for those who come by the number that older addresses had.
+  await page.goto(`http://127.0.0.1:${program.host.port}/live?key=${testKey}`)
+  await page.getByText('News 1 HD').first().waitFor()
+  for (const host of ['127.0.0.1', 'localhost', 'other.localhost']) await page.goto(`http://${host}:${other.port}`)
+  expect(other.requests.map(({ headers }) => headers.cookie)).toEqual(other.requests.map(() => undefined))
+  expect(other.requests.length).toBeGreaterThanOrEqual(3)
 })
 
 test('the first texts stand in our own font already', async () => {
@@ -106,7 +119,11 @@ test('the page comes back after its host has died', async () => {
 test('the page comes back when its host has died before they were connected', async () => {
   const page = await openPage()
   const dieBeforeScript = async (route: Route) => {
-    const response = await route.fetch()
+    // Only browsers know the page's name everywhere.
+    const url = new URL(route.request().url())
+    const headers = { ...route.request().headers(), host: url.host }
+    url.hostname = '127.0.0.1'
+    const response = await route.fetch({ url: url.href, headers })
     await program.host.close()
     await route.fulfill({ response })
   }

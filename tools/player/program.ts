@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { startHost } from '../../src/host/host.ts'
+import { pageAddress } from '../../src/host/loopback.ts'
 import '../this_machine_only.ts'
 import { startProvider, type ProviderOptions } from '../provider/provider.ts'
 
@@ -25,7 +26,7 @@ export async function startPlayerProgram(options: ProviderOptions = {}, port = 0
     home,
     provider,
     host,
-    address: `http://127.0.0.1:${host.port}/?key=${key}&provider=${encodeURIComponent(provider.address)}`,
+    address: `${pageAddress(key, host.port)}&provider=${encodeURIComponent(provider.address)}`,
     async close() {
       await host.close()
       await provider.close()

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { isDiskFull } from '../../core/errors/disk_full.ts'
 import { pause } from '../../core/pause.ts'
 import type { HostWork } from '../host.ts'
+import { pageAddress } from '../loopback.ts'
 import { keepHost } from './host_process.ts'
 import { ProcessLock } from './process_lock.ts'
 
@@ -74,9 +75,7 @@ interface Instance {
   closedAt?: number
 }
 
-function addressOf({ port, key }: Instance) {
-  return `http://127.0.0.1:${port}/?key=${key}`
-}
+const addressOf = ({ port, key }: Instance) => pageAddress(key, port)
 
 function readInstance(file: string): Instance | undefined {
   try {

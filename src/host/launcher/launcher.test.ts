@@ -125,10 +125,10 @@ test.skipIf(!chromium)('while it records, only the window closes, and the next s
 
   const second = await launch({ QORVANE_WINDOW: 'headless' })
   expect(second.address).toBe(address)
-  await fetch(address.replace('/?', '/close?'))
+  await fetch(byNumber(address).replace('/?', '/close?'))
   expect(await once(second.launcher, 'exit')).toEqual([0, null])
   expect(launcher.exitCode).toBe(null)
-  await fetch(address.replace('/?', '/recorded?'))
+  await fetch(byNumber(address).replace('/?', '/recorded?'))
   expect(await once(launcher, 'exit')).toEqual([0, null])
 })
 
@@ -183,8 +183,11 @@ async function end(launcher: ChildProcess, signal: NodeJS.Signals) {
   await once(launcher, 'exit')
 }
 
+/** Only browsers know our name everywhere. */
+const byNumber = (address: string) => address.replace(/[^/]+\.localhost/, '127.0.0.1')
+
 async function askHost(address: string) {
-  const response = await fetch(address)
+  const response = await fetch(byNumber(address))
   return (await response.json()) as { pid: number; visitors: string[] }
 }
 

@@ -278,7 +278,7 @@ function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolde
     '--disable-features=Translate,MediaRouter,OptimizationHints',
     // Chromium asks its maker's servers for one thing or another all the same. The page needs the host alone.
     '--no-proxy-server',
-    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
+    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE *.localhost',
     // It keeps a warning about such flags off the page.
     '--test-type',
     // Many a Chromium comes with English alone, whatever the system speaks.

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { MediaEvent } from '../../platform/contracts.ts'
 import { httpTransport } from '../../platform/node/http_transport.ts'
-import { keyCookieName } from '../loopback.ts'
+import { keyCookieName, ownHost } from '../loopback.ts'
 import { MediaServer } from './media_server.ts'
 import { ProviderConnections } from './provider_connections.ts'
 
@@ -56,7 +56,9 @@ async function open(id: string) {
 async function ask(path: string, headers: Record<string, string>) {
   const port = await media.port()
   return new Promise<number>((resolve, reject) => {
-    request({ host: '127.0.0.1', port, path, headers }, (response) => resolve(response.resume().statusCode!))
+    request({ host: '127.0.0.1', port, path, headers: { host: ownHost(key, port), ...headers } }, (response) =>
+      resolve(response.resume().statusCode!),
+    )
       .on('error', reject)
       .end()
   })
@@ -66,7 +68,7 @@ test('streams are for our own page alone', async () => {
   const { event, leave } = await open('one')
   expect(event).toMatchObject({ type: 'source', form: 'hls' })
   const cookie = `${keyCookieName(pagePort)}=${key}`
-  const origin = `http://127.0.0.1:${pagePort}`
+  const origin = `http://${ownHost(key, pagePort)}`
   for (const { who, path = '/one/playlist.m3u8', headers, status } of [
     { who: 'our page', headers: { cookie, origin }, status: 200 },
     { who: 'our page, for a stream that is not open', path: '/two/film', headers: { cookie, origin }, status: 403 },

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { Headers } from '../../core/network/request_headers.ts'
 import { untilAborted } from '../../core/state/until_aborted.ts'
 import type { MediaChange, MediaEvent, MediaRequest, MediaService } from '../../platform/contracts.ts'
-import { holdsKey, listenOnLoopback, loopbackHosts, refuse } from '../loopback.ts'
+import { holdsKey, listenOnLoopback, ownHost, refuse, type Listening } from '../loopback.ts'
 import type { RecordingPriority } from './provider_connections.ts'
 import { StreamRelay } from './stream_relay.ts'
 import { MediaSession, type SessionServices } from './media_session.ts'
@@ -27,6 +27,7 @@ export class MediaServer implements MediaService {
   readonly #server = createServer((request, response) => {
     this.#answer(request, response).catch(() => response.destroy())
   })
+  #listening: Listening | null = null
   #ownPort = 0
   #pagePort = 0
 
@@ -36,7 +37,8 @@ export class MediaServer implements MediaService {
   }
 
   async listen(): Promise<number> {
-    this.#ownPort = await listenOnLoopback(this.#server, 0)
+    this.#listening = await listenOnLoopback(this.#server, 0)
+    this.#ownPort = this.#listening.port
     return this.#ownPort
   }
 
@@ -83,7 +85,8 @@ export class MediaServer implements MediaService {
     const [id, secret] = [randomUUID(), randomUUID()]
     const { client } = this.#services.connections.use(address, headers, signal, { recording })
     // Recorders have no cookie.
-    const relay = new StreamRelay(client, address, `http://127.0.0.1:${this.#ownPort}/${recording ? secret : id}/`)
+    const own = recording ? `127.0.0.1:${this.#ownPort}/${secret}` : `${ownHost(this.#key, this.#ownPort)}/${id}`
+    const relay = new StreamRelay(client, address, `http://${own}/`)
     const source: MediaSource = { secret, answer: (request, response) => relay.answer(request, response) }
     this.add(id, source)
     ready(relay.address)
@@ -110,7 +113,7 @@ export class MediaServer implements MediaService {
 
   async close() {
     // Node never tells the end of a server that has given connections to other processes, as pictures need it.
-    this.#server.close()
+    this.#listening?.stop()
     this.#server.closeAllConnections()
   }
 
@@ -119,9 +122,11 @@ export class MediaServer implements MediaService {
     const address = new URL(request.url ?? '/', 'http://host')
     const name = address.pathname.split('/')[1]!
     const source = this.#sources.get(name)
-    if (!loopbackHosts(this.#ownPort).has(host) || !source || request.method !== 'GET') return refuse(response, 403)
-    if (name !== source.secret) {
-      const isOurPage = loopbackHosts(this.#pagePort).has(origin?.slice('http://'.length) ?? '')
+    const isProgram = name === source?.secret
+    const ownName = isProgram ? `127.0.0.1:${this.#ownPort}` : ownHost(this.#key, this.#ownPort)
+    if (host !== ownName || !source || request.method !== 'GET') return refuse(response, 403)
+    if (!isProgram) {
+      const isOurPage = origin === `http://${ownHost(this.#key, this.#pagePort)}`
       if (!isOurPage || !holdsKey(request, this.#pagePort, this.#key)) return refuse(response, 403)
       response.setHeader('Access-Control-Allow-Origin', origin!)
       response.setHeader('Access-Control-Allow-Credentials', 'true')

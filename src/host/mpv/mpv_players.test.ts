@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { get, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
-import { keyCookieName } from '../loopback.ts'
+import { keyCookieName, ownHost } from '../loopback.ts'
 import { fixturePlayers, isLibmpvMissing } from './fixture_players.ts'
 
 let provider: SampleProvider
@@ -36,13 +36,14 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
       stopping.signal,
     )
     await isReady
+    const Host = ownHost('key', mediaPort)
     const request = (headers: OutgoingHttpHeaders) =>
       new Promise<IncomingMessage>((answered) =>
-        get({ port: mediaPort, path: `/${id}/pictures`, headers, agent: false }, answered),
+        get({ port: mediaPort, path: `/${id}/pictures`, headers: { Host, ...headers }, agent: false }, answered),
       )
-    const Origin = 'http://127.0.0.1:1'
+    const Origin = `http://${ownHost('key', 1)}`
     const Cookie = `${keyCookieName(1)}=key`
-    for (const headers of [{}, { Cookie }, { Origin }, { Origin: 'http://127.0.0.1:2', Cookie }]) {
+    for (const headers of [{}, { Cookie }, { Origin }, { Origin: `http://${ownHost('key', 2)}`, Cookie }]) {
       expect((await request(headers)).statusCode).toBe(403)
     }
 

@@ -126,7 +126,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await focus(page, 'Movies')
 
   // A page that is loaded anew shows the import again.
-  await page.goto(`http://127.0.0.1:${program.host.port}/playlists`)
+  await page.goto(new URL('/playlists', page.url()).href)
   await focus(page, 'Importing playlist…')
   await press(page, 'Enter')
   await focus(page, 'Run in background')
