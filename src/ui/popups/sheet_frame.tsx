@@ -1,5 +1,5 @@
 import { buttonTexts } from '../../core/translations/button_texts.ts'
-import type { ReactNode } from 'react'
+import { useRef, type ReactNode } from 'react'
 import { classNames } from '../controls/class_names.ts'
 import { FocusSurfaceButton } from '../controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../controls/marks.tsx'
@@ -17,6 +17,7 @@ export function SheetFrame({
   subtitle,
   footer,
   headerScrolls = false,
+  isRead = false,
   children,
 }: {
   title: string
@@ -25,35 +26,48 @@ export function SheetFrame({
   footer?: ReactNode
   /** Leaves a phone more room for the content. */
   headerScrolls?: boolean
+  /** The content has nothing to press: Up and Down scroll it to its ends before they go on. */
+  isRead?: boolean
   children: ReactNode
 }) {
   const close = useClosePopup()
   const language = useLanguage()
+  const scroller = useRef<HTMLDivElement>(null)
+  const scroll: KeyHandler = ({ key, phase }) => {
+    if (!isRead || phase === 'up' || (key !== 'up' && key !== 'down')) return false
+    const { scrollTop, clientHeight, scrollHeight } = scroller.current!
+    const left = key === 'up' ? scrollTop : scrollHeight - clientHeight - scrollTop
+    if (left < 1) return false
+    scroller.current!.scrollBy({ top: (key === 'up' ? -1 : 1) * Math.min(left, clientHeight / 2) })
+    return true
+  }
   return (
-    <div className={styles.sheet}>
-      <div className={styles.scroller}>
-        <header className={classNames(styles.header, headerScrolls && styles.scrolls)}>
-          <div className={styles.titles}>
-            <h2 className={styles.title}>{title}</h2>
-            {subtitle && (
-              <div className={styles.subtitle} dir="auto">
-                {subtitle}
-              </div>
-            )}
-          </div>
-          <FocusSurfaceButton
-            label={buttonTexts.close[language]}
-            tone="clear"
-            className={styles.close}
-            onSelect={() => close()}
-          >
-            <Icon name="close" size={20} />
-          </FocusSurfaceButton>
-        </header>
-        <div className={styles.content}>{children}</div>
+    <KeyRegion onKey={scroll}>
+      <div className={styles.sheet}>
+        <div ref={scroller} className={styles.scroller}>
+          <header className={classNames(styles.header, headerScrolls && styles.scrolls)}>
+            <div className={styles.titles}>
+              <h2 className={styles.title}>{title}</h2>
+              {subtitle && (
+                <div className={styles.subtitle} dir="auto">
+                  {subtitle}
+                </div>
+              )}
+            </div>
+            <FocusSurfaceButton
+              label={buttonTexts.close[language]}
+              tone="clear"
+              className={styles.close}
+              onSelect={() => close()}
+            >
+              <Icon name="close" size={20} />
+            </FocusSurfaceButton>
+          </header>
+          <div className={styles.content}>{children}</div>
+        </div>
+        {footer && <footer className={styles.footer}>{footer}</footer>}
       </div>
-      {footer && <footer className={styles.footer}>{footer}</footer>}
-    </div>
+    </KeyRegion>
   )
 }
 

@@ -32,6 +32,7 @@ beforeAll(async () => {
     now,
     now + 86400,
   ])
+  connection.run('UPDATE epg_programs SET description = ?', ['A keeper finds a letter. '.repeat(200)])
   connection.close()
 })
 afterEach(() => program.closePages())
@@ -90,8 +91,19 @@ test('by remote: from what is on now through the days, to a past programme and b
 
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
+  const schedule = focused(page).and(page.getByRole('button', { name: 'Schedule' }))
+  await schedule.waitFor()
+
+  const plot = page.getByText('A keeper finds a letter.')
+  const scrolled = () => plot.evaluate((text) => text.parentElement!.parentElement!.scrollTop)
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(scrolled).toBeGreaterThan(100)
+  await schedule.waitFor()
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(scrolled).toBe(0)
+  await page.keyboard.press('ArrowUp')
   await focused(page)
-    .and(page.getByRole('button', { name: 'Schedule' }))
+    .and(page.getByRole('button', { name: 'Close' }))
     .waitFor()
 })
 

@@ -60,6 +60,7 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
     <SheetFrame
       title={title}
       subtitle={details?.subTitle?.trim()}
+      isRead
       footer={<ProgrammeActions channel={channel} programme={programme} now={now} setNow={setNow} />}
     >
       <div className={styles.channel}>

@@ -96,7 +96,12 @@ test('a long plot unfolds, on the way from the buttons to what is alike', async 
 
 test('a film of a hidden category is not found', async () => {
   const page = await program.open('/vod/30')
-  await page.getByRole('heading', { name: 'Movie not found' }).waitFor()
+  const heading = page.getByRole('heading', { name: 'Movie not found' })
+  await heading.waitFor()
+  // Nothing lies over it.
+  const { x, y, width, height } = (await heading.boundingBox())!
+  const topmost = ([x, y]: number[]) => document.elementFromPoint(x!, y!)?.textContent
+  expect(await page.evaluate(topmost, [x + width / 2, y + height / 2])).toBe('Movie not found')
   expect(await focused(page)).toBe('Back')
 })
 

@@ -38,21 +38,24 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
     <div className={styles.page}>
       <SectionAmbientBackdrop accent={sectionAccents[section]} art={title?.posterUrl} />
       {found.status === 'loading' && <TitleSkeleton />}
-      {found.status === 'error' && (
-        <VodStatusPanel
-          icon="warning"
-          title={browseText.failed}
-          message={reason}
-          action={{ label: browseText.tryAgain, autofocus: true, onSelect: () => readTitleAgain(c, wanted) }}
-        />
-      )}
-      {found.status === 'data' && !title && (
-        <VodStatusPanel
-          icon={section === 'movies' ? 'noMovies' : 'noSeries'}
-          title={text.notFound}
-          message={text.notFoundHint}
-          action={{ label: text.back, autofocus: true, onSelect: () => navigator.back() }}
-        />
+      {found.status !== 'loading' && !title && (
+        <div className={styles.status}>
+          {found.status === 'error' ? (
+            <VodStatusPanel
+              icon="warning"
+              title={browseText.failed}
+              message={reason}
+              action={{ label: browseText.tryAgain, autofocus: true, onSelect: () => readTitleAgain(c, wanted) }}
+            />
+          ) : (
+            <VodStatusPanel
+              icon={section === 'movies' ? 'noMovies' : 'noSeries'}
+              title={text.notFound}
+              message={text.notFoundHint}
+              action={{ label: text.back, autofocus: true, onSelect: () => navigator.back() }}
+            />
+          )}
+        </div>
       )}
       {title && <Enrichment section={section} id={title.id} isKnown={title.enrichedAt !== null} />}
       {title && section === 'movies' && <MoviePage key={title.id} movie={title} />}
