@@ -13,12 +13,13 @@ import { recordingPlayerLocation } from '../../locations.ts'
 import { isPlayable } from '../../library/application/recording.ts'
 import { openRecordingActions } from './recording_actions.tsx'
 import styles from './recording_row.module.css'
-import { recordingStateText, recordingTitle } from './recording_texts.ts'
+import { isPartial, recordingStateText, recordingTitle } from './recording_texts.ts'
 
-const icons: Record<Recording['status'], IconName> = {
+const icons: Record<Recording['status'] | 'partial', IconName> = {
   running: 'recordings',
   pending: 'time',
   completed: 'checked',
+  partial: 'failed',
   failed: 'failed',
   cancelled: 'cancelled',
 }
@@ -40,6 +41,7 @@ export function RecordingRow({
   const language = useLanguage()
   const { id, status, programTitleAtRecordTime, channelNameAtRecordTime, fileSizeBytes } = recording
   const title = recordingTitle(recording, isMasked, language)
+  const look = isPartial(recording) ? 'partial' : status
   const openActions = () => {
     openRecordingActions(c, navigator, recording, { title, isMasked }).catch((error: unknown) => tellFailure(c, error))
   }
@@ -53,7 +55,7 @@ export function RecordingRow({
         onSelect={isPlayable(recording) && !isMasked ? play : openActions}
         onLongPress={openActions}
       >
-        <Icon name={icons[status]} size={24} className={styles[status]} />
+        <Icon name={icons[look]} size={24} className={styles[look]} />
         <span className={styles.texts}>
           <b className={styles.title} dir="auto">
             {title}

@@ -29,6 +29,10 @@ export function recordingTitle(
   return isMasked ? states(language).locked : (programTitleAtRecordTime ?? channelNameAtRecordTime)
 }
 
+/** There is something to watch, but not all of it. */
+export const isPartial = ({ status, errorMessage }: Recording) =>
+  status === 'completed' && errorMessage !== null && Object.hasOwn(notes, errorMessage)
+
 /** How it went, or how it stands, in one sentence. */
 export function recordingStateText(recording: Recording, language: Language): string {
   const { status, errorMessage: code } = recording
