@@ -154,6 +154,24 @@ test('a login with which a stream was open when the program ended is still right
   expect(await refusalOf(provider.open(channel(2)))).toBe('auth')
 })
 
+test('a recording whose stream breaks is refused because of that, and asks less often from then on', async () => {
+  const provider = new SlowProvider()
+  const address = channel(1)
+  const recording = { maxConnections: 1 }
+  const { client } = provider.connections.use(address, {}, new AbortController().signal, { recording })
+  await Promise.all([client({ url: address }), vi.advanceTimersByTimeAsync(20)])
+  const asked: number[] = []
+  for (let i = 0; i < 3; i++) {
+    const before = provider.requests
+    await Promise.all([
+      expect(client({ url: address })).rejects.toMatchObject({ kind: 'concurrent' }),
+      vi.advanceTimersByTimeAsync(20_000),
+    ])
+    asked.push(provider.requests - before)
+  }
+  expect(asked).toEqual([expect.any(Number), 1, 1])
+})
+
 test('after a start of the program, its provider may still count what the last run had open', async () => {
   const provider = Object.assign(new SlowProvider(), { lateMs: 3000 })
   const lost = provider.open(channel(1))

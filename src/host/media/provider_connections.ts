@@ -192,7 +192,10 @@ async function openPatiently<T>(
       const playsAnother = others().length > 0
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(error, account, stream, playsAnother)) {
-        throw explained(error, account, stream, playsAnother, logins.isProven(stream.login))
+        const told = explained(error, account, stream, playsAnother, logins.isProven(stream.login))
+        // It asks again until its end, which would be too often with such patience each time.
+        if (isRecording) stream.state = 'closed'
+        throw told
       }
     }
     await wait(pauseMs, undefined, { signal })
@@ -220,7 +223,10 @@ function explained(
 ): StreamRefused {
   const { kind, message, httpStatus, isPlain } = error
   // A login with which another stream plays is right: then there is one stream too many.
-  if (!giveWay) return kind === 'auth' && playsAnother ? new StreamRefused('concurrent', message, httpStatus) : error
+  if (!giveWay) {
+    const isRight = playsAnother || (isProven && !isPlain)
+    return kind === 'auth' && isRight ? new StreamRefused('concurrent', message, httpStatus) : error
+  }
   if (isPlain) return error
   // What has just played is hardly gone.
   const isThere = kind === 'gone' && isProven && state === 'closed' && address === account.lastAddress
