@@ -34,7 +34,8 @@ export async function fixtureRuntime(parent = tmpdir()) {
     folder,
     async [Symbol.asyncDispose]() {
       database.close()
-      await rm(folder, { recursive: true })
+      // What was asked of it last may still write there.
+      await rm(folder, { recursive: true, maxRetries: 5 })
     },
   }
 }
