@@ -37,7 +37,8 @@ beforeEach(async () => {
   await media.listen()
   Object.assign(runtime.platform, { media })
   // A busy machine may be late.
-  const limits = { ...captureLimits, reconnectDelaysMs: [10, 20, 40, 50], mostSilenceMs: 60_000 }
+  const delays = { reconnectDelaysMs: [10, 20, 40, 50], refusalDelaysMs: Array.from({ length: 9 }, () => 50) }
+  const limits = { ...captureLimits, ...delays, mostSilenceMs: 60_000 }
   engine = new CaptureEngine(runtime, new RecordingFolder(runtime.folder, { require: () => {} }), limits)
 })
 afterEach(async () => {

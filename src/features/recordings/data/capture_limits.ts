@@ -2,8 +2,11 @@ export interface CaptureLimits {
   readonly sizeTickMs: number
   /** Before each new attempt; the last one counts on. */
   readonly reconnectDelaysMs: readonly number[]
-  /** After so many answers without a stream there is none. */
-  readonly mostRefusals: number
+  /**
+   * Before each new attempt after an answer without a stream, where none has come yet; after the last one there is none.
+   * A router that restarts answers with pages of its own for some minutes.
+   */
+  readonly refusalDelaysMs: readonly number[]
   /** What is missing by more is told. Some providers send a stream in pieces of ten seconds. */
   readonly mostSilenceMs: number
   readonly mostFileBytes: number
@@ -16,7 +19,7 @@ const megabyte = 1024 * 1024
 export const captureLimits: CaptureLimits = {
   sizeTickMs: 5000,
   reconnectDelaysMs: [1000, 2000, 4000, 5000],
-  mostRefusals: 10,
+  refusalDelaysMs: [1000, 2000, 4000, 8000, 15_000, 30_000, 60_000, 60_000, 60_000],
   mostSilenceMs: 15_000,
   mostFileBytes: 4096 * megabyte,
   mostSegmentBytes: 64 * megabyte,

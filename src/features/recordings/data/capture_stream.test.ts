@@ -43,6 +43,7 @@ test.each([
   ['whose provider is busy at the start', answered(503, 'network'), { from: 10 }, { notes: 'started_late' }],
   ['whose account is in use', answered(458, 'concurrent'), { from: 10 }, { notes: 'started_late' }],
   ['whose provider stays away in the end', away, { to: 50 }, { minutes: 50, notes: 'partial_gap' }],
+  ['whose router restarts', webPage, { from: 3 }, { minutes: 57, notes: 'started_late' }],
   ['that is refused after a while', answered(403, 'auth'), { to: 30 }, { minutes: 30, notes: 'partial_gap' }],
   ['whose provider never comes', away, { from: 90 }, { minutes: 0, reason: 'failure_connection' }],
   ['that others watch', answered(458, 'concurrent'), { from: 90 }, { reason: 'failure_capacity_exceeded' }],

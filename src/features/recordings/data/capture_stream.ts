@@ -32,7 +32,12 @@ export async function captureStream(capture: Capture): Promise<Refusal['code']> 
       if (signal.aborted) break
       AppLogger.info(`recording: id=${id} retryable failure — reconnecting: ${String(error)}`)
       reason = error instanceof Refusal ? error.code : 'failure_connection'
-      if (reason === 'failure_unusable_media' && ++refusals >= limits.mostRefusals && file.bytes === 0) return reason
+      if (reason === 'failure_unusable_media' && file.bytes === 0) {
+        const delayMs = limits.refusalDelaysMs[refusals++]
+        if (delayMs === undefined) return reason
+        await pause(delayMs, signal)
+        continue
+      }
     }
     attempts = file.bytes > bytesBefore ? 1 : attempts + 1
     // The numbers of segments tell by themselves whether one is missing.
