@@ -31,9 +31,9 @@ for (const { lifted, to, order } of [
   { lifted: 3, to: 9, order: [1, 2, 4, 5, 3] },
   { lifted: 1, to: 4, order: [2, 1, 3, 4, 5] },
 ]) {
-  test(`channel ${lifted} moves towards place ${to}, but not past its own kind`, () => {
+  test(`channel ${lifted} moves towards place ${to}, but not past its own kind`, async () => {
     const { c, order: shown } = edited()
-    liftChannel(c, lifted)
+    await liftChannel(c, lifted)
     moveLiftedTo(c, to)
     expect(shown()).toEqual(order)
     expect(moveLiftedTo(c, to)).toBe(false)
@@ -46,7 +46,7 @@ test('only the channels between the old place and the new one are arranged; when
     calls.push(call)
     throw new Error('disk full')
   })
-  liftChannel(c, 5)
+  await liftChannel(c, 5)
   moveLiftedTo(c, 3)
   const kept = keepLifted(c)
   expect(order()).toEqual([1, 2, 3, 5, 4])

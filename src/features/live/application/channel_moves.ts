@@ -1,5 +1,6 @@
 import { data, valueOr, type Async } from '../../../core/state/async.ts'
 import { provider, type Container, type Ref } from '../../../core/state/container.ts'
+import { untilData } from '../../../core/state/until_data.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
@@ -27,9 +28,12 @@ export const canMoveChannels = provider('canMoveChannels', (ref) =>
   ['defaultOrder', 'manual'].includes(ref.watch(channelSortMode)),
 )
 
-export function liftChannel(c: Container, channelId: number) {
-  const index = valueOr(c.read(categoryChannels), []).findIndex(({ id }) => id === channelId)
-  if (index >= 0) changeEditMode(c, { lift: { channelId, index, isKept: false } })
+/** As soon as the list is there that is edited: with the hidden channels it is another one. */
+export async function liftChannel(c: Container, channelId: number) {
+  const channels = await untilData(c, categoryChannels, AbortSignal.timeout(longestWaitMs))
+  const { isOn, lift } = c.read(editMode)
+  const index = channels?.findIndex(({ id }) => id === channelId) ?? -1
+  if (isOn && !lift && index >= 0) changeEditMode(c, { lift: { channelId, index, isKept: false } })
 }
 
 /** As far as it can go: favourites stay before the others. False when it stays where it is. */

@@ -42,7 +42,7 @@ export function EditedChannelRow({
     if (isLifted) keepLifted(c).catch(reportError)
     // The order in which they can be moved is one to choose.
     else if (!c.read(canMoveChannels)) chooseChannelOrder(c, navigator).catch(reportError)
-    else if (!c.read(editMode).lift) liftChannel(c, id)
+    else if (!c.read(editMode).lift) liftChannel(c, id).catch(reportError)
   }
   const move = ({ key, phase }: KeyPress) => {
     if (!isLifted || !['up', 'down', 'left', 'right'].includes(key)) return false

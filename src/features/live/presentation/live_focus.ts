@@ -24,7 +24,7 @@ export function focusLastWatched(c: Container): () => void {
   const shown = c.read(pendingChannelFocus)
   c.set(pendingChannelFocus, null)
   const find = async () => {
-    const channels = await untilData(c, visibleLiveChannels, soon(run.signal)).catch(() => null) // the list says so itself
+    const channels = await untilData(c, visibleLiveChannels, run.signal).catch(() => null) // the list says so itself
     if (!channels) return
     const byId = (id: number | null | undefined) => channels.find((one) => one.id === id)
     const channel = byId(shown) ?? byId(await untilData(c, lastWatchedChannelId, soon(run.signal)))

@@ -164,6 +164,15 @@ test('where there are no channels, a button that helps has the focus or is reach
   await press(page, 'Enter')
   await page.getByText('News 1 HD').first().waitFor()
 
+  connection.run('UPDATE channels SET is_hidden = 1')
+  await page.reload()
+  await page.getByText('All channels are hidden').waitFor()
+  await focus(page, 'All channels')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Show hidden')
+  await press(page, 'Enter')
+  await page.getByText('News 1 HD').first().waitFor()
+
   connection.run('DELETE FROM channels')
   await page.reload()
   await page.getByText('No channels in this playlist').waitFor()

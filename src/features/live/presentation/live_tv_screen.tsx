@@ -62,6 +62,7 @@ function LiveTvLayout({ playlistId }: { playlistId: number }) {
   const { tickersEnabled } = usePage()
   const arrangement = useLayout(arrangementOf)
   const movesFocus = arrangement !== 'upright'
+  const isEdited = useWatch(isEditing)
   useEffect(
     () => (tickersEnabled ? visitLiveTv(c, { movesFocus }) : undefined),
     // Turning a phone is no new visit.
@@ -70,7 +71,7 @@ function LiveTvLayout({ playlistId }: { playlistId: number }) {
   )
   // All in one place, so that the list and the picture go on when a phone is turned.
   return (
-    <div className={styles.panes} data-arrangement={arrangement}>
+    <div className={styles.panes} data-arrangement={arrangement} data-edited={isEdited || undefined}>
       {arrangement === 'upright' ? (
         <UprightToolbar />
       ) : (

@@ -2,12 +2,16 @@ import { valueOr } from '../../../core/state/async.ts'
 import { playConfirmHaptic } from '../../../core/device/haptics.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
+import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { useNavigator } from '../../../ui/navigation/page.ts'
+import { ConfirmDialog } from '../../../ui/popups/confirm_dialog.tsx'
+import { showAppDialog } from '../../../ui/popups/popups.tsx'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { categoryChannels, visibleLiveChannels } from '../../library/application/channel_lists.ts'
 import { changeEditMode, editMode } from '../../library/application/edit_mode.ts'
@@ -21,6 +25,7 @@ export const markedBarHeight = 72
 /** What can be done with the marked channels; it is there as long as some are. */
 export function MarkedBar() {
   const c = useContainer()
+  const navigator = useNavigator()
   const language = useLanguage()
   const text = texts(language)
   const bottom = useShellBottomInset()
@@ -34,8 +39,17 @@ export function MarkedBar() {
   const unmark = () => changeEditMode(c, { marked: new Set() })
   const markAll = () =>
     changeEditMode(c, { marked: new Set(valueOr(c.read(categoryChannels), []).map(({ id }) => id)) })
+  const confirmHiding = (count: number) =>
+    showAppDialog<boolean>(navigator, () => (
+      <ConfirmDialog
+        title={text.hideMany(count, formatCount(language, count))}
+        message={text.canBeShown}
+        yes={localizations(language).hideSelectedLabel(count, formatCount(language, count))}
+      />
+    ))
   const toggle = async () => {
     const ids = [...marked]
+    if (hasVisible && ids.length > screenful && !(await confirmHiding(ids.length))) return
     await toList()
     await (hasVisible ? hideChannels(c, ids) : c.read(appDatabase).channels.setHidden(ids, false))
     playConfirmHaptic()
@@ -80,6 +94,21 @@ export function MarkedBar() {
   )
 }
 
+/** Nobody sees at a glance what more than these are. */
+const screenful = 10
+
 const texts = defineTexts({
+  hideMany: counted({
+    en: 'Hide {n} channels?',
+    fr: 'Masquer {n} chaînes ?',
+    es: '¿Ocultar {n} canales?',
+    ar: { few: 'إخفاء {n} قنوات؟', other: 'إخفاء {n} قناة؟' },
+  }),
+  canBeShown: {
+    en: 'They leave every list until you show them again.',
+    fr: 'Elles quittent toutes les listes jusqu’à ce que tu les affiches de nouveau.',
+    es: 'Salen de todas las listas hasta que los vuelvas a mostrar.',
+    ar: 'تختفي من كل القوائم إلى أن تعرضها من جديد.',
+  },
   selectAll: { en: 'Select all', fr: 'Tout sélectionner', es: 'Seleccionar todo', ar: 'تحديد الكل' },
 })

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { useContainer } from '../../../core/state/react.tsx'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
+import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { StatusPanel, VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
@@ -7,11 +8,19 @@ import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
+import { visibleLiveChannels } from '../../library/application/channel_lists.ts'
+import { selectLiveCategory } from '../../library/application/chosen_category.ts'
+import { changeEditMode, startEditing } from '../../library/application/edit_mode.ts'
+import { categoryTexts } from '../shared/category_list.tsx'
+import { playlistChannelCount } from '../../library/application/playlist_counts.ts'
 
-/** The provider sent none, or all are hidden. */
+/** Why there is no channel to see: none in this category, all of them hidden, or none from the provider. */
 export function ChannelsEmptyState({ playlistId, node }: { playlistId: number; node?: FocusNode }) {
   const c = useContainer()
-  const text = texts(useLanguage())
+  const language = useLanguage()
+  const text = texts(language)
+  const hasOthers = useWatch(visibleLiveChannels, (channels) => valueOr(latestOf(channels), []).length > 0)
+  const count = valueOr(useWatch(playlistChannelCount(playlistId), latestOf), 0)
   const isShown = useRef(false)
   useEffect(() => {
     isShown.current = true
@@ -23,6 +32,18 @@ export function ChannelsEmptyState({ playlistId, node }: { playlistId: number; n
     c.read(playlistWork)
       .refreshPlaylist(playlistId, undefined, false)
       .catch(() => isShown.current && showAppSnackBar(c, text.refreshFailed))
+  }
+  if (hasOthers) {
+    const action = { label: categoryTexts(language).allChannels, node, onSelect: () => selectLiveCategory(c, null) }
+    return <StatusPanel icon="noChannels" title={text.emptyCategory} action={action} />
+  }
+  if (count > 0) {
+    const showHidden = () => {
+      startEditing(c)
+      changeEditMode(c, { showsHiddenCategories: true })
+    }
+    const action = { label: text.showHidden, node, onSelect: showHidden }
+    return <StatusPanel icon="hidden" title={text.allHidden} message={text.allHiddenHint} action={action} />
   }
   return (
     <StatusPanel
@@ -48,6 +69,25 @@ export function NoPlaylist() {
 }
 
 const texts = defineTexts({
+  emptyCategory: {
+    en: 'No channels in this category',
+    fr: 'Aucune chaîne dans cette catégorie',
+    es: 'No hay canales en esta categoría',
+    ar: 'لا توجد قنوات في هذه الفئة',
+  },
+  allHidden: {
+    en: 'All channels are hidden',
+    fr: 'Toutes les chaînes sont masquées',
+    es: 'Todos los canales están ocultos',
+    ar: 'كل القنوات مخفية',
+  },
+  allHiddenHint: {
+    en: 'You hid them yourself. Mark those that you want back, and show them again.',
+    fr: 'Tu les as masquées toi-même. Sélectionne celles que tu veux revoir, puis affiche-les de nouveau.',
+    es: 'Los ocultaste tú. Marca los que quieras recuperar y vuelve a mostrarlos.',
+    ar: 'أنت من أخفاها. حدّد ما تريد استعادته منها ثم اعرضه من جديد.',
+  },
+  showHidden: { en: 'Show hidden', fr: 'Afficher les masquées', es: 'Mostrar ocultos', ar: 'عرض المخفية' },
   noChannels: {
     en: 'No channels in this playlist',
     fr: 'Aucune chaîne dans cette playlist',
