@@ -90,7 +90,7 @@ function SplitPane({ id, page }: { id: number; page: PlayerPage }) {
         className={styles.picture}
         {...fingers}
       >
-        <PlayerPicture player={player} soundOnly={<RadioCard session={session} />} />
+        <PlayerPicture player={player} soundOnly={<RadioCard session={session} paneId={id} />} />
         {still && still.channelId === channel?.id && <Still picture={still.picture} isDark={isHeld} />}
       </div>
       {isHeld && <HeldNotice />}

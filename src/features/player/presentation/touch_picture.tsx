@@ -12,7 +12,7 @@ export function TouchPicture({ page }: { page: PlayerPage }) {
   const fingers = useFingers(pictureGestures(page))
   return (
     <div ref={ref} className={styles.picture} {...fingers}>
-      <PlayerPicture player={page.player} soundOnly={<RadioCard session={page.session} />} />
+      <PlayerPicture player={page.player} soundOnly={<RadioCard session={page.session} paneId={0} />} />
     </div>
   )
 }
