@@ -1,5 +1,13 @@
-import { expect, test } from 'vitest'
-import { ResumeWatchdog } from './lifecycle.ts'
+import { afterEach, expect, test, vi } from 'vitest'
+import { Container } from '../core/state/container.ts'
+import { adultContentUnlocked } from '../features/library/application/adult_content.ts'
+import { inPipMode, platform } from '../platform/services.ts'
+import { ResumeWatchdog, watchPageLifecycle } from './lifecycle.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 test.each([
   ['after 300 seconds', [0, 300_000], false],
@@ -14,4 +22,28 @@ test.each([
   watchdog.resumed(times.at(-1)!)
   watchdog.resumed(10_000_000)
   expect(isLocked).toBe(expected)
+})
+
+test('a picture above other windows is watched, and no longer than it is there', () => {
+  vi.useFakeTimers()
+  const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
+  vi.stubGlobal('document', page)
+  const c = new Container().override(platform, () => ({ networkHealth: { suspendProbes: async () => {} } }) as never)
+  const stop = watchPageLifecycle(c, { stop() {}, startPeriodicCheck() {} } as never)
+  const show = (visibilityState: DocumentVisibilityState) => {
+    page.visibilityState = visibilityState
+    page.dispatchEvent(new Event('visibilitychange'))
+  }
+  c.set(adultContentUnlocked, true)
+  c.set(inPipMode, true)
+  show('hidden')
+  vi.advanceTimersByTime(3_600_000)
+  show('visible')
+  expect(c.read(adultContentUnlocked)).toBe(true)
+  show('hidden')
+  c.set(inPipMode, false)
+  vi.advanceTimersByTime(3_600_000)
+  show('visible')
+  expect(c.read(adultContentUnlocked)).toBe(false)
+  stop()
 })

@@ -8,9 +8,13 @@ import { inPipMode, platform } from '../platform/services.ts'
 export function watchPageLifecycle(c: Container, guideChecks: EpgAutoRefreshTicker): () => void {
   const watchdog = new ResumeWatchdog(() => c.set(adultContentUnlocked, false))
   let hidden: AbortController | null = null
+  /** A picture above other windows is watched, until it closes. */
+  const noteAbsence = () => {
+    if (document.visibilityState === 'hidden' && !c.read(inPipMode)) watchdog.paused(Date.now())
+  }
   const onChange = () => {
     if (document.visibilityState === 'hidden') {
-      if (!c.read(inPipMode)) watchdog.paused(Date.now())
+      noteAbsence()
       hidden ??= new AbortController()
       c.read(platform)
         .networkHealth.suspendProbes(hidden.signal)
@@ -25,7 +29,9 @@ export function watchPageLifecycle(c: Container, guideChecks: EpgAutoRefreshTick
     }
   }
   document.addEventListener('visibilitychange', onChange)
+  const unfollowPicture = c.listen(inPipMode, noteAbsence)
   return () => {
+    unfollowPicture()
     document.removeEventListener('visibilitychange', onChange)
     hidden?.abort()
     guideChecks.stop()

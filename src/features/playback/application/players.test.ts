@@ -123,6 +123,12 @@ test('out of sight nothing plays, unless the picture has a window of its own', a
   await expect.poll(phase).toBe('paused')
   await look('visible')
   await expect.poll(phase).toBe('playing')
+
+  // Its window goes with it.
+  await page.click('#player')
+  await page.waitForFunction(() => document.pictureInPictureElement)
+  await page.evaluate(() => players.player.stop())
+  await page.waitForFunction(() => !document.pictureInPictureElement)
 })
 
 test('a stream that stands still says so, and comes back by itself', async () => {

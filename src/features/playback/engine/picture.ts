@@ -37,7 +37,11 @@ export class Picture {
   }
 
   remove() {
-    if (this.#floating && document.pictureInPictureElement === this.#floating) this.#pictureInPictureChanges.emit(false)
+    if (this.#floating && document.pictureInPictureElement === this.#floating) {
+      // Else its window would stay, with a picture that stands still.
+      document.exitPictureInPicture().catch(() => {}) // the user was quicker
+      this.#pictureInPictureChanges.emit(false)
+    }
     this.#frame.remove()
     this.#floating?.remove()
   }
