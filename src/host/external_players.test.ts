@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../core/log/logger.ts'
+import { serveForTest } from '../platform/node/fixture_server.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
 import { ExternalPlayers } from './external_players.ts'
 import { ProviderConnections } from './media/provider_connections.ts'
 
 let folder: string
 let players: ExternalPlayers
+let connections: ProviderConnections
 const lines: string[] = []
 
 beforeEach(async () => {
@@ -16,11 +18,8 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
   const lookup = { resolveStreamHost: async (address: string) => ({ address, headers: {} }) }
-  players = new ExternalPlayers(
-    new ProviderConnections(httpTransport, lookup),
-    async (path) => join(folder, path),
-    folder,
-  )
+  connections = new ProviderConnections(httpTransport, lookup)
+  players = new ExternalPlayers(connections, async (path) => join(folder, path), folder)
 })
 afterEach(async () => {
   vi.unstubAllEnvs()
@@ -62,6 +61,18 @@ test('a program gets what it can take along, and the address in a file that only
     startSeconds: 90,
   })
   expect((await given()).slice(2)).toEqual(['--start-time=90', '--', join(folder, 'documents/recordings/12.ts')])
+})
+
+test('as long as a program has a stream its account has one less, and its login is right', async () => {
+  await install('vlc')
+  const provider = await serveForTest((_, response) => response.writeHead(403).end())
+  const address = `${provider.origin}/live/me/secret/1.ts`
+  const open = () => connections.use(address, {}, new AbortController().signal).client({ url: address })
+  await expect(open()).rejects.toMatchObject({ kind: 'auth' })
+  await players.launch('vlc', { ...stream, address })
+  expect(connections.countOpen(address)).toBe(1)
+  await expect.poll(() => connections.countOpen(address), { timeout: 10_000 }).toBe(0)
+  await expect(open()).rejects.toMatchObject({ kind: 'concurrent', mayPass: true })
 })
 
 test('what could be anything else than a stream reaches no program', async () => {

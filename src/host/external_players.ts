@@ -39,6 +39,8 @@ export class ExternalPlayers implements ExternalPlayersService {
     // It outlives ours.
     const started = spawn(program, args, { stdio: 'ignore', detached: true })
     started.unref()
+    const closing = new AbortController()
+    started.once('exit', () => closing.abort())
     const error = await Promise.race([
       new Promise<Error>((resolve) => started.once('error', resolve)),
       new Promise<Error | null>((resolve) =>
@@ -46,9 +48,18 @@ export class ExternalPlayers implements ExternalPlayersService {
       ),
       wait(startMs, null),
     ])
-    if (!error) return 'started'
+    if (!error) {
+      if (isPlayableStreamAddress(stream.address)) this.#count(stream, closing.signal)
+      return 'started'
+    }
     AppLogger.warn(`external player ${player} did not launch: ${error.message}`)
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'notInstalled' : 'failed'
+  }
+
+  /** To its provider it is one of our streams, and may be for some seconds after its end. */
+  #count({ address, headers }: ForeignStream, closed: AbortSignal) {
+    const note = this.#connections.use(address, headers, closed).open(async () => {})
+    note.catch(() => {}) // a recording goes first, here too
   }
 
   /** None for what may not be handed on. */
