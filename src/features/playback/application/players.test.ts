@@ -170,6 +170,16 @@ test('a stream that breaks is opened again, though the provider refuses that fir
   program.provider.faults.clear()
 })
 
+test('a provider that goes on counting a broken stream is called that, and not a wrong login', async () => {
+  await watch()
+  await expect.poll(phase).toBe('playing')
+  program.provider.faults.set('lateEnd', { seconds: 600, status: 404 })
+  program.provider.faults.set('droppedStream', { seconds: 0, times: 1 })
+  await expect.poll(state).toMatchObject({ phase: 'retrying', slow: true, error: { kind: 'concurrentLimit' } })
+  program.provider.faults.clear()
+  await expect.poll(phase).toBe('playing')
+})
+
 test('a film goes on where the program was closed', async () => {
   const film = () => page.evaluate(() => players.player.open({ kind: 'movie', ...content }))
   const positionMs = async () => {
