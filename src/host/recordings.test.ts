@@ -48,6 +48,7 @@ afterEach(async () => {
 })
 
 interface TestRecording {
+  /** By default an hour: whoever wants it to end halts it, however slow the machine is. */
   seconds?: number
   startsInSeconds?: number
   playlist?: Partial<NewPlaylist>
@@ -57,7 +58,7 @@ interface TestRecording {
 
 /** Of a playlist with this one channel. By default it is due. */
 async function addRecording(database: WorkerDatabase, stream: string, options: TestRecording = {}) {
-  const { seconds = 3, startsInSeconds = 0 } = options
+  const { seconds = 3600, startsInSeconds = 0 } = options
   const streamUrl = `${provider.address}/live/${stream.replace('/', '/demo/')}`
   const now = new Date()
   const playlist = { name: 'TV', kind: 'm3u_url', userAgent: 'Box/1', createdAt: now, updatedAt: now }
@@ -105,7 +106,7 @@ test('whatever one provider does, its recording ends as it should, and the other
   for (const [stream, , , fault, setting] of rows) {
     if (fault) provider.faults.set(fault, { only: stream.split('.')[0]!, ...setting })
   }
-  const ids = await Promise.all(rows.map(([stream]) => addRecording(runtime.database, stream, { seconds: 3600 })))
+  const ids = await Promise.all(rows.map(([stream]) => addRecording(runtime.database, stream)))
   const ended = Promise.all([...ids, ...ids].map((id) => engine.capture(id)))
   // However long a busy machine takes. Where no number stands, the same is asked for again and again.
   const isEnough = async ([stream, outcome, requests]: (typeof rows)[number], id: number) => {
@@ -150,10 +151,10 @@ test('on an account for one connection, a recording ends the picture, which says
 test('on an account for one connection, a recording begins when the one before it ends', async () => {
   provider.faults.set('lateEnd')
   const { database } = runtime
-  const first = await addRecording(database, 'demo/1.ts', { seconds: 3600, playlist: { accountMaxConnections: 1 } })
+  const first = await addRecording(database, 'demo/1.ts', { playlist: { accountMaxConnections: 1 } })
   const { playlistId } = (await database.recordings.findById(first))!
-  const second = await addRecording(database, 'demo/3.ts', { seconds: 3600, playlistId })
-  const unwanted = await addRecording(database, 'demo/7.ts', { seconds: 3600, playlistId })
+  const second = await addRecording(database, 'demo/3.ts', { playlistId })
+  const unwanted = await addRecording(database, 'demo/7.ts', { playlistId })
   const ended = Promise.all([first, second, unwanted].map((id) => engine.capture(id)))
   await expect.poll(() => outcomeOf(first)).toContain('whole')
   expect(await engine.halt(unwanted, 'cancel')).toBe(true)
@@ -161,7 +162,7 @@ test('on an account for one connection, a recording begins when the one before i
   // Of another playlist, which doesn't tell how many connections there are.
   for (const [stream, setting] of [['demo/5.ts', {}] as const, ['demo/9.ts', { status: 458 }] as const]) {
     provider.faults.set('lateEnd', setting)
-    const tooMany = await addRecording(database, stream, { seconds: 3600 })
+    const tooMany = await addRecording(database, stream)
     const refused = engine.capture(tooMany)
     // More often than the host asks before it tells.
     await expect.poll(() => requestsFor(stream).length).toBeGreaterThan(13)
@@ -180,7 +181,7 @@ test('on an account for one connection, a recording begins when the one before i
 
 test('a recording gives its last minutes to the next one, and has them back without it', async () => {
   const { database } = runtime
-  const id = await addRecording(database, 'demo/1.ts', { seconds: 3600 })
+  const id = await addRecording(database, 'demo/1.ts')
   const capture = engine.capture(id)
   const endsIn = (seconds: number) =>
     database.transaction(({ recordings }) =>
@@ -198,7 +199,7 @@ test('a recording gives its last minutes to the next one, and has them back with
 
 test('a recording that breaks off goes on at the address that an import has brought meanwhile', async () => {
   const { database } = runtime
-  const id = await addRecording(database, 'demo/1.ts', { seconds: 3600, playlist: { kind: 'xtream' } })
+  const id = await addRecording(database, 'demo/1.ts', { playlist: { kind: 'xtream' } })
   await database.transaction(({ connection }) => {
     connection.exec(`UPDATE recordings SET source_kind = 'xtream', source_key = '7'`)
     connection.exec(`UPDATE channels SET xtream_stream_id = '7'`)
@@ -229,7 +230,7 @@ test('what was caught before the disk was full, or the file too large, can be pl
   const ids = [await addRecording(database, 'demo/1.ts'), await addRecording(database, 'demo/3.ts')]
   await Promise.all([onFullDisk.capture(ids[0]!), limited.capture(ids[1]!)])
   // An earlier run of the program has begun it.
-  const second = await addRecording(database, 'demo/5.ts', { seconds: 3600 })
+  const second = await addRecording(database, 'demo/5.ts')
   await database.recordings.markRunning(second, new Date())
   await copyFile(join(folder, 'recordings', `${ids[0]}.ts`), join(folder, 'recordings', `${second}.ts`))
   await onFullDisk.capture(second)
@@ -245,7 +246,7 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   Object.assign(platform, { recordingAlarms: await RecordingAlarms.load(alarmsPath) })
   const files = new RecordingFolder(runtime.folder, { require: () => {} })
   const control = new RecordingControl(runtime, files, engine)
-  const running = await addRecording(database, 'demo/1.ts', { seconds: 3600 })
+  const running = await addRecording(database, 'demo/1.ts')
   const ended = engine.capture(running)
   const fileSize = async () => (await stat(join(runtime.folder, 'recordings', `${running}.ts`)).catch(() => null))?.size
   await expect.poll(fileSize).toBeGreaterThan(0)
@@ -267,7 +268,7 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   provider.faults.set('unavailable')
   for (const cancels of [true, false]) {
     provider.requests.length = 0
-    const waiting = await addRecording(database, 'demo/5.ts', { seconds: 3600 })
+    const waiting = await addRecording(database, 'demo/5.ts')
     engine.capture(waiting).catch(() => {}) // never fails
     await expect.poll(() => provider.requests.at(-1)?.status).toBe(503)
     if (cancels) expect(await control.halt(waiting, true)).toBe('cancelled')
@@ -350,9 +351,9 @@ test('without any page, a host records what is due, goes on with what the last o
   const bytesOf = async (id: number) => (await stat(join(home, 'documents', 'recordings', `${id}.ts`))).size
 
   const first = await start()
-  const soon = await addRecording(first.database, 'demo/1.ts', { seconds: 3600, startsInSeconds: 1 })
-  const long = await addRecording(first.database, 'demo/3.ts', { seconds: 3600 })
-  const halted = await addRecording(first.database, 'demo/9.ts', { seconds: 3600 })
+  const soon = await addRecording(first.database, 'demo/1.ts', { startsInSeconds: 1 })
+  const long = await addRecording(first.database, 'demo/3.ts')
+  const halted = await addRecording(first.database, 'demo/9.ts')
   const tomorrow = await addRecording(first.database, 'demo/5.ts', { startsInSeconds: 86_400 })
   for (const id of [soon, long, halted]) await expect.poll(() => first.outcome(id)).toBe('running null, whole')
   await first.database.recordings.setCancelRequested(soon, new Date())

@@ -41,9 +41,9 @@ test('by remote: a channel is recorded, followed, stopped, watched and deleted',
   const page = await program.open('/player/1/1')
   const press = (key: string) => page.keyboard.press(key)
   await page.locator('video').waitFor()
-  await press('Enter')
-  // A whole click may take a busy machine longer than the buttons stay.
-  await page.getByRole('button', { name: 'Record now' }).dispatchEvent('click')
+  // The menu waits for a busy machine; the buttons over the picture go after three seconds.
+  await press('ContextMenu')
+  await page.getByRole('button', { name: 'Record', exact: true }).click()
   await page.getByText('for up to 90 minutes').waitFor()
 
   await page.addInitScript(pressAtFirstFocus)
