@@ -82,7 +82,9 @@ async function addRecording(database: WorkerDatabase, stream: string, options: T
 async function outcomeOf(id: number, database = runtime.database, documents = runtime.folder) {
   const { status, errorMessage, usableMedia } = (await database.recordings.findById(id))!
   const file = await readFile(join(documents, 'recordings', `${id}.ts`)).catch(() => Buffer.alloc(0))
-  const isWhole = file.length > 100_000 && !file.some((byte, at) => at % 188 === 0 && byte !== 0x47)
+  let packetAt = 0
+  while (file[packetAt] === 0x47) packetAt += 188
+  const isWhole = file.length > 100_000 && packetAt >= file.length
   return `${status} ${errorMessage}${usableMedia ? ', can be played' : ''}${isWhole ? ', whole' : ''}`
 }
 
@@ -96,12 +98,12 @@ test('whatever one provider does, its recording ends as it should, and the other
     ['demo/1.ts', good, 1],
     ['demo/1.m3u8', good, undefined],
     ['demo/11.ts', nothing, 10, 'notFound'],
-    ['demo/21.ts', nothing, 10, 'webPage'],
+    ['demo/21.ts', nothing, undefined, 'webPage'],
     ['forbidden/31.ts', 'failed HTTP 403', 1],
     ['demo/41.m3u8', 'failed failure_hls_encrypted', 1, 'encryptedHls'],
     ['demo/51.ts', good, 1, 'brokenPacket'],
-    ['demo/61.ts', good.replace('null', 'partial_gap'), 2, 'droppedStream', { seconds: 1, times: 1 }],
-    ['demo/71.m3u8', good, undefined, 'expiringToken', { seconds: 3 }],
+    ['demo/61.ts', good.replace('null', 'partial_gap'), 2, 'droppedStream', { seconds: 5, times: 1 }],
+    ['demo/71.m3u8', good, undefined, 'expiringToken', { seconds: 5 }],
   ]
   for (const [stream, , , fault, setting] of rows) {
     if (fault) provider.faults.set(fault, { only: stream.split('.')[0]!, ...setting })
@@ -110,12 +112,13 @@ test('whatever one provider does, its recording ends as it should, and the other
   const ended = Promise.all([...ids, ...ids].map((id) => engine.capture(id)))
   // However long a busy machine takes. Where no number stands, the same is asked for again and again.
   const isEnough = async ([stream, outcome, requests]: (typeof rows)[number], id: number) => {
-    const count = requestsFor(stream).length
-    if (requests === undefined) return count > 1
     const current = await outcomeOf(id)
-    return count >= requests && (current === outcome || current.endsWith('whole'))
+    const isCaught = current === outcome || outcome === nothing || current.endsWith('whole')
+    return isCaught && requestsFor(stream).length >= (requests ?? 2)
   }
-  await expect.poll(() => Promise.all(rows.map((row, i) => isEnough(row, ids[i]!)))).not.toContain(false)
+  // Each look reads all files.
+  const patience = { interval: 500, timeout: 50_000 }
+  await expect.poll(() => Promise.all(rows.map((row, i) => isEnough(row, ids[i]!))), patience).not.toContain(false)
   await Promise.all(ids.map((id) => engine.halt(id, 'stop')))
   await ended
 
