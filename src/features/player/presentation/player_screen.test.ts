@@ -213,9 +213,10 @@ test('a finger that rests on the picture opens the options, and chooses none of 
   await expect.poll(() => isPlaying(page)).toBe(true)
   const fingers = await page.context().newCDPSession(page)
   await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: 400, y: 300 }] })
-  await page.getByRole('dialog').getByText('Stats', { exact: true }).waitFor()
+  const stats = page.getByRole('dialog').getByRole('button', { name: 'Stats' })
+  await stats.waitFor()
   await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
-  await page.getByRole('button', { name: 'Stats' }).tap()
+  await stats.tap()
   await page.getByText('1280×720').waitFor()
 })
 
