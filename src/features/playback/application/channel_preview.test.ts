@@ -74,6 +74,25 @@ test('a refused preview says so, and tries on ever more seldom until it plays', 
   expect(preview.state.status).toBe('playing')
 })
 
+test('a channel that is refused because of the one before comes without a word', async () => {
+  await preview.preview(news, true)
+  tv.engine.fail('HTTP 403', { kind: 'concurrentLimit', mayPass: true })
+  expect(preview.state.status).toBe('loading')
+  await seconds(1)
+  await untilOpened(2)
+  for (let i = 0; i < 3; i++) {
+    tv.engine.start()
+    for (let second = 1; second < 12; second++) {
+      tv.engine.moveTo(second * 1000)
+      await seconds(1)
+    }
+    tv.engine.fail('PIPELINE_ERROR_DECODE', { transient: true })
+    await seconds(1)
+    await untilOpened(3 + i)
+  }
+  expect(statuses()).not.toContainEqual(['error', news])
+})
+
 test("whoever chooses the failed channel again needn't wait", async () => {
   await preview.preview(news, true)
   tv.engine.fail('HTTP error 503')

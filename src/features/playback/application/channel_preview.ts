@@ -248,7 +248,7 @@ export class ChannelPreviewController extends PicturePlayer {
   #fail(error: EngineError) {
     const { channelId } = this.#state
     if (channelId === null) return
-    const { delayMs, isSilent } = this.#retries.next()
+    const { delayMs, isSilent } = this.#retries.next(error.mayPass)
     AppLogger.warn(`ChannelPreview: channel ${channelId} failed, again in ${delayMs} ms: ${error.message}`)
     const isNewest = this.#runs.start()
     setTimeout(() => {

@@ -1,7 +1,7 @@
 const secondChanceMs = 1000
 const firstWaitMs = 4000
 const longestWaitMs = 300_000
-const steadyMs = 30_000
+const steadyMs = 10_000
 
 /** When a failed preview is opened again: once at once, then ever more seldom, for as long as it is wanted. */
 export class PreviewRetries {
@@ -19,13 +19,13 @@ export class PreviewRetries {
     this.#playsSince ??= performance.now()
   }
 
-  /** The first try is silent where a stream broke off. */
-  next(): { delayMs: number; isSilent: boolean } {
+  /** The first try is silent where a stream broke off, or is refused for a reason that may pass. */
+  next(mayPass: boolean): { delayMs: number; isSilent: boolean } {
     const hasPlayed = this.#playsSince !== null
     if (hasPlayed && performance.now() - this.#playsSince! >= steadyMs) this.#failures = 0
     this.#playsSince = null
     const failures = this.#failures++
-    if (failures === 0 && hasPlayed) return { delayMs: secondChanceMs, isSilent: true }
+    if (failures === 0 && (hasPlayed || mayPass)) return { delayMs: secondChanceMs, isSilent: true }
     return { delayMs: Math.min(firstWaitMs * 2 ** failures, longestWaitMs), isSilent: false }
   }
 }
