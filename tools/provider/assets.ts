@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { isInNumber, numberColumns } from './picture.ts'
+import { withTeletext } from './teletext.ts'
 
 /**
  * A live asset is played in a loop, so its length must hold whole pictures (40 ms) and whole frames of AAC (1024
@@ -27,6 +28,8 @@ interface Recipe {
   tones?: number[]
   /** Inputs after the picture and the tones. */
   subtitles?: string[]
+  /** Subtitles as text, in this language. */
+  teletext?: string
   encoding: string
 }
 
@@ -43,6 +46,7 @@ const recipes = {
     label: 'Two sound tracks and subtitles',
     format: 'mpegts',
     tones: [400, 800],
+    teletext: 'ger',
     subtitles: ['-fix_sub_duration', '-f', 'sup', '-i', inline(pictureSubtitles())],
     encoding: `${h264} ${aac} -c:s dvbsub ${languages('a', 'fre', 'eng')} ${languages('s', 'fre')}`,
   },
@@ -89,8 +93,8 @@ export class Assets {
   }
 
   async #make(name: AssetName) {
-    const recipe = recipes[name]
-    const hash = createHash('sha256').update(JSON.stringify(ffmpegArguments(recipe, true)))
+    const recipe: Recipe = recipes[name]
+    const hash = createHash('sha256').update(JSON.stringify([...ffmpegArguments(recipe, true), recipe.teletext]))
     const path = join(this.#folder, `${name}-${hash.digest('hex').slice(0, 8)}`)
     if (existsSync(path)) return path
     await mkdir(this.#folder, { recursive: true })
@@ -103,6 +107,10 @@ export class Assets {
     try {
       // The label needs a font and a filter that some builds of ffmpeg lack.
       await run(true).catch(() => run(false))
+      if (recipe.teletext) {
+        const stream = withTeletext(await readFile(unfinished), recipe.teletext, teletextLines())
+        await writeFile(unfinished, stream)
+      }
       await rename(unfinished, path)
     } catch (error) {
       await rm(unfinished, { force: true })
@@ -147,6 +155,14 @@ function textSubtitles(text: string) {
     return `${index + 1}\n${from} --> ${to}\n${text}${index + 1}\n`
   }).join('\n')
 }
+
+/** Each for a second and a half. */
+const teletextLines = () =>
+  Array.from({ length: (loopSeconds - 2) / 2 }, (_, i) => ({
+    fromSecond: i * 2 + 1,
+    toSecond: i * 2 + 2.5,
+    text: `Untertitel ${i * 2 + 1}`,
+  }))
 
 /**
  * Broadcast subtitles are pictures, and ffmpeg can't make those from text: so this writes them in the form of Blu-ray

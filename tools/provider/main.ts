@@ -34,7 +34,7 @@ Sample provider, until Ctrl+C
   Guide            ${provider.guideAddress} (or .gz)
   Xtream Codes     ${address}   user ${username}   password ${password}
 
-  Channels whose number ends in 2 send AC-3 sound, in 4 HEVC, in 6 two sound tracks and subtitles,
+  Channels whose number ends in 2 send AC-3 sound, in 4 HEVC, in 6 two sound tracks, subtitles and teletext,
   in 8 MPEG-2 with MP2 sound; all others H.264 and AAC. Each comes as .ts, .m3u8 and .flv.
   Films in mp4 whose number ends in 9 have their index at the end.
 

@@ -16,7 +16,7 @@ export interface Conversion {
   readonly video: { stream: string; copies: boolean } | null
   readonly audio: { stream: string; copies: boolean } | null
   /** Pictures are drawn into the video, texts come as WebVTT. */
-  readonly subtitle: { stream: string; isText: boolean } | null
+  readonly subtitle: { stream: string; isText: boolean; teletextPage: string | null } | null
 }
 
 /** ffmpeg ends with the signal, and whenever nobody reads on. `onSubtitles` gets pieces of WebVTT. */
@@ -158,7 +158,11 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   const texts = subtitle?.isText ? ['-map', `0:${subtitle.stream}`, ...words('-f webvtt -flush_packets 1 pipe:3')] : []
   // The clock stays the film's own.
   const form = words('-copyts -mpegts_copyts 1 -muxdelay 0 -muxpreload 0 -flush_packets 1 -f mpegts pipe:1')
-  return [...words('-v error -nostats'), ...from, ...picture, ...sound, ...form, ...texts]
+  // By itself ffmpeg draws teletext, and all of its pages.
+  const page = subtitle?.teletextPage ? ['-txt_format', 'text', '-txt_page', subtitle.teletextPage] : []
+  // From a place of its own ffmpeg reads ahead, and can wait for the end of each text.
+  const ends = subtitle?.teletextPage && 'address' in input ? ['-fix_sub_duration'] : []
+  return [...words('-v error -nostats'), ...page, ...ends, ...from, ...picture, ...sound, ...form, ...texts]
 }
 
 function placeOf(input: { fromSeconds: number } | { leftOutSeconds: number }): string[] {

@@ -1,3 +1,4 @@
+import type { MediaEvent } from '../../platform/contracts.ts'
 import { LiveStream } from './live_stream.ts'
 import {
   convertedStream,
@@ -6,9 +7,14 @@ import {
   type SessionContext,
   type StreamPart,
 } from './media_content.ts'
+import { StreamRefused } from './stream_failure.ts'
+import { TeletextEnds } from './teletext.ts'
 import { conversionOf, dropUnplayable, needsFfmpeg, planTracks, type TrackPlan } from './track_plan.ts'
 import { noTracks, tracksOfStream, type Tracks } from './tracks.ts'
 import { StreamFilter, type Programme } from './transport_stream.ts'
+
+/** So much of a stream ffmpeg may take without giving anything: it needs all tracks, and to decode them, a first picture. */
+const mostVainSeconds = { copied: 8, decoded: 20 }
 
 /** A live transport stream: the browser gets the chosen tracks, through ffmpeg where it can't decode them. */
 export class LiveContent implements MediaContent {
@@ -37,9 +43,30 @@ export class LiveContent implements MediaContent {
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), request.decodes, tell)
     const chosen = this.#chosenParts(programme, plan, signal)
     if (!needsFfmpeg(plan, request.decodes)) return yield* chosen
-    const conversion = conversionOf(plan, request.decodes, { areAlone: true })
+    const subtitles = programme.streams.find((_, i) => this.#tracks.list[i] === plan.subtitle)
+    const conversion = conversionOf(plan, request.decodes, { areAlone: true, teletextPage: subtitles?.page })
+    const teletext = conversion.subtitle?.teletextPage ? new TeletextEnds(subtitles!, programme.clockPid, tell) : null
+    // Without a track that ffmpeg can't read, the others go on from here.
+    const mostVain = conversion.video?.copies ? mostVainSeconds.copied : mostVainSeconds.decoded
+    this.#live.keptSeconds = request.bufferSeconds + mostVain
+    const hear = (event: MediaEvent) => (teletext ? teletext.tell(event) : tell(event))
+    let hasBegun = false
+    let isInVain = false
+    async function* input() {
+      for await (const { bytes, seconds } of chosen) {
+        isInVain = !hasBegun && seconds > mostVain
+        if (isInVain) return
+        teletext?.read(bytes)
+        yield bytes
+      }
+    }
     try {
-      yield* convertedStream({ ...conversion, input: bytesOf(chosen) }, tell, signal)
+      for await (const part of convertedStream({ ...conversion, input: input() }, hear, signal)) {
+        // It waits for ever until it can read all tracks.
+        if (isInVain) throw new StreamRefused('decode', 'ffmpeg finds nothing in one of the tracks')
+        hasBegun = true
+        yield part
+      }
     } catch (error) {
       // Of a stream that ends before its first picture ffmpeg makes nothing. Why it ended is what matters: `isOver` tells.
       if (!this.#live.isRead) throw error
@@ -86,8 +113,4 @@ export class LiveContent implements MediaContent {
       yield { bytes: filter.pass(packets), seconds: seconds - start }
     }
   }
-}
-
-async function* bytesOf(parts: AsyncIterable<StreamPart>) {
-  for await (const { bytes } of parts) yield bytes
 }

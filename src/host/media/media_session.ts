@@ -7,7 +7,7 @@ import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure } from '../../core/network/http.ts'
 import { mediaPaths, type MediaForm } from '../../core/network/media_paths.ts'
-import type { MediaChange, MediaEvent, MediaRequest } from '../../platform/contracts.ts'
+import type { MediaChange, MediaEvent, MediaRequest, MediaTrack } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { asTransportStream, isFfmpegInstalled } from './ffmpeg.ts'
 import { FilmContent } from './film_content.ts'
@@ -49,6 +49,8 @@ export class MediaSession {
   #form: MediaForm | null = null
   #sending = new AbortController()
   #playedSeconds = 0
+  /** A sound that was left out a moment ago. */
+  #silenced: MediaTrack | null = null
 
   constructor(
     services: SessionServices,
@@ -94,6 +96,7 @@ export class MediaSession {
       subtitle: subtitle === undefined ? this.#choice.subtitle : subtitle,
       atSeconds,
       isRefused,
+      isSilent: audio === undefined && this.#choice.isSilent,
     }
     this.#content?.goBackTo(this.#playedSeconds)
     if (this.#content) this.#announce()
@@ -187,6 +190,8 @@ export class MediaSession {
           this.#decodes.push(interlacedAvc)
           return this.#announce()
         }
+        if (this.#silenced) this.#context.tell({ type: 'trackDropped', kind: 'audio', mime: this.#silenced.mime })
+        this.#silenced = null
         if (!response.write(bytes)) await once(response, 'drain', { signal })
         while (seconds - this.#playedSeconds > bufferSeconds) await once(this.#player, 'moved', { signal })
         pace.goOn()
@@ -195,11 +200,23 @@ export class MediaSession {
       if (!signal.aborted && (await this.#content!.isOver())) this.#context.tell({ type: 'ended' })
     } catch (error) {
       // Told first: an answer that ends for no reason looks like a codec that the browser doesn't know.
-      if (!signal.aborted) this.#tellFailure(error)
+      if (!signal.aborted && !this.#leaveOutTrack(error)) this.#tellFailure(error)
     } finally {
       // The player's library would throw at a broken connection, also when it has stopped.
       response.end()
     }
+  }
+
+  /** Subtitles or sound that ffmpeg can't read cost themselves, and not the picture. */
+  #leaveOutTrack(error: unknown): boolean {
+    const { video, audio, subtitle } = this.#content!.present(this.#choice)
+    if (!(error instanceof StreamRefused) || error.kind !== 'decode' || !video || !(subtitle ?? audio)) return false
+    this.#choice = subtitle ? { ...this.#choice, subtitle: null } : { ...this.#choice, isSilent: true }
+    // Told once the picture comes: it may be what ffmpeg can't read.
+    if (!subtitle) this.#silenced = audio
+    this.#content!.goBackTo(this.#playedSeconds)
+    this.#announce()
+    return true
   }
 
   #tellFailure(error: unknown) {

@@ -5,6 +5,8 @@ import { isFfmpegInstalled, type Conversion } from './ffmpeg.ts'
 export interface TrackChoice {
   readonly audio: string | null
   readonly subtitle: string | null
+  /** No sound can be read. */
+  readonly isSilent?: boolean
 }
 
 /** The tracks that play. */
@@ -14,12 +16,12 @@ export interface TrackPlan {
   readonly subtitle: MediaTrack | null
 }
 
-export function planTracks(tracks: readonly MediaTrack[], { audio, subtitle }: TrackChoice): TrackPlan {
+export function planTracks(tracks: readonly MediaTrack[], { audio, subtitle, isSilent }: TrackChoice): TrackPlan {
   const ofKind = (kind: MediaTrack['kind']) => tracks.filter((track) => track.kind === kind)
   const sounds = ofKind('audio')
   return {
     video: ofKind('video')[0] ?? null,
-    audio: sounds.find(({ id }) => id === audio) ?? sounds[0] ?? null,
+    audio: isSilent ? null : (sounds.find(({ id }) => id === audio) ?? sounds[0] ?? null),
     subtitle: ofKind('subtitle').find(({ id }) => id === subtitle) ?? null,
   }
 }
@@ -60,11 +62,14 @@ export async function dropUnplayable(
   return { video: keep('video'), audio: keep('audio'), subtitle: null }
 }
 
-/** What ffmpeg has to do for these tracks. `areAlone`: it gets no others. */
+/**
+ * What ffmpeg has to do for these tracks. `areAlone`: it gets no others. `teletextPage`: the one with the subtitles, such as
+ * "888"; ffmpeg finds it by the name "subtitle" where broadcasters mark it well.
+ */
 export function conversionOf(
   { video, audio, subtitle }: TrackPlan,
   decodes: readonly string[],
-  { areAlone = false } = {},
+  { areAlone = false, teletextPage = 'subtitle' } = {},
 ): Omit<Conversion, 'input'> {
   // "V" leaves out the pictures on covers.
   const nameOf = ({ kind, id }: MediaTrack) => `${kind === 'video' ? 'V' : kind[0]}:${areAlone ? 0 : id.split(':')[1]}`
@@ -72,6 +77,10 @@ export function conversionOf(
   return {
     video: part(video),
     audio: part(audio),
-    subtitle: subtitle && { stream: nameOf(subtitle), isText: subtitle.mime.startsWith('text/') },
+    subtitle: subtitle && {
+      stream: nameOf(subtitle),
+      isText: subtitle.mime.startsWith('text/'),
+      teletextPage: subtitle.mime === 'text/teletext' ? teletextPage : null,
+    },
   }
 }

@@ -63,6 +63,7 @@ const mimeTypes: Readonly<Record<string, string>> = {
   mp3: 'audio/mpeg',
   dts: 'audio/vnd.dts',
   truehd: 'audio/true-hd',
+  dvb_teletext: 'text/teletext',
 }
 /** All other subtitles are pictures. */
 const textSubtitles = ['subrip', 'ass', 'ssa', 'mov_text', 'webvtt', 'text', 'dvb_teletext']

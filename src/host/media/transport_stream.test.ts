@@ -62,6 +62,15 @@ test('a picture that no browser plays is a track too: left out, its channel woul
   expect(reader.programme?.streams).toEqual(streams)
 })
 
+test('teletext has the language and the number of its page with subtitles, not of the news before it', () => {
+  const pages = [...Buffer.from('deu'), 0x09, 0, ...Buffer.from('fra'), 0x28, 0x89, ...Buffer.from('fra'), 0x17, 0x77]
+  const entry = Buffer.from([6, 0xe1, 0, 0xf0, 17, 0x56, 15, ...pages])
+  const teletext = { pid: 0x100, kind: 'subtitle' as const, mime: 'text/teletext', language: 'fra', page: '777', entry }
+  const reader = new TransportStreamReader()
+  reader.read(new StreamFilter({ number: 7, clockPid: 0x100, streams: [teletext] }, [teletext]).tables)
+  expect(reader.programme?.streams).toEqual([teletext])
+})
+
 describe('of several listed programmes', () => {
   const packet = (pid: number, content: readonly number[]) =>
     Buffer.concat([Buffer.from([0x47, 0x40 | (pid >> 8), pid & 0xff, 0x10, ...content]), Buffer.alloc(188)], 188)

@@ -9,6 +9,8 @@ export interface ElementaryStream {
   readonly kind: 'video' | 'audio' | 'subtitle'
   readonly mime: string
   readonly language: string | null
+  /** Of teletext: the one with subtitles, if the table names it. */
+  readonly page?: string
   /** The table's own words about it. */
   readonly entry: Buffer
   /** Not known of an H.264 stream before its first complete picture. */
@@ -269,16 +271,26 @@ function elementaryStream(entry: Buffer): ElementaryStream | null {
   const type = entry[0]!
   let found = streamTypes[type]
   let language: string | null = null
+  let page: string | undefined
   for (let at = 5; at + 2 <= entry.length;) {
     const tag = entry[at]!
     const content = entry.subarray(at + 2, at + 2 + entry[at + 1]!)
     if (type === 0x06) found ??= tag === 0x05 ? registeredTypes[content.toString('latin1', 0, 4)] : privateTypes[tag]
-    if (tag === 0x0a || tag === 0x56 || tag === 0x59) language ??= content.toString('latin1', 0, 3).trim() || null
+    const subtitles = tag === 0x56 ? subtitlePage(content) : null
+    if (subtitles) page = `${subtitles[3]! & 7 || 8}${subtitles.toString('hex', 4)}`
+    const named = subtitles ?? ([0x0a, 0x56, 0x59].includes(tag) ? content : null)
+    language ??= named?.toString('latin1', 0, 3).trim() || null
     at += 2 + content.length
   }
   if (!found) return null
   const [kind, mime] = found
-  return { pid: entry.readUInt16BE(1) & 0x1fff, kind, mime, language, entry }
+  return { pid: entry.readUInt16BE(1) & 0x1fff, kind, mime, language, ...(page && { page }), entry }
+}
+
+/** What a table tells of teletext's page of subtitles, rather those without the noises. Others may be listed before it. */
+function subtitlePage(pages: Buffer): Buffer | null {
+  const all = Array.from({ length: Math.floor(pages.length / 5) }, (_, i) => pages.subarray(i * 5, i * 5 + 5))
+  return [2, 5].flatMap((type) => all.filter((page) => page[3]! >> 3 === type))[0] ?? null
 }
 
 /** A table as it is sent. */

@@ -42,7 +42,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
         { language: 'fre', codec: 'aac' },
         { language: 'eng', codec: 'aac' },
       ],
-      subtitle: [{ language: 'fre' }],
+      subtitle: [{ language: 'fre' }, { language: expect.stringContaining('ger') }],
       video: [{}],
     })
     const stats = () =>

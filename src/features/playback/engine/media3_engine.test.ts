@@ -186,6 +186,35 @@ test('another sound and subtitles go on where the picture is, over the same conn
   expect(program.provider.requests.length).toBe(1)
 })
 
+test('subtitles of teletext are texts, which go when they should', async () => {
+  await open(channel(6))
+  await untilItPlays()
+  await page.evaluate(() => main.engine.setSubtitleTrack('subtitle:1'))
+  const texts = () =>
+    page.evaluate(() =>
+      [...document.querySelector('video')!.textTracks]
+        .flatMap((track) => [...(track.cues ?? [])] as VTTCue[])
+        .map(({ text, startTime, endTime }) => `${text}, ${Math.round(endTime - startTime)} s`),
+    )
+  await expect.poll(texts).toContainEqual(expect.stringMatching(/^Untertitel \d+, 1 s$/))
+  await untilItPlays()
+  expect(await errors()).toEqual([])
+})
+
+test('a sound that nobody can read costs itself, and not the picture', async () => {
+  const source = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 20 -c:v libx264 -preset ultrafast'
+  const stream = execFileSync('ffmpeg', `${source} -g 25 -c:a ac3 -f mpegts -`.split(' '), { maxBuffer: Infinity })
+  for (let at = 0; at < stream.length; at += 188) {
+    const isSound = (stream.readUInt16BE(at + 1) & 0x1fff) === 0x101
+    if (isSound) stream.fill('noise', at + 60, at + 188)
+  }
+  const { address, close } = await serve({ 'live.ts': stream })
+  await open(`${address}/live.ts`)
+  await expect.poll(async () => (await played()).frames).toBeGreaterThan(10)
+  expect(await errors()).toMatchObject([{ kind: 'audioUnsupported' }])
+  close()
+})
+
 test('a film with another sound and subtitles plays from any place', async () => {
   await open(film('2.mkv'))
   await untilItPlays()

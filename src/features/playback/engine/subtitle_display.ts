@@ -1,22 +1,35 @@
+const longestSeconds = 24 * 3600
+
 /** Shows texts over a `<video>` as they come. */
 export class SubtitleDisplay {
   readonly #video: HTMLVideoElement
   #track: TextTrack | null = null
+  #endless: VTTCue | null = null
 
   constructor(video: HTMLVideoElement) {
     this.#video = video
   }
 
+  /** One without an end stays until the next, or until an empty one. */
   add(fromSeconds: number, toSeconds: number, text: string) {
+    if (this.#endless && this.#endless.startTime < fromSeconds) {
+      if (this.#endless.text === text) return
+      this.#endless.endTime = fromSeconds
+      this.#endless = null
+    }
+    if (text === '') return
     if (!this.#track) {
       // Without a label: those with one belong to the library that plays HLS.
       this.#track = this.#video.addTextTrack('subtitles')
       this.#track.mode = 'showing'
     }
-    this.#track.addCue(new VTTCue(fromSeconds, toSeconds, text))
+    const cue = new VTTCue(fromSeconds, toSeconds, text)
+    this.#track.addCue(cue)
+    if (toSeconds - fromSeconds > longestSeconds) this.#endless = cue
   }
 
   clear() {
+    this.#endless = null
     for (const cue of Array.from(this.#track?.cues ?? [])) this.#track!.removeCue(cue)
   }
 }

@@ -1,0 +1,76 @@
+import { packetBytes } from '../../core/network/transport_packets.ts'
+import type { MediaEvent } from '../../platform/contracts.ts'
+import type { ElementaryStream } from './transport_stream.ts'
+
+/** A packet holds up to four lines. The first of a unit has its head in place of one. */
+const lineBytes = 46
+/** Longer than anybody needs to know when one was over. */
+const mostEnds = 20
+
+/**
+ * Tells when a text on a page of teletext is gone. ffmpeg tells only what appears, and for how long when that is over already,
+ * which is too late for a live picture.
+ */
+export class TeletextEnds {
+  readonly #stream: ElementaryStream
+  readonly #clockPid: number
+  readonly #tell: (event: MediaEvent) => void
+  readonly #ends: number[] = []
+  /** The encoder's clock: ffmpeg goes by it, since broadcasters' times for teletext are often wrong. */
+  #seconds = 0
+  /** The page that is coming now. */
+  #current = { magazine: -1, isOurs: false, rows: 0 }
+
+  constructor(stream: ElementaryStream, clockPid: number, tell: (event: MediaEvent) => void) {
+    this.#stream = stream
+    this.#clockPid = clockPid
+    this.#tell = tell
+  }
+
+  /** What ffmpeg has told, with its end if that is known. */
+  tell(event: MediaEvent) {
+    if (event.type !== 'subtitle') return this.#tell(event)
+    const toSeconds = this.#ends.find((end) => end > event.fromSeconds) ?? event.toSeconds
+    this.#tell({ ...event, toSeconds })
+  }
+
+  /** The packets that ffmpeg gets. */
+  read(packets: Buffer) {
+    for (let at = 0; at < packets.length; at += packetBytes) {
+      const pid = packets.readUInt16BE(at + 1) & 0x1fff
+      const hasClock = (packets[at + 3]! & 0x20) !== 0 && packets[at + 4]! >= 7 && (packets[at + 5]! & 0x10) !== 0
+      if (pid === this.#clockPid && hasClock) this.#seconds = packets.readUInt32BE(at + 6) / 45_000
+      if (pid !== this.#stream.pid) continue
+      const starts = (packets[at + 1]! & 0x40) !== 0
+      for (let line = at + 4 + (starts ? lineBytes : 0); line < at + packetBytes; line += lineBytes) {
+        if (packets[line + 1] === lineBytes - 2) this.#readLine(packets, line + 4)
+      }
+    }
+  }
+
+  #readLine(bytes: Buffer, at: number) {
+    const address = byteAt(bytes, at)
+    const [magazine, row] = [address & 7, address >> 3]
+    if (row > 0) {
+      if (magazine === this.#current.magazine) this.#current.rows++
+      return
+    }
+    // Only the next page's head shows that there was nothing on the one before.
+    if (this.#current.isOurs && this.#current.rows === 0) this.#end()
+    const page = `${magazine || 8}${byteAt(bytes, at + 2)
+      .toString(16)
+      .padStart(2, '0')}`
+    this.#current = { magazine, isOurs: !page.endsWith('ff') && page === (this.#stream.page ?? page), rows: 0 }
+  }
+
+  #end() {
+    this.#ends.push(this.#seconds)
+    if (this.#ends.length > mostEnds) this.#ends.shift()
+    this.#tell({ type: 'subtitle', fromSeconds: this.#seconds, toSeconds: this.#seconds, text: '' })
+  }
+}
+
+/** Each second bit only protects the others, and the first was sent first. */
+const byteAt = (bytes: Buffer, at: number) => halfAt(bytes[at]!) | (halfAt(bytes[at + 1]!) << 4)
+
+const halfAt = (byte: number) => ((byte >> 6) & 1) | ((byte >> 3) & 2) | (byte & 4) | ((byte & 1) << 3)
