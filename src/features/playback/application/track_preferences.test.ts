@@ -22,6 +22,7 @@ const tracks = [
 
 test.each<[TrackPreference, string | undefined]>([
   [{ language: 'en' }, '2'],
+  [{ language: 'ger' }, '1'],
   [{ language: ' En', title: 'commentary' }, '3'],
   [{ language: 'en', title: 'Surround' }, '2'],
   [{ language: 'fr', title: 'Stereo' }, undefined],

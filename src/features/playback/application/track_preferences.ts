@@ -2,6 +2,7 @@ import { setting, writeSettingWithReadBack } from '../../../core/settings/settin
 import type { Container } from '../../../core/state/container.ts'
 import { noTracks, type PlayerEngine, type Track, type TrackList } from '../player_engine.ts'
 import { warn } from './playback_reports.ts'
+import { languageCode } from './track_names.ts'
 
 /** Which track the viewer wants wherever there is one like it. */
 export interface TrackPreference {
@@ -75,11 +76,11 @@ export class PlayerTracks {
 /** The language decides, the title only among tracks of one language. */
 export function matchTrack<T extends Track>(preference: TrackPreference | null, tracks: readonly T[]): T | undefined {
   if (!preference) return undefined
-  const language = normalised(preference.language)
+  const language = languageCode(preference.language)
   const title = normalised(preference.title)
   const hasTitle = (track: T) => normalised(track.title) === title
   if (!language) return title ? tracks.find(hasTitle) : tracks.length === 1 ? tracks[0] : undefined
-  const candidates = tracks.filter((track) => normalised(track.language) === language)
+  const candidates = tracks.filter((track) => languageCode(track.language) === language)
   return (title && candidates.find(hasTitle)) || candidates[0]
 }
 

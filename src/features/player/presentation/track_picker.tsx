@@ -8,8 +8,9 @@ import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 import { paneTracks } from '../../playback/application/players.ts'
 import { focusedPaneId } from '../application/split_view.ts'
+import { trackNames } from '../../playback/application/track_names.ts'
 import { noSubtitles } from '../../playback/application/track_preferences.ts'
-import type { AudioTrack, Track } from '../../playback/player_engine.ts'
+import type { AudioTrack } from '../../playback/player_engine.ts'
 
 type TrackKind = 'audio' | 'subtitle'
 
@@ -22,22 +23,21 @@ export async function pickTrack(navigator: Navigator, player: PlayerController, 
 /** Live streams name some of their tracks late. */
 function TrackPicker({ kind }: { kind: TrackKind }) {
   const { list, selection } = useWatch(paneTracks(useWatch(focusedPaneId)))
-  const text = texts(useLanguage())
-  const options = list[kind].map((track) => ({
-    value: track.id,
-    label: [track.language, track.title].filter(Boolean).join(' · ') || text.untitled,
-    description: detailsOf(track),
-  }))
+  const language = useLanguage()
+  const text = texts(language)
+  const names = trackNames(list[kind], language)
   if (kind === 'subtitle') {
+    const options = list.subtitle.map(({ id }, i) => ({ value: id, label: names[i]! }))
     const off = { value: noSubtitles, label: text.off }
     const value = selection.subtitle ?? noSubtitles
     return <OptionPickerContent title={text.subtitle} options={[off, ...options]} value={value} />
   }
+  const options = list.audio.map((track, i) => ({ value: track.id, label: names[i]!, description: detailsOf(track) }))
   if (options.length === 0) return <SheetFrame title={text.audio}>{text.noAudio}</SheetFrame>
   return <OptionPickerContent title={text.audio} options={options} value={selection.audio} />
 }
 
-function detailsOf({ codec, bitrate }: Track & Partial<Pick<AudioTrack, 'bitrate'>>) {
+function detailsOf({ codec, bitrate }: AudioTrack) {
   return [codec, bitrate && `${Math.round(bitrate / 1000)} kbps`].filter(Boolean).join(' · ')
 }
 
@@ -56,5 +56,4 @@ const texts = defineTexts({
     es: 'No hay pistas de audio disponibles',
     ar: 'لا توجد مسارات صوتية متاحة',
   },
-  untitled: { en: 'Untitled track', fr: 'Piste sans titre', es: 'Pista sin título', ar: 'مسار بدون عنوان' },
 })
