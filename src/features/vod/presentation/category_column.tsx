@@ -22,8 +22,10 @@ export function CategoryColumn({ shelf, focus }: { shelf: Shelf; focus: BrowseFo
   const c = useContainer()
   const rowHeight = useLayout(isTvLayout) ? 52 : 44
   const { pageInsetTop } = useLayoutMetrics()
-  const categories = valueOr(useWatch(browseCategories(shelf), latestOf), noCategories)
-  const rows = useMemo(() => [null, ...categories], [categories])
+  const categories = useWatch(browseCategories(shelf), latestOf)
+  const isLoading = categories.status === 'loading'
+  // The focus would settle on "all", and stay there when the open one comes.
+  const rows = useMemo(() => (isLoading ? [] : [null, ...valueOr(categories, [])]), [isLoading, categories])
   const waiting = useRef<{ key: string; timer: ReturnType<typeof setTimeout> } | null>(null)
   const settle = (key: string | undefined = waiting.current?.key) => {
     clearTimeout(waiting.current?.timer)
@@ -35,6 +37,7 @@ export function CategoryColumn({ shelf, focus }: { shelf: Shelf; focus: BrowseFo
     <RowList
       zoneId={focus.zone('categories')}
       memoryKey={focus.memoryKey('categories')}
+      status={isLoading ? 'loading' : 'ready'}
       policy="selectedFirst"
       preferredKey={() => keyOf(valueOr(c.read(openCategory(shelf)), null))}
       neighbours={{
@@ -66,7 +69,6 @@ export function CategoryColumn({ shelf, focus }: { shelf: Shelf; focus: BrowseFo
   )
 }
 
-const noCategories: readonly Category[] = []
 const keyOf = (category: Category | null) => (category ? String(category.id) : 'all')
 
 function BrowseRailRow({
