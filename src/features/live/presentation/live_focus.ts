@@ -8,7 +8,7 @@ import { activeLiveCategoryId, visibleLiveChannels } from '../../library/applica
 import { findChannelByNumber } from '../../library/application/channel_numbers.ts'
 import { selectLiveCategory } from '../../library/application/chosen_category.ts'
 import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
-import { pendingChannelFocus } from '../../playback/application/live_preview.ts'
+import { focusedChannelId, pendingChannelFocus } from '../../playback/application/live_preview.ts'
 import { categoryKey } from '../shared/category_key.ts'
 
 const longestWaitMs = 3000
@@ -16,10 +16,10 @@ const longestWaitMs = 3000
 const longestWaitFrames = 180
 
 /**
- * The channel that the player showed last gets the focus, or else the one watched last, in its own category. Gives the
- * way to call it off.
+ * The channel that the player showed last gets the focus, in its own category. Or else the one that was left, or the one
+ * watched last in an earlier run. Gives the way to call it off.
  */
-export function focusLastWatched(c: Container): () => void {
+export function focusLastChannel(c: Container): () => void {
   const run = untilUserActs()
   const shown = c.read(pendingChannelFocus)
   c.set(pendingChannelFocus, null)
@@ -27,6 +27,13 @@ export function focusLastWatched(c: Container): () => void {
     const channels = await untilData(c, visibleLiveChannels, run.signal).catch(() => null) // the list says so itself
     if (!channels) return
     const byId = (id: number | null | undefined) => channels.find((one) => one.id === id)
+    const left = shown === null ? byId(c.read(focusedChannelId)) : undefined
+    if (left) {
+      const category = c.read(activeLiveCategoryId)
+      // Whoever chose another category since was on their way through those.
+      if (category === null || category === left.categoryId) await focusChannel(c, left, category, run.signal)
+      return
+    }
     const channel = byId(shown) ?? byId(await untilData(c, lastWatchedChannelId, soon(run.signal)))
     if (channel) await focusChannel(c, channel, channel.categoryId, run.signal)
   }

@@ -77,6 +77,11 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await focus(page, 'Cinema 3 HD')
   await press(page, '9', '9', '9', '9', 'Enter')
   await page.getByText('No channel 9999').waitFor()
+
+  await press(page, 'ArrowLeft', 'ArrowLeft', 'ArrowDown', 'Enter')
+  await focus(page, 'All Movies')
+  await press(page, 'ArrowLeft', 'ArrowUp', 'Enter')
+  await focus(page, 'Cinema 3 HD')
 })
 
 test('a hidden category gives way to its neighbour, and the last one to all channels', async () => {

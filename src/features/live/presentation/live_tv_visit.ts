@@ -7,12 +7,12 @@ import { finishEditing } from '../application/channel_moves.ts'
 import { selectedLiveCategoryId, selectLiveCategory } from '../../library/application/chosen_category.ts'
 import { isEditing } from '../../library/application/edit_mode.ts'
 import { focusedChannelId } from '../../playback/application/live_preview.ts'
-import { focusLastWatched } from './live_focus.ts'
+import { focusLastChannel } from './live_focus.ts'
 
 /** What goes on by itself while live TV is in view. Gives the way out. */
 export function visitLiveTv(c: Container, { movesFocus }: { movesFocus: boolean }): () => void {
   const stops = [
-    movesFocus ? focusLastWatched(c) : () => {},
+    movesFocus ? focusLastChannel(c) : () => {},
     keepCategoryVisible(c),
     c.listen(effectivePlaylistId, () => {
       c.set(focusedChannelId, null)

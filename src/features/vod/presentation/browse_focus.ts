@@ -62,9 +62,14 @@ export class BrowseFocus {
       this.#awaited ??= content.ids[Math.min(lastIndex, content.ids.length - 1)]
     this.#content = content
     if (this.#awaited === anyRow && content.ids.length > 0) this.#awaited = this.entrance
+    this.#focusAwaited()
+  }
+
+  #focusAwaited() {
     const awaited = this.#awaited
-    if (awaited === undefined || !content.ids.includes(awaited)) return
-    content.startAt(content.ids.indexOf(awaited))
+    const { ids, startAt } = this.#content
+    if (awaited === undefined || !ids.includes(awaited)) return
+    startAt(ids.indexOf(awaited))
     focusRegistry
       .waitForTarget(awaited, { guard: () => this.#awaited === awaited })
       .then((zone) => {
@@ -73,6 +78,15 @@ export class BrowseFocus {
         return zone?.requestFocus()
       })
       .catch(reportError)
+  }
+
+  /** The section is in view again: the focus goes to the title that was left, not to what led out of the titles. */
+  comeBack() {
+    const last = this.#content.ids.find((id) => id === this.#lastZone)
+    // Whoever has scrolled on by finger would see the page jump.
+    if (last === undefined || focusTree.highlightMode === 'touch') return
+    this.#awaited = last
+    this.#focusAwaited()
   }
 
   /** Hands the focus to a row that is still to come, by default the one where the user was, or the first. */

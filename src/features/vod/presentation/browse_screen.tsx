@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { isNarrowLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
 import { whenUserActs } from '../../../ui/focus/user_acts.ts'
+import { usePage } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { openCategory } from '../application/browse_categories.ts'
@@ -40,7 +41,11 @@ function Browse({ shelf }: { shelf: Shelf }) {
   const isNarrow = useLayout(isNarrowLayout)
   const [focus] = useState(() => new BrowseFocus(c, shelf))
   const category = valueOr(useWatch(openCategory(shelf), latestOf), null)
+  const { tickersEnabled } = usePage()
   useEffect(() => whenUserActs(() => focus.stopAwaiting()), [focus])
+  useLayoutEffect(() => {
+    if (tickersEnabled) focus.comeBack()
+  }, [focus, tickersEnabled])
   const content = <BrowseContent shelf={shelf} focus={focus} />
   return (
     <div className={styles.screen}>
