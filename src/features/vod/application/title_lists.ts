@@ -136,7 +136,24 @@ export const openPage = keyed(
 /** Opens a category, with its first titles; none for all of them. */
 export function openCategoryPage(c: Container, shelf: Shelf, categoryId: number | null) {
   if (categoryId !== null) c.set(shownCount(pageOf(shelf, categoryId)), pageOf(shelf, categoryId).step)
+  c.set(categoryOfRail(shelf), null)
   selectCategory(c, shelf, categoryId)
+}
+
+/** The category that was opened from its rail, and not from among the categories: Back leads to the rails. */
+const categoryOfRail = byKey((shelf: Shelf) => state<number | null>(`categoryOfRail(${JSON.stringify(shelf)})`, null))
+
+export function openRail(c: Container, shelf: Shelf, categoryId: number) {
+  openCategoryPage(c, shelf, categoryId)
+  c.set(categoryOfRail(shelf), categoryId)
+}
+
+/** Shows all rails again. Gives the category whose rail had been opened; null where none was, and nothing changes. */
+export function closeRail(c: Container, shelf: Shelf): number | null {
+  const categoryId = c.read(categoryOfRail(shelf))
+  if (categoryId === null || valueOr(c.read(openCategory(shelf)), null)?.id !== categoryId) return null
+  openCategoryPage(c, shelf, null)
+  return categoryId
 }
 
 const topRatedInCategory = keyed('topRatedInCategory', (ref, { section, playlistId, categoryId }: CategoryPart) =>

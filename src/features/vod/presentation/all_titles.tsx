@@ -15,7 +15,7 @@ import type { ContinueEntry } from '../application/continue_watching.ts'
 import {
   allTitles,
   categoryTitles,
-  openCategoryPage,
+  openRail,
   railOf,
   showMoreTitles,
   type AllTitles as Everything,
@@ -31,6 +31,9 @@ type Row =
   | { key: string; entries: readonly ContinueEntry[] }
   | { key: 'recent' | 'top'; titles: readonly ListedTitle[] }
   | { key: string; category: Category; count: number }
+
+/** A category's rail, for `BrowseFocus`. */
+export const rowOfCategory = (id: number) => `row.cat-${id}`
 
 /** What was begun, what is new, what is good, and a rail for each category. */
 export function AllTitles(props: { shelf: Shelf; entries: readonly ContinueEntry[]; focus: BrowseFocus }) {
@@ -155,7 +158,7 @@ function CategoryRail({
     showMoreTitles(c, railOf(shelf, category.id))
   }, [c, shelf, category.id])
   const heading = { title: category.name, count: text.count(count) }
-  const row = `row.cat-${category.id}`
+  const row = rowOfCategory(category.id)
   if (titles.status !== 'data') {
     return (
       <>
@@ -167,7 +170,7 @@ function CategoryRail({
     )
   }
   const seeAll = () => {
-    openCategoryPage(c, shelf, category.id)
+    openRail(c, shelf, category.id)
     focus.await('grid')
   }
   return (

@@ -30,7 +30,7 @@ async function press(page: Page, key: string, times = 1) {
   for (let i = 0; i < times; i++) await page.keyboard.press(key)
 }
 
-test('by remote: from the categories to a film far down, and back to it from its page and from home', async () => {
+test('by remote: from the categories to a film far down, and back to it from wherever that leads', async () => {
   const page = await program.open('/vod')
   await expect.poll(() => focused(page)).toBe('All Movies')
   await page.getByRole('button', { name: 'Film 205' }).waitFor()
@@ -44,6 +44,11 @@ test('by remote: from the categories to a film far down, and back to it from its
   expect(await focused(page)).toBe('See all ›')
   await press(page, 'Enter')
   await expect.poll(() => focused(page)).toBe('Film 1')
+  await press(page, 'Escape')
+  await expect.poll(() => focused(page)).toBe('Film 10')
+  await press(page, 'ArrowUp')
+  await press(page, 'Enter')
+  await expect.poll(() => focused(page)).toBe('Film 1')
 
   // Sixty are there at first.
   for (const row of [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]) {
@@ -54,8 +59,12 @@ test('by remote: from the categories to a film far down, and back to it from its
   await expect.poll(() => new URL(page.url()).pathname).toBe('/vod/97')
   await press(page, 'Escape')
   await expect.poll(() => focused(page)).toBe('Film 97')
-  await press(page, 'Escape')
-  await expect.poll(() => focused(page)).toBe('Movies')
+  await press(page, 'ArrowLeft', 2)
+  await press(page, 'ArrowDown')
+  await press(page, 'Enter')
+  await expect.poll(() => focused(page)).toBe('All Series')
+  await press(page, 'ArrowLeft')
+  await press(page, 'ArrowUp')
   await press(page, 'Enter')
   await expect.poll(() => focused(page)).toBe('Film 97')
 
@@ -68,6 +77,13 @@ test('by remote: from the categories to a film far down, and back to it from its
   await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
   await press(page, 'ArrowRight')
   await expect.poll(() => focused(page)).toBe('Film 101')
+
+  await press(page, 'Escape')
+  await expect.poll(() => focused(page)).toBe('Movies')
+  await press(page, 'Enter')
+  await expect.poll(() => focused(page)).toBe('Film 101')
+  await page.reload()
+  await expect.poll(() => focused(page)).toBe('Sport 2')
 })
 
 test('a film that was begun goes on where it was left, until it is taken from the list', async () => {

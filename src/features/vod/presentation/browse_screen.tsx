@@ -5,11 +5,13 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
 import { whenUserActs } from '../../../ui/focus/user_acts.ts'
-import { usePage } from '../../../ui/navigation/page.ts'
+import { useBackHandler, usePage } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { openCategory } from '../application/browse_categories.ts'
 import type { BrowseSection, Shelf } from '../application/browse_section.ts'
+import { closeRail } from '../application/title_lists.ts'
+import { rowOfCategory } from './all_titles.tsx'
 import { BrowseContent } from './browse_content.tsx'
 import { BrowseFocus } from './browse_focus.ts'
 import { NoPlaylistPanel, PlaylistsFailedPanel } from './browse_panels.tsx'
@@ -42,6 +44,11 @@ function Browse({ shelf }: { shelf: Shelf }) {
   const [focus] = useState(() => new BrowseFocus(c, shelf))
   const category = valueOr(useWatch(openCategory(shelf), latestOf), null)
   const { tickersEnabled } = usePage()
+  useBackHandler(() => {
+    const closed = closeRail(c, shelf)
+    if (closed !== null) focus.await(rowOfCategory(closed))
+    return closed !== null
+  })
   useEffect(() => whenUserActs(() => focus.stopAwaiting()), [focus])
   useLayoutEffect(() => {
     if (tickersEnabled) focus.comeBack()
