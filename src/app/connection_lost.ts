@@ -20,7 +20,7 @@ const texts = defineTexts({
     en: 'Qorvane is open in another window. Press OK to use it here.',
     fr: 'Qorvane est ouvert dans une autre fenêtre. Appuie sur OK pour l’utiliser ici.',
     es: 'Qorvane está abierto en otra ventana. Pulsa OK para usarlo aquí.',
-    ar: 'Qorvane مفتوح في نافذة أخرى. اضغط على موافق لاستخدامه هنا.',
+    ar: 'Qorvane مفتوح في نافذة أخرى. اضغط على OK لاستخدامه هنا.',
   },
 })
 

@@ -82,7 +82,7 @@ test('so does a tap, but not the one that has found the fault', async () => {
   const touch = (type: 'touchStart' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
     session.send('Input.dispatchTouchEvent', { type, touchPoints })
   await touch('touchStart', [{ x: 200, y: 300 }])
-  const advice = page.getByText('اضغط على موافق أو المس الشاشة')
+  const advice = page.getByText('اضغط على OK أو المس الشاشة')
   await advice.waitFor()
   await touch('touchEnd', [])
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)))

@@ -13,7 +13,7 @@ const texts = defineTexts({
     en: 'Press OK or tap the screen to start again. If it keeps happening, contact your provider.',
     fr: 'Appuie sur OK ou touche l’écran pour redémarrer. Si cela persiste, contacte ton fournisseur.',
     es: 'Pulsa OK o toca la pantalla para empezar de nuevo. Si sigue ocurriendo, contacta con tu proveedor.',
-    ar: 'اضغط على موافق أو المس الشاشة للبدء من جديد. إذا استمرت المشكلة، تواصل مع مزوّد الخدمة.',
+    ar: 'اضغط على OK أو المس الشاشة للبدء من جديد. إذا استمرت المشكلة، تواصل مع مزوّد الخدمة.',
   },
 })
 

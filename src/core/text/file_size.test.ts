@@ -10,5 +10,5 @@ test.each([
 ])('%i bytes are %s', (bytes, text) => {
   expect(formatFileSize(bytes, 'en')).toBe(text)
   expect(formatFileSize(bytes, 'ar')).toBe(text)
-  expect(formatFileSize(bytes, 'fr')).toBe(text.replace('.', ','))
+  expect(formatFileSize(bytes, 'fr')).toBe(text.replace('.', ',').replace('B', 'o'))
 })

@@ -292,6 +292,14 @@ export const localizations = defineTexts({
     ar: { one: 'حلقة واحدة', two: 'حلقتان', few: '{n} حلقات', other: '{n} حلقة' },
   }),
 
+  /** Of a film or a programme. */
+  runtime: {
+    en: (hours: number, minutes: number) => (hours > 0 ? `${hours}h ${minutes}m` : `${minutes}m`),
+    fr: (hours, minutes) => (hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min`),
+    es: (hours, minutes) => (hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min`),
+    ar: (hours, minutes) => (hours > 0 ? `${hours} س ${minutes} د` : `${minutes} د`),
+  },
+
   // Settings and diagnostics
   receiveTimeoutHelp: {
     en: (count: number) =>
@@ -384,6 +392,14 @@ export const countedSeconds = counted({
   fr: { zero: '0 seconde', one: '1 seconde', other: '{n} secondes' },
   es: { one: '1 segundo', other: '{n} segundos' },
   ar: { one: 'ثانية واحدة', two: 'ثانيتان', few: '{n} ثوانٍ', other: '{n} ثانية' },
+})
+
+/** After a preposition, as in "within 2 seconds". */
+export const withinSeconds = counted({
+  en: '{n}s',
+  fr: '{n} s',
+  es: '{n} s',
+  ar: { one: 'ثانية واحدة', two: 'ثانيتين', few: '{n} ثوانٍ', other: '{n} ثانية' },
 })
 
 const savedLogos = counted({

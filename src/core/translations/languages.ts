@@ -1,4 +1,5 @@
 import type { DayPeriodLabels } from '../text/clock.ts'
+import { isolated } from '../text/isolated.ts'
 import { buttonTexts } from './button_texts.ts'
 
 /** In the order in which they are offered; the first one serves wherever none fits. */
@@ -84,5 +85,31 @@ const dayPeriods: Record<Language, DayPeriodLabels> = {
 
 function textsIn(language: Language, texts: object): object {
   const entries = Object.entries(texts) as [string, Record<Language, unknown>][]
-  return Object.fromEntries(entries.map(([key, text]) => [key, text[language]]))
+  return Object.fromEntries(entries.map(([key, text]) => [key, finished(language, text[language])]))
 }
+
+function finished(language: Language, text: unknown): unknown {
+  if (typeof text === 'string') return typeset(language, text)
+  if (typeof text !== 'function') {
+    if (typeof text !== 'object' || text === null) return text
+    const parts = Object.entries(text).map(([key, part]) => [key, finished(language, part)])
+    return Array.isArray(text) ? parts.map(([, part]) => part) : Object.fromEntries(parts)
+  }
+  return (...values: unknown[]) => {
+    const said: unknown = text(
+      ...values.map((value) => (typeof value === 'string' ? embedded(language, value) : value)),
+    )
+    return typeof said === 'string' ? typeset(language, said) : said
+  }
+}
+
+/** French punctuation never stands alone on a line. */
+const typeset = (language: Language, text: string) =>
+  language === 'fr' ? text.replaceAll(/ (?=[:;?!»])|(?<=«) /g, '\u00a0') : text
+
+const isArabic = /\p{Script=Arabic}/u
+const isLatin = /\p{Script=Latin}/u
+
+/** What reads the other way, as names and paths do, would take the punctuation around it along. */
+const embedded = (language: Language, value: string) =>
+  (language === 'ar' ? isLatin : isArabic).test(value) ? isolated(value) : value

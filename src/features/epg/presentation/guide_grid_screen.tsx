@@ -195,7 +195,7 @@ const texts = defineTexts({
   },
   noGuide: {
     en: 'The guide couldn’t load. Your channels still play.',
-    fr: 'Le guide n’a pas pu se charger. Vos chaînes se lisent toujours.',
+    fr: 'Le guide n’a pas pu se charger. Tes chaînes se lisent toujours.',
     es: 'No se pudo cargar la guía. Tus canales siguen funcionando.',
     ar: 'تعذّر تحميل الدليل. قنواتك لا تزال تعمل.',
   },
@@ -207,7 +207,7 @@ const texts = defineTexts({
   },
   noChannelList: {
     en: 'Couldn’t load your channels.',
-    fr: 'Impossible de charger vos chaînes.',
+    fr: 'Impossible de charger tes chaînes.',
     es: 'No se pudieron cargar tus canales.',
     ar: 'تعذّر تحميل قنواتك.',
   },

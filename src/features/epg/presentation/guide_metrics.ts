@@ -117,3 +117,7 @@ export class GuideScale {
     return this.placeOf(this.bounds.end) - this.origin
   }
 }
+
+/** What a figure takes at most: measuring texts would hold up the page. */
+export const figureWidth = ({ arrangement }: GuideMetrics) =>
+  (arrangement === 'television' ? 10.5 : 7.5) * shownTextScale()

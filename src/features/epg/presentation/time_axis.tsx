@@ -3,18 +3,21 @@ import { useClockTime } from '../../../ui/clock_time.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { formatDate } from '../application/guide_day_label.ts'
 import { floorToHalfHour } from '../application/guide_window.ts'
-import type { GuideScale } from './guide_metrics.ts'
+import { figureWidth, type GuideScale } from './guide_metrics.ts'
 import styles from './time_axis.module.css'
 
 const halfHourMs = 30 * 60_000
 
-/** Each half hour, and where a day begins its date. */
+const longestTime = new Date(2000, 0, 1, 12, 30)
+
+/** Each half hour, or where a time needs more room each whole one, and where a day begins its date. */
 export function TimeAxis({ scale }: { scale: GuideScale }) {
   const language = useLanguage()
   const clockTime = useClockTime()
   const { drawn, metrics, origin } = scale
   const isLow = metrics.arrangement === 'low'
   const ticks: Date[] = []
+  const hasRoom = scale.widthOf(halfHourMs) >= 8 + clockTime(longestTime).length * figureWidth(metrics)
   for (let time = floorToHalfHour(drawn.start); time < drawn.end; time = new Date(time.getTime() + halfHourMs))
     ticks.push(time)
   return (
@@ -29,7 +32,7 @@ export function TimeAxis({ scale }: { scale: GuideScale }) {
             data-midnight={isMidnight || undefined}
             style={{
               insetInlineStart: metrics.columnWidth + scale.placeOf(time) - origin,
-              inlineSize: scale.widthOf(halfHourMs),
+              inlineSize: scale.widthOf(halfHourMs) * (hasRoom ? 1 : 2),
             }}
           >
             {isMidnight && (
@@ -37,9 +40,11 @@ export function TimeAxis({ scale }: { scale: GuideScale }) {
                 {formatDate(time, language, { weekday: 'short', ...(!isLow && { day: 'numeric' }) })}
               </span>
             )}
-            <span className={styles.time} dir="ltr">
-              {clockTime(time)}
-            </span>
+            {(hasRoom || time.getMinutes() === 0) && (
+              <span className={styles.time} dir="ltr">
+                {clockTime(time)}
+              </span>
+            )}
           </div>
         )
       })}

@@ -24,14 +24,14 @@ export async function refreshGuideWithNotices(c: Container, playlistId: number) 
 const texts = defineTexts({
   refreshingGuide: {
     en: 'Refreshing EPG…',
-    fr: "Actualisation de l'EPG…",
-    es: 'Actualizando EPG…',
+    fr: 'Actualisation du guide…',
+    es: 'Actualizando la guía…',
     ar: 'جارٍ تحديث EPG…',
   },
   guideRefreshFailed: {
     en: 'EPG refresh failed: ',
-    fr: "Échec de l'actualisation de l'EPG : ",
-    es: 'Error al actualizar la EPG: ',
+    fr: "Échec de l'actualisation du guide : ",
+    es: 'Error al actualizar la guía: ',
     ar: 'فشل تحديث EPG: ',
   },
 })

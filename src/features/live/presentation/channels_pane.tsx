@@ -2,7 +2,6 @@ import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
-import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
@@ -11,7 +10,6 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusNeighbours } from '../../../ui/focus/focus_zone.ts'
 import type { KeyPress } from '../../../ui/focus/keys.ts'
 import { KeyRegion } from '../../../ui/focus/react.tsx'
-import { useLanguage } from '../../../ui/language.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { useNavigator } from '../../../ui/navigation/page.ts'
@@ -54,7 +52,6 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
   const density = useLayout(channelRowDensity)
   const rowHeight = useChannelRowHeight(density)
   const bottomInset = useShellBottomInset()
-  const text = texts(useLanguage())
   const [number] = useState(() => new ChannelNumberEntry((typed) => focusChannelFromNumber(c, typed)))
   const typeNumber = ({ key, phase, raw }: KeyPress) => {
     if (key !== 'digit' || phase !== 'down' || isEdited) return false
@@ -119,7 +116,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
       >
         {drawRow}
       </RowList>
-      <ChannelNumberCard entry={number} label={text.channel} />
+      <ChannelNumberCard entry={number} />
     </KeyRegion>
   )
 }
@@ -190,7 +187,3 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
 }
 
 const lastOf = (id: Async<number | null>) => valueOr(latestOf(id), null)
-
-const texts = defineTexts({
-  channel: { en: 'CHANNEL', fr: 'CHAÎNE', es: 'CANAL', ar: 'القناة' },
-})

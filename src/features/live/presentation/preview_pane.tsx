@@ -119,7 +119,7 @@ const texts = defineTexts({
   },
   unavailableHint: {
     en: 'Open the channel menu to test this stream.',
-    fr: 'Ouvrez le menu de la chaîne pour tester ce flux.',
+    fr: 'Ouvre le menu de la chaîne pour tester ce flux.',
     es: 'Abre el menú del canal para probar esta transmisión.',
     ar: 'افتح قائمة القناة لاختبار هذا البث.',
   },

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react'
 import { useContainer } from '../../../core/state/react.tsx'
-import { isolated } from '../../../core/text/isolated.ts'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { Channel, Playlist } from '../../../database/records.ts'
@@ -140,19 +139,19 @@ const texts = defineTexts({
     en: (error: string) => `Failed — ${error}`,
     fr: (error) => `Échec — ${error}`,
     es: (error) => `Fallo — ${error}`,
-    ar: (error) => `فشل — ${isolated(error)}`,
+    ar: (error) => `فشل — ${error}`,
   },
   unknownError: { en: 'unknown error', fr: 'erreur inconnue', es: 'error desconocido', ar: 'خطأ غير معروف' },
   refused: {
     en: (answer: string) => `Reached, but the server said ${answer}`,
     fr: (answer) => `Joignable, mais le serveur a répondu ${answer}`,
     es: (answer) => `Accesible, pero el servidor respondió ${answer}`,
-    ar: (answer) => `تم الوصول، لكن الخادم أجاب ${isolated(answer)}`,
+    ar: (answer) => `تم الوصول، لكن الخادم أجاب ${answer}`,
   },
   reachable: {
     en: (answer: string) => `Reachable — ${answer}`,
     fr: (answer) => `Accessible — ${answer}`,
     es: (answer) => `Accesible — ${answer}`,
-    ar: (answer) => `متاح — ${isolated(answer)}`,
+    ar: (answer) => `متاح — ${answer}`,
   },
 })

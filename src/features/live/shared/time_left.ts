@@ -18,7 +18,7 @@ const texts = defineTexts({
   left: {
     en: (h: number, m: number) => `${parts(h && `${h}h`, m && `${m}m`)} left`,
     fr: (h, m) => `encore ${parts(h && `${h} h`, m && `${m} min`)}`,
-    es: (h, m) => `quedan ${parts(h && `${h} h`, m && `${m} min`)}`,
+    es: (h, m) => `${h + m === 1 ? 'queda' : 'quedan'} ${parts(h && `${h} h`, m && `${m} min`)}`,
     ar: (h, m) => `بقي ${parts(h && `${h} س`, m && `${m} د`)}`,
   },
 })

@@ -5,7 +5,7 @@ import styles from './channel_number_card.module.css'
 import type { ChannelNumberEntry } from './channel_number_entry.ts'
 
 /** The number that is being typed, in the middle of its place. */
-export function ChannelNumberCard({ entry, label }: { entry: ChannelNumberEntry; label: string }) {
+export function ChannelNumberCard({ entry }: { entry: ChannelNumberEntry }) {
   const shown = useSyncExternalStore(entry.listen, () => entry.state)
   const text = texts(useLanguage())
   if (!shown) return null
@@ -13,7 +13,7 @@ export function ChannelNumberCard({ entry, label }: { entry: ChannelNumberEntry;
   return (
     <div className={styles.place}>
       <div className={styles.card} data-missing={isMissing || undefined} role="status">
-        {!isMissing && <div className={styles.label}>{label}</div>}
+        {!isMissing && <div className={styles.label}>{text.channel}</div>}
         <div className={styles.number}>{digits.padStart(3, '0')}</div>
         {isMissing && <div className={styles.message}>{text.noChannel(Number(digits))}</div>}
       </div>
@@ -22,6 +22,7 @@ export function ChannelNumberCard({ entry, label }: { entry: ChannelNumberEntry;
 }
 
 const texts = defineTexts({
+  channel: { en: 'CHANNEL', fr: 'CHAÎNE', es: 'CANAL', ar: 'القناة' },
   noChannel: {
     en: (number: number) => `No channel ${number}`,
     fr: (number) => `Aucune chaîne ${number}`,

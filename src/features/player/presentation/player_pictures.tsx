@@ -30,7 +30,7 @@ export function PlayerPictures({ page, showsButtons }: { page: PlayerPage; shows
       <div className={styles.card}>
         <ZapCards session={page.split.main} />
       </div>
-      <ChannelNumberCard entry={page.number} label="CHANNEL" />
+      <ChannelNumberCard entry={page.number} />
       <SeekPreviewCard seek={page.heldSeek} />
       {aspect && <AspectNotice key={aspect.number} mode={aspect.mode} onOver={() => page.hideAspect()} />}
     </>

@@ -199,7 +199,8 @@ test('radio shows whose sound that is, and a pause is told as long as it lasts',
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
   const seen = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true })
-  await page.keyboard.press('Escape')
+  // The controls may have gone by themselves, and Back would leave then.
+  for (const key of ['Enter', 'Escape']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 1' }).waitFor({ state: 'hidden' })
   await seen('UK | News 1').waitFor()
   for (const key of ['Enter', 'Enter', 'Escape']) await page.keyboard.press(key)

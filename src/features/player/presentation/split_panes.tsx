@@ -195,7 +195,7 @@ const texts = defineTexts({
   }),
   recording: {
     en: "A recording is using your provider's connection.",
-    fr: 'Un enregistrement utilise la connexion de votre fournisseur.',
+    fr: 'Un enregistrement utilise la connexion de ton fournisseur.',
     es: 'Una grabación está usando la conexión de tu proveedor.',
     ar: 'يستخدم تسجيل اتصال مزودك.',
   },
@@ -207,7 +207,7 @@ const texts = defineTexts({
   },
   watchInstead: {
     en: 'Tap to watch it here.',
-    fr: 'Touchez pour regarder ici.',
+    fr: 'Touche pour regarder ici.',
     es: 'Toca para verlo aquí.',
     ar: 'اضغط للمشاهدة هنا.',
   },

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useWatch } from '../../../core/state/react.tsx'
+import { withinSeconds } from '../../../core/translations/app_localizations.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
@@ -79,9 +80,10 @@ const texts = defineTexts({
     ar: 'جارٍ التخزين المؤقت…',
   },
   reconnecting: {
-    en: (seconds: number, attempt: number, of: number) => `Reconnecting in ${seconds}s… (attempt ${attempt} of ${of})`,
-    fr: (seconds, attempt, of) => `Reconnexion dans ${seconds} s… (tentative ${attempt} sur ${of})`,
-    es: (seconds, attempt, of) => `Reconectando en ${seconds} s… (intento ${attempt} de ${of})`,
-    ar: (seconds, attempt, of) => `إعادة الاتصال خلال ${seconds} ثانية… (المحاولة ${attempt} من ${of})`,
+    en: (seconds: number, attempt: number, of: number) =>
+      `Reconnecting in ${withinSeconds.en(seconds)}… (attempt ${attempt} of ${of})`,
+    fr: (seconds, attempt, of) => `Reconnexion dans ${withinSeconds.fr(seconds)}… (tentative ${attempt} sur ${of})`,
+    es: (seconds, attempt, of) => `Reconectando en ${withinSeconds.es(seconds)}… (intento ${attempt} de ${of})`,
+    ar: (seconds, attempt, of) => `إعادة الاتصال خلال ${withinSeconds.ar(seconds)}… (المحاولة ${attempt} من ${of})`,
   },
 })

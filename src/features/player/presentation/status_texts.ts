@@ -3,7 +3,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 /** Why there is no picture, and what helps. */
 export const statusTexts = defineTexts({
   replay: { en: 'Replay', fr: 'Revoir', es: 'Ver de nuevo', ar: 'إعادة التشغيل' },
-  goToLive: { en: 'Go to Live', fr: 'Aller au direct', es: 'Ir a en vivo', ar: 'الانتقال إلى البث المباشر' },
+  goToLive: { en: 'Go to Live', fr: 'Aller au direct', es: 'Ir al directo', ar: 'الانتقال إلى البث المباشر' },
   otherChannels: { en: 'Other channels', fr: 'Autres chaînes', es: 'Otros canales', ar: 'قنوات أخرى' },
   copyError: { en: 'Copy error', fr: "Copier l'erreur", es: 'Copiar error', ar: 'نسخ الخطأ' },
   diagnostics: { en: 'Diagnostics', fr: 'Diagnostic', es: 'Diagnóstico', ar: 'التشخيصات' },
@@ -34,7 +34,7 @@ export const statusTexts = defineTexts({
   },
   offline: {
     en: 'Your box has no internet connection right now. Browsing still works from what is already downloaded.',
-    fr: 'Votre boîtier n’a aucune connexion Internet pour le moment. La navigation reste possible avec ce qui est déjà téléchargé.',
+    fr: 'Ton boîtier n’a aucune connexion Internet pour le moment. La navigation reste possible avec ce qui est déjà téléchargé.',
     es: 'Tu dispositivo no tiene conexión a Internet en este momento. Puedes seguir navegando por lo que ya se ha descargado.',
     ar: 'لا يوجد اتصال بالإنترنت في جهازك حاليًا. لا يزال بإمكانك تصفّح ما تم تنزيله من قبل.',
   },

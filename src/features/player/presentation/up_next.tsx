@@ -3,6 +3,7 @@ import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import type { Provider } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { untilData } from '../../../core/state/until_data.ts'
+import { withinSeconds } from '../../../core/translations/app_localizations.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
 import { AccentPillButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
@@ -117,10 +118,10 @@ const texts = defineTexts({
     ar: (season, episode) => `التالي: م${season}ح${episode}`,
   },
   playingIn: {
-    en: (seconds: number) => `Playing in ${seconds}s`,
-    fr: (seconds) => `Lecture dans ${seconds} s`,
-    es: (seconds) => `Reproduciendo en ${seconds} s`,
-    ar: (seconds) => `التشغيل خلال ${seconds} ثانية`,
+    en: (seconds: number) => `Playing in ${withinSeconds.en(seconds)}`,
+    fr: (seconds) => `Lecture dans ${withinSeconds.fr(seconds)}`,
+    es: (seconds) => `Reproduciendo en ${withinSeconds.es(seconds)}`,
+    ar: (seconds) => `التشغيل خلال ${withinSeconds.ar(seconds)}`,
   },
   playNow: { en: 'Play now', fr: 'Lire maintenant', es: 'Reproducir ahora', ar: 'تشغيل الآن' },
 })

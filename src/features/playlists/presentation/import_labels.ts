@@ -165,8 +165,8 @@ const steps = defineTexts({
   },
   downloading_epg: {
     en: 'Downloading EPG',
-    fr: "Téléchargement de l'EPG",
-    es: 'Descargando la EPG',
+    fr: 'Téléchargement du guide',
+    es: 'Descargando la guía',
     ar: 'جارٍ تنزيل EPG',
   },
   preparing_guide_database: {
@@ -177,8 +177,8 @@ const steps = defineTexts({
   },
   writing_epg: {
     en: 'Writing EPG',
-    fr: "Enregistrement de l'EPG",
-    es: 'Guardando la EPG',
+    fr: 'Enregistrement du guide',
+    es: 'Guardando la guía',
     ar: 'جارٍ حفظ EPG',
   },
   cleaning_up_old_guide: {

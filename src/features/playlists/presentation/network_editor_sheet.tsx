@@ -53,7 +53,7 @@ const texts = defineTexts({
   noHeaders: {
     en: 'No custom headers. Add one if your provider expects Referer, Cookie, or Origin.',
     fr: 'Aucun en-tête personnalisé. Ajoutes-en un si ton fournisseur attend Referer, Cookie ou Origin.',
-    es: 'Sin cabeceras personalizadas. Añade una si tu proveedor espera Referer, Cookie u Origin.',
+    es: 'Sin encabezados personalizados. Añade uno si tu proveedor espera Referer, Cookie u Origin.',
     ar: 'لا توجد ترويسات مخصصة. أضف واحدة إذا كان مزوّدك يتوقع Referer أو Cookie أو Origin.',
   },
 })

@@ -208,8 +208,8 @@ async function undoPlaylistDelete(c: Container, { id, name }: Playlist) {
 
 const labels = defineTexts({
   watch: { en: 'Watch', fr: 'Regarder', es: 'Ver', ar: 'مشاهدة' },
-  refreshGuide: { en: 'Refresh EPG', fr: "Actualiser l'EPG", es: 'Actualizar EPG', ar: 'تحديث EPG' },
-  editHeaders: { en: 'Edit headers', fr: 'Modifier les en-têtes', es: 'Editar cabeceras', ar: 'تعديل الترويسات' },
+  refreshGuide: { en: 'Refresh EPG', fr: 'Actualiser le guide', es: 'Actualizar la guía', ar: 'تحديث EPG' },
+  editHeaders: { en: 'Edit headers', fr: 'Modifier les en-têtes', es: 'Editar encabezados', ar: 'تعديل الترويسات' },
   saveToPortal: {
     en: 'Save to {host}',
     fr: 'Enregistrer sur {host}',

@@ -156,12 +156,12 @@ const texts = defineTexts({
   headers: {
     en: 'Custom headers',
     fr: 'En-têtes personnalisés',
-    es: 'Cabeceras personalizadas',
+    es: 'Encabezados personalizados',
     ar: 'ترويسات مخصصة',
   },
   add: { en: 'Add', fr: 'Ajouter', es: 'Añadir', ar: 'إضافة' },
   remove: { en: 'Remove', fr: 'Retirer', es: 'Quitar', ar: 'إزالة' },
-  header: { en: 'Header', fr: 'En-tête', es: 'Cabecera', ar: 'الترويسة' },
+  header: { en: 'Header', fr: 'En-tête', es: 'Encabezado', ar: 'الترويسة' },
   value: { en: 'Value', fr: 'Valeur', es: 'Valor', ar: 'القيمة' },
   failed: {
     en: 'Save failed: ',

@@ -99,7 +99,7 @@ const outcomes = {
   },
   failure_capacity_exceeded: {
     en: "Your provider's connection limit was already in use when this recording was due to start",
-    fr: 'La limite de connexions de votre fournisseur était déjà utilisée au moment où cet enregistrement devait démarrer',
+    fr: 'La limite de connexions de ton fournisseur était déjà utilisée au moment où cet enregistrement devait démarrer',
     es: 'El límite de conexiones de tu proveedor ya estaba en uso cuando esta grabación debía empezar',
     ar: 'كان حد الاتصالات لدى المزوّد مستخدَمًا بالكامل عندما كان من المفترض أن يبدأ هذا التسجيل',
   },

@@ -111,7 +111,7 @@ const texts = defineTexts({
   },
   notYet: {
     en: "Couldn't delete it yet — try again in a moment",
-    fr: "Impossible de le supprimer pour l'instant — réessayez dans un instant",
+    fr: "Impossible de le supprimer pour l'instant — réessaie dans un instant",
     es: 'Aún no se pudo eliminar — inténtalo de nuevo en un momento',
     ar: 'تعذر الحذف الآن — حاول مرة أخرى بعد قليل',
   },

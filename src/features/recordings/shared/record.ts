@@ -111,13 +111,13 @@ const refusals = {
   },
   noConnection: {
     en: "Can't record — this would exceed your provider's connection limit, and a recording already in progress can't be interrupted",
-    fr: 'Impossible d’enregistrer — cela dépasserait la limite de connexions de votre fournisseur, et un enregistrement déjà en cours ne peut pas être interrompu',
+    fr: 'Impossible d’enregistrer — cela dépasserait la limite de connexions de ton fournisseur, et un enregistrement déjà en cours ne peut pas être interrompu',
     es: 'No se puede grabar: esto superaría el límite de conexiones de tu proveedor, y una grabación ya en curso no se puede interrumpir',
     ar: 'تعذّر التسجيل — سيتجاوز هذا حد الاتصالات لدى المزوّد، ولا يمكن مقاطعة تسجيل قيد التشغيل بالفعل',
   },
   roomChanged: {
     en: "Couldn't make room — try again",
-    fr: 'Impossible de faire de la place — réessayez',
+    fr: 'Impossible de faire de la place — réessaie',
     es: 'No se pudo hacer espacio — inténtalo de nuevo',
     ar: 'تعذّر إفساح المجال — حاول مرة أخرى',
   },

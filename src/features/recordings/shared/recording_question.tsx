@@ -60,7 +60,7 @@ const questions = {
     },
     body: {
       en: 'To start a recording on time while the device is asleep, Qorvane needs “Alarms & reminders”. Turn it on, then schedule the recording again.',
-      fr: 'Pour lancer un enregistrement à l’heure pendant que l’appareil est en veille, Qorvane a besoin de l’autorisation « Alarmes et rappels ». Activez-la, puis programmez à nouveau l’enregistrement.',
+      fr: 'Pour lancer un enregistrement à l’heure pendant que l’appareil est en veille, Qorvane a besoin de l’autorisation « Alarmes et rappels ». Active-la, puis programme à nouveau l’enregistrement.',
       es: 'Para empezar una grabación a su hora mientras el dispositivo está en reposo, Qorvane necesita el permiso «Alarmas y recordatorios». Actívalo y vuelve a programar la grabación.',
       ar: 'لبدء التسجيل في موعده والجهاز في وضع السكون، يحتاج Qorvane إلى إذن «المنبّهات والتذكيرات». فعّله ثم جدول التسجيل مرة أخرى.',
     },
@@ -70,13 +70,13 @@ const questions = {
   background: defineTexts({
     title: {
       en: 'Keep recordings running',
-      fr: 'Gardez les enregistrements en cours',
+      fr: 'Garde les enregistrements en cours',
       es: 'Mantén las grabaciones en marcha',
       ar: 'حافظ على استمرار التسجيلات',
     },
     body: {
       en: 'Some phones close apps when the screen turns off, which stops a recording. Allow Qorvane to run in the background. On itel, Tecno and Infinix phones, also open recent apps, tap the arrow next to Qorvane and choose Lock.',
-      fr: 'Certains téléphones ferment les applications quand l’écran s’éteint, ce qui arrête l’enregistrement. Autorisez Qorvane à fonctionner en arrière-plan. Sur les téléphones itel, Tecno et Infinix, ouvrez aussi les applications récentes, appuyez sur la flèche à côté de Qorvane et choisissez Verrouiller.',
+      fr: 'Certains téléphones ferment les applications quand l’écran s’éteint, ce qui arrête l’enregistrement. Autorise Qorvane à fonctionner en arrière-plan. Sur les téléphones itel, Tecno et Infinix, ouvre aussi les applications récentes, appuie sur la flèche à côté de Qorvane et choisis Verrouiller.',
       es: 'Algunos teléfonos cierran las aplicaciones cuando se apaga la pantalla, lo que detiene la grabación. Permite que Qorvane siga funcionando en segundo plano. En los teléfonos itel, Tecno e Infinix, abre también las aplicaciones recientes, toca la flecha junto a Qorvane y elige Bloquear.',
       ar: 'تغلق بعض الهواتف التطبيقات عند إطفاء الشاشة، مما يوقف التسجيل. اسمح لتطبيق Qorvane بالعمل في الخلفية. على هواتف itel وTecno وInfinix، افتح أيضًا التطبيقات الأخيرة، واضغط على السهم بجوار Qorvane واختر قفل.',
     },
@@ -102,13 +102,13 @@ const questions = {
   displacement: defineTexts({
     title: {
       en: 'This would use more connections than your provider allows',
-      fr: 'Cela utiliserait plus de connexions que votre fournisseur n’en autorise',
+      fr: 'Cela utiliserait plus de connexions que ton fournisseur n’en autorise',
       es: 'Esto usaría más conexiones de las que permite tu proveedor',
       ar: 'هذا سيستخدم اتصالات أكثر مما يسمح به المزوّد',
     },
     body: {
       en: 'One or more scheduled recordings can be replaced to make room, or you can keep them and skip this one.',
-      fr: 'Un ou plusieurs enregistrements programmés peuvent être remplacés pour faire de la place, ou vous pouvez les conserver et ignorer celui-ci.',
+      fr: 'Un ou plusieurs enregistrements programmés peuvent être remplacés pour faire de la place, ou tu peux les conserver et ignorer celui-ci.',
       es: 'Se pueden reemplazar una o más grabaciones programadas para hacer espacio, o puedes conservarlas y omitir esta.',
       ar: 'يمكن استبدال تسجيل واحد أو أكثر من المجدوَلة لإفساح المجال، أو يمكنك الإبقاء عليها وتخطّي هذا التسجيل.',
     },

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
 import { isTvLayout } from '../../../core/device/layout.ts'
 import { useWatch } from '../../../core/state/react.tsx'
-import { isolated } from '../../../core/text/isolated.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { FailedPanel } from '../../../ui/controls/failed_panel.tsx'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
@@ -134,10 +133,10 @@ const texts = defineTexts({
     ar: (message) => `فشل البحث: ${message}`,
   },
   noMatch: {
-    en: (query: string) => `No matches for "${isolated(query)}"`,
-    fr: (query) => `Aucun résultat pour « ${isolated(query)} »`,
-    es: (query) => `Sin resultados para «${isolated(query)}»`,
-    ar: (query) => `لا توجد نتائج لـ "${isolated(query)}"`,
+    en: (query: string) => `No matches for "${query}"`,
+    fr: (query) => `Aucun résultat pour « ${query} »`,
+    es: (query) => `Sin resultados para «${query}»`,
+    ar: (query) => `لا توجد نتائج لـ "${query}"`,
   },
   noMatchHint: {
     en: 'Try a shorter query or check the spelling.',
@@ -146,10 +145,10 @@ const texts = defineTexts({
     ar: 'جرّب بحثًا أقصر أو تحقق من الإملاء.',
   },
   noneInScope: {
-    en: (scope: string, query: string) => `No ${scope.toLowerCase()} match "${isolated(query)}"`,
-    fr: (scope, query) => `Aucun résultat pour « ${isolated(query)} » dans ${scope.toLowerCase()}`,
-    es: (scope, query) => `No hay resultados de ${scope.toLowerCase()} para «${isolated(query)}»`,
-    ar: (scope, query) => `لا توجد نتائج في ${scope} لـ "${isolated(query)}"`,
+    en: (scope: string, query: string) => `No ${scope.toLowerCase()} match "${query}"`,
+    fr: (scope, query) => `Aucun résultat pour « ${query} » dans ${scope.toLowerCase()}`,
+    es: (scope, query) => `No hay resultados de ${scope.toLowerCase()} para «${query}»`,
+    ar: (scope, query) => `لا توجد نتائج في ${scope} لـ "${query}"`,
   },
   jump: {
     en: (count: number, scope: string) => `${count} in ${scope}`,

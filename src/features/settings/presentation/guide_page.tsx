@@ -181,7 +181,7 @@ const texts = defineTexts({
   },
   addSource: {
     en: 'Most of this playlist has no guide. Adding your own XMLTV source fills the gaps.',
-    fr: "La plupart de cette playlist n'a pas de guide. Ajouter ta propre source XMLTV comble les manques.",
+    fr: "La plupart des chaînes de cette playlist n'ont pas de guide. Ajouter ta propre source XMLTV comble les manques.",
     es: 'La mayor parte de esta lista no tiene guía. Añadir tu propia fuente XMLTV llena los huecos.',
     ar: 'معظم هذه القائمة بلا دليل. إضافة مصدر XMLTV خاص بك تسد النقص.',
   },
@@ -217,7 +217,7 @@ const texts = defineTexts({
   },
   refreshNowHelp: {
     en: "Fetches this playlist's guide straight away, the same way the Refresh EPG action on the playlist does.",
-    fr: "Récupère tout de suite le guide de cette playlist, comme l'action Actualiser l'EPG de la playlist.",
+    fr: "Récupère tout de suite le guide de cette playlist, comme l'action Actualiser le guide de la playlist.",
     es: 'Descarga enseguida la guía de esta lista, igual que la acción Actualizar EPG de la lista.',
     ar: 'يجلب دليل هذه القائمة فورًا، كما يفعل إجراء «تحديث EPG» في القائمة.',
   },

@@ -84,8 +84,8 @@ const sectionTexts = {
     ...common,
     count: inEveryLanguage((language) => localizations(language).seriesCountFormatted),
     all: { en: 'All Series', fr: 'Toutes les séries', es: 'Todas las series', ar: 'كل المسلسلات' },
-    newest: { en: 'Recently added', fr: 'Ajouts récents', es: 'Añadidos recientemente', ar: 'المضافة حديثاً' },
-    topRated: { en: 'Top rated', fr: 'Les mieux notés', es: 'Mejor valorados', ar: 'الأعلى تقييماً' },
+    newest: { en: 'Recently added', fr: 'Ajouts récents', es: 'Añadidas recientemente', ar: 'المضافة حديثاً' },
+    topRated: { en: 'Top rated', fr: 'Les mieux notées', es: 'Mejor valoradas', ar: 'الأعلى تقييماً' },
     noPlaylist: {
       en: 'No series yet',
       fr: "Aucune série pour l'instant",

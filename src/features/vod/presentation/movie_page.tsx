@@ -3,6 +3,7 @@ import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { formatClockDuration } from '../../../core/text/clock.ts'
+import { localizations } from '../../../core/translations/app_localizations.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedTitle, TitleDetails } from '../../../database/title_dao.ts'
 import { useClockTime } from '../../../ui/clock_time.ts'
@@ -22,7 +23,8 @@ import { TitleFrame, titleZones } from './title_frame.tsx'
 export function MoviePage({ movie }: { movie: TitleDetails }) {
   const c = useContainer()
   const navigator = useNavigator()
-  const text = texts(useLanguage())
+  const language = useLanguage()
+  const text = texts(language)
   const clockTime = useClockTime()
   const now = useWatch(minuteClock)
   const { id, playlistId, categoryId, runtimeMin } = movie
@@ -37,7 +39,12 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
       section="movies"
       title={movie}
       facts={
-        runtimeMin ? [text.runtime(Math.floor(runtimeMin / 60), runtimeMin % 60), text.ends(endsAt(runtimeMin))] : []
+        runtimeMin
+          ? [
+              localizations(language).runtime(Math.floor(runtimeMin / 60), runtimeMin % 60),
+              text.ends(endsAt(runtimeMin)),
+            ]
+          : []
       }
       play={{
         id: 'play',
@@ -104,12 +111,6 @@ const texts = defineTexts({
   },
   trailer: { en: 'Trailer', fr: 'Bande-annonce', es: 'Tráiler', ar: 'الإعلان' },
   startOver: { en: 'Start over', fr: 'Recommencer', es: 'Empezar de nuevo', ar: 'البدء من جديد' },
-  runtime: {
-    en: (hours: number, minutes: number) => (hours > 0 ? `${hours}h ${minutes}m` : `${minutes}m`),
-    fr: (hours, minutes) => (hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min`),
-    es: (hours, minutes) => (hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min`),
-    ar: (hours, minutes) => (hours > 0 ? `${hours} س ${minutes} د` : `${minutes} د`),
-  },
   ends: {
     en: (time: string) => `Ends ${time}`,
     fr: (time) => `Fin à ${time}`,

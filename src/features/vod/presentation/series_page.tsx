@@ -91,7 +91,7 @@ const texts = defineTexts({
   },
   failed: {
     en: "Couldn't load the episodes. Your provider didn't answer — your subscription may have ended.",
-    fr: "Impossible de charger les épisodes. Votre fournisseur n'a pas répondu — votre abonnement est peut-être terminé.",
+    fr: "Impossible de charger les épisodes. Ton fournisseur n'a pas répondu — ton abonnement est peut-être terminé.",
     es: 'No se pudieron cargar los episodios. Tu proveedor no respondió; puede que tu suscripción haya terminado.',
     ar: 'تعذّر تحميل الحلقات. لم يستجب مزوّد الخدمة — ربما انتهى اشتراكك.',
   },

@@ -58,7 +58,8 @@ const texts = defineTexts({
   left: {
     en: (hours: number, minutes: number) => (hours > 0 ? `${hours}h ${minutes}m left` : `${minutes} min left`),
     fr: (hours, minutes) => (hours > 0 ? `encore ${hours} h ${minutes} min` : `encore ${minutes} min`),
-    es: (hours, minutes) => (hours > 0 ? `quedan ${hours} h ${minutes} min` : `quedan ${minutes} min`),
+    es: (hours, minutes) =>
+      hours > 0 ? `quedan ${hours} h ${minutes} min` : `${minutes === 1 ? 'queda' : 'quedan'} ${minutes} min`,
     ar: (hours, minutes) => (hours > 0 ? `بقي ${hours} س ${minutes} د` : `بقي ${minutes} د`),
   },
   watched: {

@@ -1,9 +1,11 @@
 import type { ComponentProps } from 'react'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SectionHeader } from '../../../ui/controls/section_header.tsx'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { useLanguage } from '../../../ui/language.ts'
 import { TileRail, useTileWindow } from '../../../ui/lists/windowed_items.tsx'
 
 type PosterRailProps<T> = Omit<ComponentProps<typeof TileRail<T>>, 'window'> &
@@ -14,6 +16,7 @@ type PosterRailProps<T> = Omit<ComponentProps<typeof TileRail<T>>, 'window'> &
 
 /** Titles side by side under a heading. */
 export function PosterRail<T>({ title, subtitle, count, onSeeAll, neighbours, ...rail }: PosterRailProps<T>) {
+  const text = texts(useLanguage())
   const tiles = useTileWindow()
   const seeAll = seeAllZoneId(rail.zoneId)
   const isAtButton = (zone: FocusZone) =>
@@ -35,7 +38,12 @@ export function PosterRail<T>({ title, subtitle, count, onSeeAll, neighbours, ..
               reveal={rail.reveal}
             >
               {(zone) => (
-                <FocusSurfaceButton node={zone.nodeFor('seeAll')} tone="clear" label="See all ›" onSelect={onSeeAll} />
+                <FocusSurfaceButton
+                  node={zone.nodeFor('seeAll')}
+                  tone="clear"
+                  label={text.seeAll}
+                  onSelect={onSeeAll}
+                />
               )}
             </FocusZoneRegion>
           )
@@ -62,3 +70,7 @@ const seeAllZoneId = (id: string) => `${id}.seeAll`
 const seeAllKeys = ['seeAll']
 /** From where the button begins to the end of the screen. */
 const buttonRoom = 200
+
+const texts = defineTexts({
+  seeAll: { en: 'See all ›', fr: 'Tout voir ›', es: 'Ver todo ›', ar: 'عرض الكل ›' },
+})

@@ -2,7 +2,6 @@ import { userMessageForError } from '../../../../core/errors/user_messages.ts'
 import { latestOf, valueOr } from '../../../../core/state/async.ts'
 import { provider } from '../../../../core/state/container.ts'
 import { useWatch } from '../../../../core/state/react.tsx'
-import { isolated } from '../../../../core/text/isolated.ts'
 import { normalisedTitle } from '../../../../core/text/title.ts'
 import { captionAgeText, localizations } from '../../../../core/translations/app_localizations.ts'
 import { counted } from '../../../../core/translations/counted.ts'
@@ -84,13 +83,13 @@ const homeCaption = provider('homeCaption', (ref): string => {
   if (list.value.length === 0 || playlistId === null) return text.addPlaylist
   if (item === 'live') {
     const last = valueOr(latestOf(ref.watch(recentChannels)), [])[0]
-    if (last) return text.lastWatched(isolated(normalisedTitle(last).title))
+    if (last) return text.lastWatched(normalisedTitle(last).title)
   } else if (item === 'movies') {
     const begun = valueOr(latestOf(ref.watch(movieContinueWatching(playlistId))), [])[0]
-    if (begun) return text.resume(isolated(begun.title), watchedPercent(begun))
+    if (begun) return text.resume(begun.title, watchedPercent(begun))
   } else {
     const begun = valueOr(latestOf(ref.watch(seriesContinueWatching(playlistId))), [])[0]
-    if (begun) return text.upNext(isolated(begun.title), begun.seasonNumber, begun.episodeNumber)
+    if (begun) return text.upNext(begun.title, begun.seasonNumber, begun.episodeNumber)
   }
   const count = latestOf(counts[item === 'live' ? 'channels' : item])
   if (count.status !== 'data') return text.counting[item]

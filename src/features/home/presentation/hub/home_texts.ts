@@ -25,7 +25,7 @@ export const homeTexts = defineTexts({
   },
   holdToResume: {
     en: (name: string) => `Hold to resume ${name}`,
-    fr: (name) => `Maintenez pour reprendre ${name}`,
+    fr: (name) => `Maintiens pour reprendre ${name}`,
     es: (name) => `Mantén pulsado para reanudar ${name}`,
     ar: (name) => `اضغط مطولاً لمتابعة ${name}`,
   },

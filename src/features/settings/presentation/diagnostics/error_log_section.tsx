@@ -145,7 +145,7 @@ const texts = defineTexts({
     en: 'The last 50 errors the player has seen on this device. Share this with your reseller or in a bug report.',
     fr: 'Les 50 dernières erreurs du lecteur sur cet appareil. À partager avec ton revendeur ou dans un rapport de bug.',
     es: 'Los últimos 50 errores del reproductor en este dispositivo. Compártelos con tu revendedor o en un informe de error.',
-    ar: 'آخر 50 خطأ واجهها المشغّل على هذا الجهاز. شاركها مع البائع أو في بلاغ عن خلل.',
+    ar: 'آخر 50 خطأ واجهها المشغّل على هذا الجهاز. شاركها مع الموزّع أو في بلاغ عن خلل.',
   },
   none: {
     en: 'No playback errors yet',
@@ -165,7 +165,7 @@ const texts = defineTexts({
     en: (count: number) => `Copied ${count} log entries.`,
     fr: (count) => `Entrées copiées : ${count}.`,
     es: (count) => `Entradas copiadas: ${count}.`,
-    ar: (count) => `تم نسخ ${count} من سجلات.`,
+    ar: (count) => `عدد السجلات المنسوخة: ${count}.`,
   },
   clear: { en: 'Clear', fr: 'Effacer', es: 'Borrar', ar: 'مسح' },
   clearTitle: {
