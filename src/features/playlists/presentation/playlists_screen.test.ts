@@ -176,7 +176,7 @@ test('what a provider refuses is told in the user’s language, and what was typ
   provider.faults.set('webPage')
   await fill(page, { m3u_url_url: provider.playlistAddress })
   await add.click()
-  await page.getByText('Ce lien ne contenait pas de playlist.').waitFor()
+  await page.getByText('Ce lien ne contenait pas de playlist.').first().waitFor()
   await press(page, 'Escape')
   expect(await field(page, 'm3u_url_url').inputValue()).toBe(provider.playlistAddress)
 
