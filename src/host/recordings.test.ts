@@ -311,6 +311,13 @@ test('while an import writes, what is on now is recorded all the same, and two p
   expect(await control.halt(id, false)).toBe('stopped')
   expect(await outcomeOf(id)).toBe('completed null, can be played, whole')
   expect((await database.recordings.listAll()).length).toBe(2)
+
+  await database.transaction(({ connection }) =>
+    connection.exec("CREATE TRIGGER refuse BEFORE INSERT ON recordings BEGIN SELECT RAISE(ABORT, 'worn out'); END"),
+  )
+  const next = { ...programme, stop: new Date(stop.getTime() + 3_600_000) }
+  await expect(control.startRecordNow({ ...request, programme: next })).rejects.toThrow('worn out')
+  await expect.poll(() => readdir(join(folder, 'recordings'))).toEqual([`${id}.ts`])
 })
 
 test('a clock that was ahead for an hour costs nothing', async () => {

@@ -60,7 +60,10 @@ export class RecordingControl {
     // While an import writes, the row has to wait, and so would the user. What is on now doesn't.
     const recording = recordingFromRow(plan.row)
     const created = this.#create(request, now, id)
-    const stored = created.then((answer) => 'recording' in answer && answer.recording.id === id)
+    const stored = created.then(
+      (answer) => 'recording' in answer && answer.recording.id === id,
+      () => false, // the user hears of it
+    )
     // Ends with the recording; its failures stand in the row.
     logFailure(this.#engine.captureNow(recording, stored))
     return Promise.race([created, pause(patienceMs, new AbortController().signal).then(() => ({ recording }))])
