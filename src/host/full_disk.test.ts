@@ -34,7 +34,7 @@ test('on a full disk the program starts, shows what it has, adds nothing and del
     await page.getByRole('heading', { name: 'Import failed' }).waitFor()
     await page.getByText('This device is running out of space. Free some up and try again.', { exact: true }).waitFor()
     await page.getByRole('button', { name: 'Close' }).click()
-    await page.keyboard.press('Escape')
+    for (const key of ['Escape', 'Escape']) await page.keyboard.press(key)
 
     await page.getByRole('button', { name: 'Sample' }).click()
     await page.getByRole('button', { name: 'Delete' }).click()

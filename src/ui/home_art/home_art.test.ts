@@ -10,15 +10,17 @@ afterAll(() => gallery.close())
 test('a title that was left before its art came does not appear late', async () => {
   const page = await gallery.open('featured')
   const featured = () => page.getByRole('heading').innerText()
-  await expect.poll(featured).toBe('Copper Coast')
-  await page.locator('[data-focused]').waitFor()
   let arrive = () => {}
   const arrival = new Promise<void>((resolve) => (arrive = resolve))
   await page.route(/art%2F3$/, async (route) => {
     await arrival
     await route.continue()
   })
+  // A page at rest fetches the next title's art by itself.
   const asked = page.waitForRequest(/art%2F3$/)
+  await page.reload()
+  await expect.poll(featured).toBe('Copper Coast')
+  await page.locator('[data-focused]').waitFor()
   await page.keyboard.press('ArrowRight')
   const { url } = await asked.then((request) => ({ url: request.url() }))
   await page.keyboard.press('ArrowLeft')

@@ -78,7 +78,12 @@ export function SnackBarHost() {
   const [last, setLast] = useState(shown)
   if (shown && shown !== last) setLast(shown)
   return (
-    <div className={styles.host} role="status" style={{ bottom: inset + (last?.bottomInset ?? 0) }}>
+    <div
+      className={styles.host}
+      role="status"
+      data-keeps-place={last?.bottomInset !== undefined || undefined}
+      style={{ bottom: inset + (last?.bottomInset ?? 0) }}
+    >
       {last && <ToastCard key={last.cardId} {...last} isOpen={shown !== null} />}
     </div>
   )

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isTvLayout } from '../../../core/device/layout.ts'
+import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
@@ -17,6 +17,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { tvOverscanInset } from '../../../ui/layout/layout_metrics.tsx'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { shownTextScale } from '../../../ui/theme/theme.ts'
 import { searchScopes, type SearchScope } from '../../locations.ts'
 import { searchQuery, searchResults } from '../application/search.ts'
 import { Results } from './results.tsx'
@@ -29,6 +30,7 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
   const navigator = useNavigator()
   const text = texts(useLanguage())
   const television = useLayout(isTvLayout)
+  const isUpright = useLayout(isNarrowPortrait)
   const overscan = useLayout(tvOverscanInset)
   const screenHeight = useLayout(({ height }) => height)
   const keyboardHeight = useWatch(keyboardInset)
@@ -52,7 +54,8 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
         <h1 className={styles.title}>{text.title}</h1>
         <TextField
           label={text.title}
-          hint={text.hint}
+          // Cut off, it would say half of what can be found.
+          hint={isUpright && shownTextScale() > 1.1 ? text.title : text.hint}
           value={query}
           onChanged={setQuery}
           submit="search"
