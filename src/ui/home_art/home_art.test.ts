@@ -12,13 +12,13 @@ test('a title that was left before its art came does not appear late', async () 
   const featured = () => page.getByRole('heading').innerText()
   let arrive = () => {}
   const arrival = new Promise<void>((resolve) => (arrive = resolve))
-  await page.route(/art%2F3$/, async (route) => {
+  await page.route(/art%2F3&/, async (route) => {
     await arrival
     await route.continue()
   })
   // A page at rest fetches the next title's art by itself.
-  const asked = page.waitForRequest(/art%2F3$/)
-  await page.reload()
+  const asked = page.waitForRequest(/art%2F3&/)
+  await page.reload({ waitUntil: 'domcontentloaded' })
   await expect.poll(featured).toBe('Copper Coast')
   await page.locator('[data-focused]').waitFor()
   await page.keyboard.press('ArrowRight')
