@@ -75,7 +75,10 @@ export class FocusZone {
   /** Raised by each request: one that waited and finds another number gives up. */
   #requestEpoch = 0
   #moveInFlight = false
+  /** Of a key that is held, as long as it is. */
   #queuedDirection: FocusDirection | null = null
+  /** Arrows pressed while one before them was still under way. Each of them counts. */
+  readonly #pressed: FocusDirection[] = []
   #heldKey: string | null = null
   #edgeHandled = false
   isMounted = false
@@ -226,18 +229,19 @@ export class FocusZone {
     }
     if (this.#moveInFlight) {
       if (!isHorizontal(direction) || !firstPress) {
-        this.#queuedDirection = direction
+        if (firstPress) this.#pressed.push(direction)
+        else this.#queuedDirection = direction
         return true
       }
       this.#requestEpoch++
       this.#moveInFlight = false
-      this.#queuedDirection = null
+      this.#forgetQueued()
     }
     this.moveFocus(direction, firstPress)
     return true
   }
 
-  moveFocus(direction: FocusDirection, firstPress: boolean) {
+  moveFocus(direction: FocusDirection, firstPress: boolean): void {
     const sidewaysRepeat = isHorizontal(direction) && !firstPress
     const from = this.currentKey === null ? -1 : this.indexOfKey(this.currentKey)
     if (from < 0) {
@@ -272,14 +276,17 @@ export class FocusZone {
     }
   }
 
-  #focusByArrow(key: string) {
-    const done = (succeeded: boolean) => {
+  #focusByArrow(key: string): void {
+    const done = (succeeded: boolean): void => {
       this.#moveInFlight = false
       if (!this.isMounted) return
       if (succeeded) this.config.onMoved?.(key)
+      if (!succeeded) return this.#forgetQueued()
+      const pressed = this.#pressed.shift()
+      if (pressed) return this.moveFocus(pressed, true)
       const queued = this.#queuedDirection
       this.#queuedDirection = null
-      if (succeeded && queued && this.#heldKey !== null) this.moveFocus(queued, false)
+      if (queued && this.#heldKey !== null) this.moveFocus(queued, false)
     }
     const focused = this.#requestItem(key)
     if (typeof focused === 'boolean') return done(focused)
@@ -323,7 +330,8 @@ export class FocusZone {
   async #focusNeighbourZone(zoneId: string) {
     const epoch = ++this.#requestEpoch
     this.#moveInFlight = true
-    const isCurrent = () => this.isMounted && epoch === this.#requestEpoch
+    // Who went elsewhere meanwhile, such as to the side rail, isn't fetched back.
+    const isCurrent = () => this.isMounted && epoch === this.#requestEpoch && this.regionNode.hasFocus
     try {
       const { ensureZone } = this.config
       const zone = focusRegistry.lookup(zoneId)
@@ -331,15 +339,22 @@ export class FocusZone {
         await ensureZone(zoneId)
         await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: framesToWait })
       } else if (zone && (!zone.isMounted || zone.config.status === 'loading')) {
-        await focusRegistry.waitForTarget(zoneId, { guard: isCurrent })
+        // Fifty thousand rows may take seconds, and the key counts all the same.
+        await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: Infinity })
       }
-      if (isCurrent()) await focusRegistry.focusZone(zoneId)
+      if (!isCurrent() || !(await focusRegistry.focusZone(zoneId))) return
+      for (const direction of this.#pressed.splice(0)) focusRegistry.lookup(zoneId)?.moveFocus(direction, true)
     } finally {
       if (epoch === this.#requestEpoch) {
         this.#moveInFlight = false
-        this.#queuedDirection = null
+        this.#forgetQueued()
       }
     }
+  }
+
+  #forgetQueued() {
+    this.#queuedDirection = null
+    this.#pressed.length = 0
   }
 
   #neighbour(direction: FocusDirection): string | undefined {

@@ -84,6 +84,31 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await focus(page, 'Cinema 3 HD')
 })
 
+test('arrows pressed before the channels are there lead to where they would have led', async () => {
+  const page = await program.open('/home')
+  const held: (() => void)[] = []
+  let isHeld = true
+  await page.routeWebSocket(/./, (socket) => {
+    const host = socket.connectToServer()
+    host.onMessage((message) => {
+      const pass = () => socket.send(message)
+      // The rest of the list comes in further messages.
+      if (isHeld && (held.length > 0 || String(message).includes('News 1 HD'))) held.push(pass)
+      else pass()
+    })
+  })
+  await page.goto(new URL('/live', page.url()).href)
+  await focus(page, 'All channels')
+  await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown')
+  await page.evaluate(async () => {
+    for (let frame = 0; frame < 60; frame++) await new Promise(requestAnimationFrame)
+  })
+  expect(held).not.toHaveLength(0)
+  isHeld = false
+  for (const pass of held) pass()
+  await focus(page, 'Cinema 3 HD')
+})
+
 test('a hidden category gives way to its neighbour, and the last one to all channels', async () => {
   connection.run("UPDATE categories SET is_hidden = name NOT IN ('Kids', 'Travel')")
   const page = await program.open('/live')
