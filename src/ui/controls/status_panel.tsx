@@ -2,6 +2,7 @@ import { isTvLayout } from '../../core/device/layout.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import type { IconName } from '../icons/glyphs.ts'
 import { Icon } from '../icons/icon.tsx'
+import { useShellBottomInset } from '../layout/shell_bottom.tsx'
 import { useLayout } from '../theme/screen.ts'
 import { classNames } from './class_names.ts'
 import { AccentPillButton } from './focus_surface_button.tsx'
@@ -34,8 +35,9 @@ function Panel({
   kind,
   iconSize,
 }: StatusPanelProps & { kind: 'list' | 'vod'; iconSize: number }) {
+  const bottomInset = useShellBottomInset()
   return (
-    <div className={styles.frame}>
+    <div className={styles.frame} style={{ paddingBlockEnd: bottomInset }}>
       <div className={classNames(styles.panel, styles[kind])} role="status">
         <Icon name={icon} size={iconSize} className={styles.icon} />
         <h2 className={kind === 'vod' ? 'typeTitle' : 'typeSubtitle'}>{title}</h2>

@@ -6,6 +6,8 @@ export interface ItemAxis {
   readonly scrolled: (scroller: HTMLElement) => number
   readonly scrollTo: (scroller: HTMLElement, place: number) => void
   readonly room: (scroller: HTMLElement) => number
+  /** How much of its end something lies over, such as a phone's navigation bar. */
+  readonly covered: (scroller: HTMLElement) => number
   /** Where the items begin in what scrolls. */
   readonly startOf: (content: HTMLElement, scroller: HTMLElement) => number
   readonly sizeOf: (element: HTMLElement) => number
@@ -35,6 +37,7 @@ export const rowAxis: ItemAxis = {
   scrolled: (scroller) => scroller.scrollTop,
   scrollTo: (scroller, place) => (scroller.scrollTop = place),
   room: (scroller) => scroller.clientHeight,
+  covered: (scroller) => Number.parseFloat(getComputedStyle(scroller).scrollPaddingBlockEnd) || 0,
   startOf: (content, scroller) => topOf(content) - topOf(scroller),
   sizeOf: (element) => element.offsetHeight,
   sizeIn: (box) => box.blockSize,
@@ -51,6 +54,7 @@ export const tileAxis: ItemAxis = {
   scrolled: (scroller) => Math.abs(scroller.scrollLeft),
   scrollTo: (scroller, place) => (scroller.scrollLeft = isRightToLeft() ? -place : place),
   room: (scroller) => scroller.clientWidth,
+  covered: () => 0,
   startOf: (content, scroller) =>
     isRightToLeft() ? scroller.clientWidth - content.offsetLeft - content.offsetWidth : content.offsetLeft,
   sizeOf: (element) => element.offsetWidth,

@@ -42,6 +42,7 @@ export class ItemWindow {
   #observer: ResizeObserver | null = null
   #scrolled = 0
   #room = 0
+  #covered = 0
   /** Where the items begin in what scrolls. */
   #start = 0
   /** Of what is still to be drawn. */
@@ -87,7 +88,8 @@ export class ItemWindow {
   #rest(index: number) {
     const place = this.#start + this.#places[index]!
     const size = this.#places[index + 1]! - this.#places[index]!
-    this.#scrollTo(this.#axis.restFor({ place, size, start: this.#start, room: this.#room, scrolled: this.#scrolled }))
+    const room = this.#room - this.#covered
+    this.#scrollTo(this.#axis.restFor({ place, size, start: this.#start, room, scrolled: this.#scrolled }))
   }
 
   /** From the end of an item to the end of what is in view. */
@@ -143,6 +145,7 @@ export class ItemWindow {
     const { content } = this.#config!
     this.#scrolled = this.#axis.scrolled(this.#scroller!)
     this.#room = this.#axis.room(this.#scroller!)
+    this.#covered = this.#axis.covered(this.#scroller!)
     this.#start = this.#axis.startOf(content, this.#scroller!)
   }
 

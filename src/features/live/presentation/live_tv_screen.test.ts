@@ -212,6 +212,11 @@ test('where there are no channels, a button that helps has the focus or is reach
   await press(page, 'Enter')
   await page.getByText('Refresh failed.').waitFor()
 
+  // The navigation bar of a phone lies over the lower end of the page.
+  const phone = { device: 'phone', viewport: { width: 800, height: 400 }, hasTouch: true, isMobile: true } as const
+  const films = await program.open('/vod', phone)
+  await films.getByRole('button', { name: 'Refresh', exact: true }).tap()
+
   connection.run('UPDATE playlists SET deleted_at = 1')
   await page.reload()
   await focus(page, 'Add a playlist')

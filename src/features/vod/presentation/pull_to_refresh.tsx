@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, type ReactNode, type TouchEvent } from 're
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
 import { focusTree } from '../../../ui/focus/focus_tree.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
+import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { reducedMotion } from '../../../ui/motion/motion.ts'
 import styles from './pull_to_refresh.module.css'
 
@@ -15,6 +16,7 @@ export function PullToRefresh({ onRefresh, children }: { onRefresh: () => Promis
   const mark = useRef<HTMLDivElement>(null)
   const startedAt = useRef<number | null>(null)
   const pulled = useRef(0)
+  const bottomInset = useShellBottomInset()
   const [isRefreshing, setIsRefreshing] = useState(false)
   const pull = (way: number) => {
     pulled.current = way
@@ -36,6 +38,7 @@ export function PullToRefresh({ onRefresh, children }: { onRefresh: () => Promis
       <div
         ref={scroller}
         className={styles.scroller}
+        style={{ scrollPaddingBlockEnd: bottomInset }}
         onTouchStart={({ touches }: TouchEvent) => {
           startedAt.current = scroller.current!.scrollTop <= 0 ? touches[0]!.clientY : null
         }}
