@@ -61,10 +61,8 @@ test('by remote: the side rail leads between the branches, and each is as it was
   await press(page, 'ArrowLeft')
   await focus(page, 'Movies')
   await press(page, 'ArrowUp', 'Enter')
-  await focus(page, 'All channels')
-  expect(await list.evaluate((element) => element.scrollTop)).toBe(scrolledTo)
-  await press(page, 'ArrowRight')
   await focus(page, 'Cinema 31 HD')
+  expect(await list.evaluate((element) => element.scrollTop)).toBe(scrolledTo)
 
   // Back closes the rail first.
   await press(page, 'ArrowLeft', 'ArrowLeft')
