@@ -1,8 +1,9 @@
 import { isDamagedDatabase } from '../../core/errors/sqlite_errors.ts'
 import { openSchema, schemaVersion } from '../../database/migrations.ts'
 import { allTables, channels, epgChannels, epgPrograms, episodes, movies, series } from '../../database/schema.ts'
+import type { Table, TableColumn } from '../../database/table.ts'
 import { SqliteConnection } from '../../platform/node/sqlite.ts'
-import { findTables, withTable } from './lost_schema.ts'
+import { findTables, standInVersion, withTable } from './lost_schema.ts'
 import { replaceLostRows, type RecordedFile } from './lost_rows.ts'
 
 export interface CarryOptions {
@@ -39,8 +40,10 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
   }
 }
 
-/** Beyond it, what is left of a table is hardly worth the time. */
-const mostFailures = 100_000
+/** SQLite's own table of the last ids. */
+const sequences = 'sqlite_sequence'
+/** For what is left of one table. By then all larger pieces are there. */
+const patienceMs = 20_000
 
 class Copy {
   readonly #db: SqliteConnection
@@ -56,21 +59,27 @@ class Copy {
   /** Gives the version of the old schema. */
   run(damaged: string): number {
     try {
-      return this.#attached(damaged, () => {
-        const names = new Set(this.#db.values('SELECT name FROM old.sqlite_schema').flat())
-        for (const { name } of allTables) if (names.has(name)) this.#copyTable(name)
-        this.#copySequences()
-        return this.#db.values('PRAGMA old.user_version')[0]![0] as number
-      })
+      const version = this.#attached(damaged, () => this.#copyListedTables())
+      if (version !== standInVersion) return version
     } catch (error) {
       if (!isDamagedDatabase(error)) throw error
     }
-    const found = findTables(damaged).filter(({ name }) => allTables.some((table) => table.name === name))
-    this.hasLost ||= found.length < allTables.length
-    for (const table of found) {
-      withTable(damaged, table, () => this.#attached(damaged, () => this.#copyTable(table.name)))
+    const found = findTables(damaged)
+    for (const table of allTables) {
+      const old = found.find(({ name }) => name === table.name)
+      if (old) withTable(damaged, old, () => this.#attached(damaged, () => this.#copyTable(table)))
+      else this.hasLost = true
     }
     return schemaVersion
+  }
+
+  #copyListedTables(): number {
+    const version = this.#db.values('PRAGMA old.user_version')[0]![0] as number
+    if (version === standInVersion) return version
+    const names = new Set(this.#db.values('SELECT name FROM old.sqlite_schema').flat())
+    for (const table of allTables) if (names.has(table.name)) this.#copyTable(table)
+    if (names.has(sequences)) this.#copySequences()
+    return version
   }
 
   #attached<T>(damaged: string, action: () => T): T {
@@ -82,23 +91,30 @@ class Copy {
     }
   }
 
-  #copyTable(table: string) {
-    const wanted = this.#isScarce ? ownRows(table) : 'true'
-    if (!wanted) return
-    const [own, old] = ['main', 'old'].map((file) =>
-      this.#db.values('SELECT name FROM pragma_table_info(?, ?)', [table, file]).flat(),
-    )
-    const columns = own!.filter((name) => old!.includes(name)).map((name) => `"${name as string}"`)
-    const copy = `INSERT OR IGNORE INTO main.${table} (${columns.join()}) SELECT ${columns.join()} FROM old.${table}`
+  #copyTable({ name: table, columns: all }: Table) {
+    const own = this.#isScarce ? ownRows(table) : 'true'
+    if (!own) return
+    const old = this.#db.values("SELECT name FROM pragma_table_info(?, 'old')", [table]).flat()
+    const columns = Object.values(all).filter(({ name }) => old.includes(name))
+    const names = columns.map(({ name }) => `"${name}"`).join()
+    const wanted = [own, ...columns.map(isPossible)].join(' AND ')
+    const copy = `INSERT OR IGNORE INTO main.${table} (${names}) SELECT ${names} FROM old.${table}`
     if (this.#isReadable(() => this.#db.run(`${copy} WHERE ${wanted}`))) return
 
     // By halves, as far as whole pieces can be read: the large ones first.
     const ranges: [first: number, last: number][] = [[0, this.#lastRowId(table)]]
-    let failures = 0
-    for (const [first, last] of ranges) {
-      const copyRange = () => this.#db.run(`${copy} WHERE rowid BETWEEN ? AND ? AND ${wanted}`, [first, last])
+    const inRange = 'rowid BETWEEN ?1 AND ?2'
+    // A damaged id among the others ends the search for more: then the last one is another from the end than from the start.
+    const lastIds = ['+rowid', 'rowid'].map((id) => `(SELECT max(${id}) FROM old.${table} WHERE ${inRange})`)
+    const startedAt = performance.now()
+    for (const range of ranges) {
+      const [first, last] = range
+      const copyRange = () => {
+        this.#db.run(`${copy} WHERE ${inRange} AND ${wanted}`, range)
+        return this.#db.values(`SELECT ${lastIds.join(' IS ')}`, range)[0]![0] === 1
+      }
       if (this.#isReadable(copyRange) || first === last) continue
-      if (++failures > mostFailures) return
+      if (performance.now() - startedAt > patienceMs) return
       const middle = Math.floor((first + last) / 2)
       ranges.push([first, middle], [middle + 1, last])
     }
@@ -106,23 +122,31 @@ class Copy {
 
   #isReadable(read: () => unknown): boolean {
     try {
-      read()
-      return true
+      if (read() !== false) return true
     } catch (error) {
-      if (!isDamagedDatabase(error)) throw error
-      this.hasLost = true
-      return false
+      const { errcode } = error as { errcode?: number }
+      if (!isDamagedDatabase(error) && !unreadable.has(errcode)) throw error
     }
+    this.hasLost = true
+    return false
   }
 
   #lastRowId(table: string): number {
     let last = 0
-    const read = (sql: string) =>
+    const read = (ids: string) =>
       this.#isReadable(() => {
-        for (const { id } of this.#db.database.prepare(sql).iterate()) last = Math.max(last, Number(id))
+        const possible = `typeof(id) = 'integer' AND +id BETWEEN 0 AND ${largest}`
+        const rows = this.#db.database.prepare(`SELECT id FROM (${ids}) WHERE ${possible}`).iterate()
+        try {
+          for (const { id } of rows) last = Math.max(last, Number(id))
+        } finally {
+          // Or a query that fails in its midst would keep the old file attached.
+          rows.return?.()
+        }
       })
-    read(`SELECT seq AS id FROM old.sqlite_sequence WHERE name = '${table}'`)
-    read(`SELECT max(rowid) AS id FROM old.${table}`)
+    const hasSequences = this.#db.values('SELECT 1 FROM old.sqlite_schema WHERE name = ?', [sequences]).length > 0
+    if (hasSequences) read(`SELECT seq AS id FROM old.${sequences} WHERE name = '${table}'`)
+    if (last === 0) read(`SELECT max(rowid) AS id FROM old.${table}`)
     // The end itself is lost: as far as they can be read in a row.
     if (last === 0) read(`SELECT rowid AS id FROM old.${table}`)
     return last
@@ -130,14 +154,27 @@ class Copy {
 
   /** No id is used twice. */
   #copySequences() {
-    const isOurs = `name IN (${allTables.map(({ name }) => `'${name}'`).join()})`
+    const isOurs = `name IN (${allTables.map(({ name }) => `'${name}'`).join()}) AND seq BETWEEN 0 AND ${largest}`
     this.#isReadable(() =>
       this.#db.transaction(() => {
-        this.#db.exec('DELETE FROM main.sqlite_sequence')
-        this.#db.exec(`INSERT INTO main.sqlite_sequence SELECT name, seq FROM old.sqlite_sequence WHERE ${isOurs}`)
+        this.#db.exec(`DELETE FROM main.${sequences}`)
+        this.#db.exec(`INSERT INTO main.${sequences} SELECT name, seq FROM old.${sequences} WHERE ${isOurs}`)
       }),
     )
   }
+}
+
+/** SQLite's codes for values of an impossible length, and for pages that the disk can't read. */
+const unreadable = new Set<number | undefined>([7, 18, 266, 522, 8202, 8458])
+
+const largest = Number.MAX_SAFE_INTEGER
+
+/** Damage can leave a row with a value that no column of this kind has: one of them, and its whole list can't be read. */
+function isPossible({ name, kind }: TableColumn<unknown>): string {
+  const isText = kind === 'text' || kind === 'headerMap' || kind === 'textList'
+  return isText
+    ? `typeof("${name}") IN ('text', 'null')`
+    : `("${name}" IS NULL OR +"${name}" BETWEEN -${largest} AND ${largest})`
 }
 
 const marks = ['is_favorite', 'is_hidden', 'custom_name', 'custom_number', 'last_watched_at']

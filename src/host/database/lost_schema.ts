@@ -23,15 +23,28 @@ export function findTables(path: string): FoundTable[] {
     const bytes = Buffer.alloc(Math.min(searchedBytes, fstatSync(file).size))
     readSync(file, bytes, 0, bytes.length, 0)
     const found = new Map<string, FoundTable>()
-    const entries = bytes.toString('latin1').matchAll(/table([a-z_]+)\1([^]{1,4}?)(CREATE TABLE "?\1"? ?\()/g)
+    const entries = bytes
+      .toString('latin1')
+      .matchAll(/table(?!sqlite_)([a-z_]+)\1([^]{1,4}?)(CREATE TABLE "?\1"? ?\()/g)
     for (const { 1: name = '', 2: root = '', 3: start = '', 0: entry, index } of entries) {
       const from = index + entry.length - start.length
       const sql = definitionAt(bytes, from)
-      if (sql) found.set(name, { name, root: Buffer.from(root, 'latin1').readUIntBE(0, root.length), sql })
+      if (sql && isWhole(sql))
+        found.set(name, { name, root: Buffer.from(root, 'latin1').readUIntBE(0, root.length), sql })
     }
     return [...found.values()]
   } finally {
     closeSync(file)
+  }
+}
+
+function isWhole(sql: string): boolean {
+  using db = new DatabaseSync(':memory:')
+  try {
+    db.exec(sql)
+    return true
+  } catch {
+    return false // damaged itself, and there may be an older copy
   }
 }
 
@@ -44,6 +57,9 @@ function definitionAt(bytes: Buffer, from: number): string | null {
   }
   return null
 }
+
+/** The schema version of a first page from here: whoever was killed meanwhile has left it, and it doesn't tell all. */
+export const standInVersion = -1
 
 /** Meanwhile the file has a first page that knows this table alone. */
 export function withTable(path: string, table: FoundTable, action: () => void) {
@@ -65,7 +81,8 @@ export function withTable(path: string, table: FoundTable, action: () => void) {
 function firstPage(path: string, { name, root, sql }: FoundTable): Buffer {
   rmSync(path, { force: true })
   const db = new DatabaseSync(path, { defensive: false })
-  db.exec(`${sql}; PRAGMA writable_schema = ON; UPDATE sqlite_schema SET rootpage = ${root} WHERE name = '${name}'`)
+  db.exec(`PRAGMA user_version = ${standInVersion}; ${sql}; PRAGMA writable_schema = ON`)
+  db.exec(`UPDATE sqlite_schema SET rootpage = ${root} WHERE name = '${name}'`)
   db.close()
   const file = openSync(path, 'r')
   const page = Buffer.alloc(pageBytes)

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, readdirSync, renameSync, writeSync } from 'node:fs'
+import { closeSync, copyFileSync, existsSync, openSync, readdirSync, renameSync, writeSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,11 +6,13 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { seedChannels, seedTitles } from '../../../tools/seed.ts'
 import { configureLogger } from '../../core/log/logger.ts'
 import { AccessObjects } from '../../database/access_objects.ts'
+import { allTables } from '../../database/schema.ts'
 import { DiskRoom } from '../../platform/node/disk_room.ts'
 import { mountSmallDisk } from '../../platform/node/fixture_disk.ts'
 import { damageMark, openConnection } from '../../platform/node/open_database.ts'
 import type { SqliteConnection } from '../../platform/node/sqlite.ts'
 import { PreferencesFile } from '../preferences.ts'
+import { findTables, withTable } from './lost_schema.ts'
 import { mendDatabase } from './mend_database.ts'
 
 configureLogger({ print: () => {} })
@@ -48,9 +50,9 @@ async function makeDatabase() {
 const pagesOf = (db: SqliteConnection, name: string) =>
   db.values("SELECT pageno FROM dbstat WHERE name = ? AND pagetype = 'leaf' ORDER BY path", [name]).flat() as number[]
 
-function overwrite(pages: readonly number[]) {
+function overwrite(pages: readonly number[], from = 0, bytes = 4096) {
   const file = openSync(path, 'r+')
-  for (const page of pages) writeSync(file, Buffer.alloc(4096, 0xa7), 0, 4096, (page - 1) * 4096)
+  for (const page of pages) writeSync(file, Buffer.alloc(bytes, 0xa7), 0, bytes, (page - 1) * 4096 + from)
   closeSync(file)
 }
 
@@ -59,6 +61,7 @@ async function readBack() {
   const db = await openConnection(path, 'write')
   onTestFinished(() => db.close())
   expect([db.values('PRAGMA integrity_check'), db.values('PRAGMA foreign_key_check')]).toEqual([[['ok']], []])
+  for (const { name } of allTables) db.values(`SELECT * FROM ${name}`)
   const number = (sql: string) => db.values(`SELECT count(*) FROM ${sql}`)[0]![0] as number
   const [playlist] = new AccessObjects(db).playlists.selectLivePlaylists().all()
   return {
@@ -79,7 +82,13 @@ const all = {
   recordings: 1,
 }
 
-test.each<{ what: string; pages: (db: SqliteConnection) => number[]; lost?: Partial<typeof all> }>([
+test.each<{
+  what: string
+  pages: (db: SqliteConnection) => number[]
+  /** Of each page, else all of it. */
+  part?: [from: number, bytes: number]
+  lost?: Partial<typeof all>
+}>([
   { what: 'an index', pages: (db) => pagesOf(db, 'idx_channels_pl_name') },
   { what: 'the first page', pages: () => [1] },
   { what: 'the list of tables', pages: (db) => pagesOf(db, 'sqlite_schema').slice(-1) },
@@ -90,11 +99,17 @@ test.each<{ what: string; pages: (db: SqliteConnection) => number[]; lost?: Part
     pages: (db) => [...pagesOf(db, 'channels').slice(50, 52), pagesOf(db, 'watch_progress').at(-1)!],
     lost: { channels: count - 100, favorites: count / 10 - 10, positions: 800 },
   },
-])('damage in $what costs no more than what stood there', async ({ pages, lost = {} }) => {
+  {
+    what: 'a part of some channels, which then seem to be the last ones',
+    pages: (db) => pagesOf(db, 'channels').slice(50, 52),
+    part: [1000, 1000],
+    lost: { channels: count - 100, favorites: count / 10 - 10 },
+  },
+])('damage in $what costs no more than what stood there', async ({ pages, part = [], lost = {} }) => {
   const db = await makeDatabase()
   const damaged = pages(db)
   db.close()
-  overwrite(damaged)
+  overwrite(damaged, ...part)
   // Whoever meets it leaves the mark.
   const reading = openConnection(path, 'read').then((reader) => {
     onTestFinished(() => reader.close())
@@ -138,6 +153,17 @@ test('mending goes on wherever it was interrupted, and keeps the last two damage
   }
   expect(kept().filter((name) => name.endsWith('.sqlite'))).toHaveLength(2)
   expect((await readBack()).channels).toBe(count)
+})
+
+test('nothing more is lost when somebody pulls the plug while a lost first page is being replaced', async () => {
+  ;(await makeDatabase()).close()
+  overwrite([1])
+  for (const table of findTables(path)) withTable(path, table, () => copyFileSync(path, `${path}.killed`))
+  renameSync(`${path}.killed`, path)
+  await writeFile(damageMark(path), '')
+  await mend()
+  const { db: _, ...found } = await readBack()
+  expect(found).toEqual(all)
 })
 
 test('on a full disk what the user has made comes along, and the rest with the next refresh', async ({ skip }) => {
