@@ -56,7 +56,7 @@ export class FilmContent implements MediaContent {
     const { request, tell, ownAddress } = this.#context
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), request.decodes, tell)
     const input = { address: `${ownAddress}film`, fromSeconds: choice.atSeconds }
-    const conversion = conversionOf(plan, request.decodes)
+    const conversion = conversionOf(plan, request.decodes, { isRefused: choice.isRefused })
     const video = conversion.video && { ...conversion.video, copies: conversion.video.copies && !this.#isAvi }
     yield* convertedStream({ ...conversion, video, input }, tell, signal)
   }

@@ -1,4 +1,5 @@
 import type { MediaEvent } from '../../platform/contracts.ts'
+import { isFfmpegInstalled } from './ffmpeg.ts'
 import { LiveStream } from './live_stream.ts'
 import {
   convertedStream,
@@ -26,6 +27,8 @@ export class LiveContent implements MediaContent {
   constructor(context: SessionContext, body: AsyncIterable<Uint8Array>) {
     this.#context = context
     this.#live = new LiveStream(body)
+    // Another track goes on from what was sent already, and so does ffmpeg with what the browser couldn't decode.
+    this.#live.keptSeconds = context.request.bufferSeconds + mostVainSeconds.copied
   }
 
   async examine() {
@@ -42,13 +45,13 @@ export class LiveContent implements MediaContent {
     const { tell, request } = this.#context
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), request.decodes, tell)
     const chosen = this.#chosenParts(programme, plan, signal)
-    if (!needsFfmpeg(plan, request.decodes)) return yield* chosen
+    const isRefused = choice.isRefused && (await isFfmpegInstalled())
+    if (!isRefused && !needsFfmpeg(plan, request.decodes)) return yield* chosen
     const subtitles = programme.streams.find((_, i) => this.#tracks.list[i] === plan.subtitle)
-    const conversion = conversionOf(plan, request.decodes, { areAlone: true, teletextPage: subtitles?.page })
+    const teletextPage = subtitles?.page
+    const conversion = conversionOf(plan, request.decodes, { areAlone: true, isRefused, teletextPage })
     const teletext = conversion.subtitle?.teletextPage ? new TeletextEnds(subtitles!, programme.clockPid, tell) : null
-    // Without a track that ffmpeg can't read, the others go on from here.
     const mostVain = conversion.video?.copies ? mostVainSeconds.copied : mostVainSeconds.decoded
-    this.#live.keptSeconds = request.bufferSeconds + mostVain
     const hear = (event: MediaEvent) => (teletext ? teletext.tell(event) : tell(event))
     let hasBegun = false
     let isInVain = false
@@ -95,9 +98,6 @@ export class LiveContent implements MediaContent {
     if (!programme || programme === this.#programme) return programme
     this.#programme = programme
     this.#tracks = tracksOfStream(programme, this.#live.reader)
-    // Another track goes on from what was sent already.
-    const hasChoice = this.#tracks.list.filter(({ kind }) => kind !== 'video').length > 1
-    this.#live.keptSeconds = hasChoice ? this.#context.request.bufferSeconds + 5 : 0
     this.#context.tell({ type: 'tracks', tracks: [...this.#tracks.list] })
     return programme
   }

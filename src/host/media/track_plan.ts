@@ -63,19 +63,20 @@ export async function dropUnplayable(
 }
 
 /**
- * What ffmpeg has to do for these tracks. `areAlone`: it gets no others. `teletextPage`: the one with the subtitles, such as
+ * What ffmpeg has to do for these tracks. `areAlone`: it gets no others. `isRefused`: the browser can't decode this picture,
+ * though it knows the codec. `teletextPage`: the one with the subtitles, such as
  * "888"; ffmpeg finds it by the name "subtitle" where broadcasters mark it well.
  */
 export function conversionOf(
   { video, audio, subtitle }: TrackPlan,
   decodes: readonly string[],
-  { areAlone = false, teletextPage = 'subtitle' } = {},
+  { areAlone = false, isRefused = false, teletextPage = 'subtitle' } = {},
 ): Omit<Conversion, 'input'> {
   // "V" leaves out the pictures on covers.
   const nameOf = ({ kind, id }: MediaTrack) => `${kind === 'video' ? 'V' : kind[0]}:${areAlone ? 0 : id.split(':')[1]}`
   const part = (track: MediaTrack | null) => track && { stream: nameOf(track), copies: isPlayable(track, decodes) }
   return {
-    video: part(video),
+    video: isRefused ? video && { stream: nameOf(video), copies: false } : part(video),
     audio: part(audio),
     subtitle: subtitle && {
       stream: nameOf(subtitle),

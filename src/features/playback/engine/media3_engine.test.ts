@@ -201,6 +201,20 @@ test('subtitles of teletext are texts, which go when they should', async () => {
   expect(await errors()).toEqual([])
 })
 
+test('a channel whose pictures always lean on earlier ones plays from its middle on', async () => {
+  const source = '-v error -f lavfi -i testsrc2=s=320x180:r=25 -f lavfi -i sine -t 12 -c:v libx264 -bf 2 -g 25'
+  const form = '-sc_threshold 0 -x264-params open-gop=1 -c:a aac -f mpegts -'
+  const stream = execFileSync('ffmpeg', `${source} ${form}`.split(' '), { maxBuffer: Infinity })
+  const tables = stream.subarray(0, 3 * 188)
+  const isMiddle = (at: number) => at > stream.length / 4 && stream.readUInt16BE(at + 1) === 0x4000
+  const middle = Array.from({ length: stream.length / 188 }, (_, i) => i * 188).find(isMiddle)
+  const { address, close } = await serve({ 'live.ts': Buffer.concat([tables, stream.subarray(middle)]) })
+  await open(`${address}/live.ts`)
+  await untilItPlays()
+  expect(await errors()).toEqual([])
+  close()
+})
+
 test('a sound that nobody can read costs itself, and not the picture', async () => {
   const source = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 20 -c:v libx264 -preset ultrafast'
   const stream = execFileSync('ffmpeg', `${source} -g 25 -c:a ac3 -f mpegts -`.split(' '), { maxBuffer: Infinity })

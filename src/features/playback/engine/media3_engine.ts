@@ -19,6 +19,7 @@ import { SubtitleDisplay } from './subtitle_display.ts'
 import { VideoEngine } from './video_engine.ts'
 
 const toleratedSecondsInVain = 4
+const startSeconds = 3
 
 /** Plays in a `<video>` what the host fetches and prepares. */
 export class Media3Engine extends VideoEngine implements PlayerEngine {
@@ -276,6 +277,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   /** The host has it converted. */
   #refuse(stream: OpenStream) {
+    stream.isRefused = true
     const change = { atSeconds: this.#placeIn(stream), isRefused: true }
     this.#stopPlayback()
     this.#change(stream, change).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
@@ -395,6 +397,9 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   /** The last picture stays until the next `open`; the provider is left at once. */
   #fail(stream: OpenStream, error: EngineError) {
     if (stream.stopping.signal.aborted) return
+    // Its decoder can't begin with each picture that others begin with.
+    const isStart = stream.source?.form === 'transportStream' && this.video.currentTime < startSeconds
+    if (error.transient && isStart && !stream.isRefused) return this.#refuse(stream)
     this.#leave(stream)
     this.video.pause()
     this.errors.emit(error)

@@ -25,6 +25,8 @@ export class OpenStream {
   /** Where the player of a film or playlist was told to begin. */
   startSeconds = 0
   isOver = false
+  /** The browser couldn't decode it. */
+  isRefused = false
   /** What came before it plays first. */
   failure: EngineError | null = null
   /** How long a file's player has been asking in vain. */

@@ -32,9 +32,12 @@ export function playTransportStream(
       autoCleanupMinBackwardDuration: 10,
     },
   )
+  let isStopped = false
   player.on('error', (type: string, detail: string, info: { msg?: string } | undefined) => {
     // The host tells itself why a stream breaks off.
-    if (type === 'MediaError') failed(mediaError('decode', `${detail}: ${info?.msg ?? ''}`))
+    if (type !== 'MediaError') return
+    // The library goes on with what it was about, and mustn't be stopped before.
+    queueMicrotask(() => isStopped || failed(mediaError('decode', `${detail}: ${info?.msg ?? ''}`)))
   })
   // The `<video>` would tell of an unknown codec then, or of nothing at all.
   let hasTracks = false
@@ -46,6 +49,7 @@ export function playTransportStream(
   mendMpegts(player)
   const stopLooking = passHoles(video)
   return () => {
+    isStopped = true
     stopLooking()
     player.destroy()
   }
