@@ -388,11 +388,13 @@ test('what was left unfinished: the newest twelve, then parted into films and ep
   expect(films()).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2])
   expect([...objects.watchProgress.listEpisodesInProgress(1, [])]).toMatchObject([{ title: 'Show', episodeNumber: 2 }])
 
-  // One list of the provider's lacks two films, the next one has one of them again.
+  // What is gone takes nobody's place.
   db.run('DELETE FROM movies WHERE id IN (11, 12)')
+  expect(films()).toEqual([10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
+  // With a part of the database, more than a list was lost: the next one brings one of them again.
   objects.movies.insertMovies([{ ...film, providerStreamId: '12' }])
-  objects.watchProgress.followProviderIds(1, 'movie')
-  expect(films()).toEqual([15, 10, 9, 8, 7, 6, 5, 4, 3, 2])
+  objects.watchProgress.followRows(1, 'movie', new Map())
+  expect(films()).toEqual([15, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
 })
 
 test('a recording changes its status once, whoever comes later', () => {

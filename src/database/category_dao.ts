@@ -21,4 +21,30 @@ export class CategoryDao {
   setHidden(ids: readonly number[], isHidden: boolean) {
     this.#db.run('UPDATE categories SET is_hidden = ? WHERE id IN (SELECT value FROM json_each(?))', [isHidden, ids])
   }
+
+  /** The ids of what is in each of these categories that is hidden. */
+  listHiddenContents(kind: CategoryKind, ids: readonly number[]): number[][] {
+    const contents = this.#db.values(
+      `SELECT c.id, r.id FROM categories c JOIN ${contentTables[kind]} r ON r.category_id = c.id
+       WHERE c.is_hidden = 1 AND c.id IN (SELECT value FROM json_each(?))`,
+      [ids],
+    ) as [number, number][]
+    return [...Map.groupBy(contents, ([id]) => id).values()].map((rows) => rows.map(([, id]) => id))
+  }
+
+  /** Hides the category that a hidden one has become: most of what is left of the contents is there, and little else. */
+  hideSuccessor(kind: CategoryKind, contents: readonly number[], newestId: number) {
+    const places = `SELECT category_id, count(*) FROM ${contentTables[kind]}`
+    const moved = this.#db.values(
+      `${places} WHERE id IN (SELECT value FROM json_each(?)) GROUP BY category_id ORDER BY count(*) DESC`,
+      [contents],
+    ) as [number | null, number][]
+    const [successor, count] = moved[0] ?? [null, 0]
+    if (successor === null || successor <= newestId) return
+    const [[, total]] = this.#db.values(`${places} WHERE category_id = ?`, [successor]) as [[number, number]]
+    const left = moved.reduce((sum, [, some]) => sum + some, 0)
+    if (count * 2 > Math.max(left, total)) this.setHidden([successor], true)
+  }
 }
+
+const contentTables = { live: 'channels', vod: 'movies', series: 'series' } as const

@@ -228,8 +228,12 @@ export class ChannelDao {
     this.#db.run('UPDATE channels SET last_watched_at = ? WHERE id = ?', [at, id])
   }
 
-  /** Clears the user's names, numbers, hidden marks, favourites and order; answers how many channels there are. */
+  /**
+   * Clears the user's names, numbers, hidden marks, favourites and order, those of missing channels too; answers how many
+   * channels there are.
+   */
   resetCustomisation(playlistId: number): number {
+    this.#db.run("DELETE FROM set_aside_rows WHERE playlist_id = ? AND table_name = 'channels'", [playlistId])
     const { changes } = this.#db.run(
       `UPDATE channels SET custom_name = NULL, custom_number = NULL, is_hidden = 0, is_favorite = 0
        WHERE playlist_id = ?`,

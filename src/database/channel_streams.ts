@@ -14,3 +14,15 @@ export function xtreamStreamIdFromUrl(address: string): string | null {
   const dot = file.lastIndexOf('.')
   return (dot > 0 ? file.slice(0, dot) : file) || null
 }
+
+/** What a new login or token leaves of an address: mostly the number of the stream. */
+export function streamNumber(address: string): string {
+  const end = address.indexOf('?')
+  const path = end < 0 ? address : address.slice(0, end)
+  const start = path.lastIndexOf('/')
+  const dot = path.indexOf('.', start)
+  const file = path.slice(start + 1, dot < 0 ? undefined : dot)
+  if (/\d/.test(file)) return file
+  const folder = path.slice(path.lastIndexOf('/', start - 1) + 1)
+  return folder + (/=\d+(?=&|$)/.exec(address)?.[0] ?? '')
+}

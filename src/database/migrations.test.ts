@@ -65,6 +65,7 @@ const added: Record<number, { tables?: string; columns?: Record<string, string>;
     indexes: `idx_movies_pl_added idx_movies_pl_rating idx_movies_pl_cat_rating idx_series_pl_modified
       idx_series_pl_rating idx_series_pl_cat_rating`,
   },
+  32: { tables: 'set_aside_rows' },
 }
 
 const namesIn = (text = '') => text.split(/\s+/).filter(Boolean)
@@ -168,6 +169,7 @@ current.close()
 /** What each version's schema is. People have databases of it, so a line that stands here never changes. */
 const fingerprints: Record<number, string> = {
   31: 'e6cd8056cca7fb6b',
+  32: 'ce68ed361b134528',
 }
 const fingerprintOf = (schema: object) => createHash('sha256').update(JSON.stringify(schema)).digest('hex').slice(0, 16)
 

@@ -11,6 +11,7 @@ import {
   movies,
   playlists,
   series,
+  setAsideRows,
   watchProgress,
   type NewPlaylist,
   type PlaylistRow,
@@ -22,6 +23,7 @@ const purgeBatchSize = 20_000
 const pagesAtOnce = 250
 /** What refers to others goes first, or one row would take thousands with it. */
 const purgedTables = [
+  setAsideRows,
   watchProgress,
   epgPrograms,
   epgChannels,

@@ -1,5 +1,5 @@
 import type { Connection } from './connection.ts'
-import type { RecordingStatus } from './records.ts'
+import type { PlaylistKind, RecordingStatus } from './records.ts'
 import { insertRow } from './row_writes.ts'
 import {
   recordingFileDeletions,
@@ -145,6 +145,38 @@ export class RecordingDao {
 
   setChannelIfPending(id: number, channelId: number): boolean {
     return this.#change('channel_id = ?', [channelId], { id, status: 'pending' })
+  }
+
+  /** Recordings by their ids, with the ids of their channels. */
+  listChannels(playlistId: number): [id: number, channelId: number][] {
+    const listed = 'SELECT id, channel_id FROM recordings WHERE playlist_id = ? AND channel_id IS NOT NULL'
+    return this.#db.values(listed, [playlistId]) as [number, number][]
+  }
+
+  /**
+   * For after an import, with what `listChannels` told before, and the channels that are back. Recordings stay with their
+   * channels, whatever their streams are now. While a channel is missing they know none: its stream may be another's.
+   */
+  followChannels(
+    playlistId: number,
+    playlistKind: PlaylistKind,
+    before: readonly (readonly [id: number, channelId: number])[],
+    back: ReadonlyMap<number, number>,
+  ) {
+    this.#db.runMany(
+      'UPDATE recordings SET source_key = ? WHERE id = ? AND channel_id IS NULL AND source_key IS NOT NULL',
+      before.map(([id, channelId]) => [`missing:${channelId}`, id]),
+    )
+    this.#db.runMany(
+      'UPDATE recordings SET channel_id = ? WHERE playlist_id = ? AND source_key = ?',
+      back.entries().map(([id, present]) => [present, playlistId, `missing:${id}`]),
+    )
+    const [kind, key] = playlistKind === 'xtream' ? ['xtream', 'xtream_stream_id'] : ['m3u', 'stream_url']
+    this.#db.run(
+      `UPDATE recordings SET source_kind = ?, source_key = c.${key} FROM channels c
+       WHERE c.id = channel_id AND recordings.playlist_id = ? AND source_key <> c.${key}`,
+      [kind, playlistId],
+    )
   }
 
   /** Makes room for a recording before or after it, or takes it back; its alarm has to follow. */

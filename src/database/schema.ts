@@ -303,6 +303,24 @@ export const watchProgress = table(
 )
 export type WatchProgressRow = RowOf<typeof watchProgress>
 
+/** Rows that the provider's list lacks, for what the user did to them; see `set_aside.ts`. */
+export const setAsideRows = table(
+  'set_aside_rows',
+  {
+    tableName: text,
+    rowId: integer,
+    playlistId,
+    /** JSON: the row's columns by their names here, as SQLite holds them. */
+    fields: text,
+    /** The highest id of the playlist's rows when it went. */
+    newestId: integer,
+    hadNamesakes: flag,
+    isRenumbered: off,
+    since: dateTime,
+  },
+  ['PRIMARY KEY ("table_name", "row_id")'],
+)
+
 /** In the order in which they are created. */
 export const allTables = [
   playlists,
@@ -317,4 +335,5 @@ export const allTables = [
   series,
   episodes,
   watchProgress,
+  setAsideRows,
 ]

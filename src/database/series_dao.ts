@@ -74,6 +74,14 @@ export class EpisodeDao {
     )
   }
 
+  listPlaces(seriesIds: readonly number[]) {
+    return this.#db.select(
+      pick(episodes, 'seriesId', 'seasonNumber', 'episodeNumber', 'streamUrl'),
+      'FROM episodes WHERE series_id IN (SELECT value FROM json_each(?))',
+      [seriesIds],
+    )
+  }
+
   insertEpisodes(rows: readonly NewEpisode[]) {
     insertRows(this.#db, episodes, rows)
   }

@@ -70,13 +70,14 @@ export class TitleDao {
     this.#table = table
   }
 
-  /** With the provider's id it is found again after an import has given it another of ours. */
+  /** With the provider's id it is found again once it was missing from a list, and has another row. */
   findDetails(id: number, playlistId: number | null, providersId: string | null): TitleDetails | null {
     const find = (where: string, ...values: unknown[]) =>
       this.#db.select(detailColumns[this.#table], `FROM ${this.#table} WHERE ${where} LIMIT 1`, values).first() ?? null
     const own = find('id = ?', id)
     if (playlistId === null) return own
-    if (own?.playlistId === playlistId && (!providersId || own.providerId === providersId)) return own
+    // The provider may have given its old number to another.
+    if (own?.playlistId === playlistId) return own
     return providersId ? find(`playlist_id = ? AND ${providerId[this.#table]} = ?`, playlistId, providersId) : null
   }
 

@@ -4,6 +4,7 @@ import type { Connection } from './connection.ts'
 import type { WatchProgress, WatchProgressKind } from './records.ts'
 import { insertRow } from './row_writes.ts'
 import { episodes, watchProgress } from './schema.ts'
+import { setAsideMs } from './set_aside.ts'
 import type { RecordOf, Rows } from './table.ts'
 import { titleColumns } from './title_dao.ts'
 
@@ -26,8 +27,10 @@ const episodeInProgress = {
 export type MovieInProgress = RecordOf<typeof movieInProgress>
 export type EpisodeInProgress = RecordOf<typeof episodeInProgress>
 
-/** What was left last, films and episodes together. */
+/** What was left last, films and episodes together. What the provider's list lacks doesn't count. */
 const lastLeft = `(SELECT * FROM watch_progress WHERE playlist_id = ? AND ${isInProgress}
+    AND CASE kind WHEN 'movie' THEN EXISTS (SELECT 1 FROM movies WHERE id = content_id)
+                  ELSE EXISTS (SELECT 1 FROM episodes WHERE id = content_id) END
   ORDER BY last_watched_at DESC LIMIT 12) AS watch_progress`
 
 export class WatchProgressDao {
@@ -39,13 +42,27 @@ export class WatchProgressDao {
 
   /** Keeps where the user stopped; a movie or episode has one such position in its playlist. */
   saveProgress(progress: Omit<WatchProgress, 'lastWatchedAt'>) {
-    const { positionMs, durationMs } = progress
+    const { playlistId, kind, contentId, positionMs, durationMs } = progress
     if (positionMs < 0 || durationMs < 0) {
       AppLogger.warn(`WatchProgress: ignoring negative ms (pos=${positionMs} dur=${durationMs})`)
       return
     }
+    const { table, column } = contents[kind]
+    // A refresh may have changed it since the film began.
+    const [providerId = progress.providerId] = this.#db
+      .values(`SELECT ${column} FROM ${table} WHERE id = ?`, [contentId])
+      .flat() as string[]
+    // The episodes of another series may still have numbers from before.
+    if (kind === 'episode') {
+      this.#db.run(
+        `UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = 'episode' AND provider_id = ?
+           AND content_id IN (SELECT o.id FROM episodes o JOIN episodes e ON e.id = ?
+                              WHERE (o.season_number, o.episode_number) <> (e.season_number, e.episode_number))`,
+        [playlistId, providerId, contentId],
+      )
+    }
     // The item may be known by its row, by the provider's id or by both: REPLACE makes room for either key.
-    insertRow(this.#db, watchProgress, { ...progress, lastWatchedAt: new Date() }, 'INSERT OR REPLACE')
+    insertRow(this.#db, watchProgress, { ...progress, providerId, lastWatchedAt: new Date() }, 'INSERT OR REPLACE')
   }
 
   /** Where the user has left a movie or episode; none when it was watched to its end. */
@@ -86,29 +103,42 @@ export class WatchProgressDao {
   }
 
   /**
-   * For after an import: where the provider gives a film or an episode another id, the user's place goes with it. What
-   * was missing from the last list and is back has another row, and its place again.
+   * For after an import, with the rows that had been missing and those that stand for them now. The position of what is
+   * missing still waits for it, and knows no id of the provider's: that may be another's by now.
    */
-  followProviderIds(playlistId: number, kind: WatchProgressKind) {
+  followRows(playlistId: number, kind: WatchProgressKind, back: ReadonlyMap<number, number>) {
     const { table, column } = contents[kind]
+    const own = 'WHERE playlist_id = ? AND kind = ? AND content_id = ?'
+    const moved = back.entries().filter(([id, present]) => id !== present)
+    this.#db.runMany(
+      `UPDATE OR IGNORE watch_progress SET content_id = ? ${own}`,
+      moved.map(([id, present]) => [present, playlistId, kind, id]),
+    )
+    // Where the rows were lost with a part of the database, the provider's ids must do.
+    const isLost = `watch_progress.playlist_id = ? AND kind = ? AND content_id NOT IN (SELECT id FROM ${table})
+      AND content_id NOT IN (SELECT row_id FROM set_aside_rows WHERE table_name = '${table}')`
     this.#db.run(
-      `UPDATE OR REPLACE watch_progress SET content_id = c.id FROM ${table} c
-       WHERE watch_progress.playlist_id = ? AND kind = ? AND content_id NOT IN (SELECT id FROM ${table})
-         AND c.playlist_id = watch_progress.playlist_id AND c.${column} = provider_id`,
+      `UPDATE OR IGNORE watch_progress SET content_id = c.id FROM ${table} c
+       WHERE ${isLost} AND c.playlist_id = watch_progress.playlist_id AND c.${column} = provider_id`,
       [playlistId, kind],
     )
-    const moved = this.#db.values(
-      `SELECT c.${column}, w.playlist_id, w.kind, w.content_id FROM watch_progress w JOIN ${table} c ON c.id = w.content_id
+    this.#db.run(`DELETE FROM watch_progress WHERE ${isLost} AND (provider_id IS NULL OR last_watched_at < ?)`, [
+      playlistId,
+      kind,
+      new Date(Date.now() - setAsideMs),
+    ])
+    const renumbered = this.#db.values(
+      `SELECT c.${column}, w.playlist_id, w.kind, w.content_id
+       FROM watch_progress w LEFT JOIN ${table} c ON c.id = w.content_id
        WHERE w.playlist_id = ? AND w.kind = ? AND w.provider_id IS NOT c.${column} ORDER BY w.last_watched_at`,
       [playlistId, kind],
     )
-    const own = 'WHERE playlist_id = ? AND kind = ? AND content_id = ?'
-    // Two may have changed their ids, and no id may stand there twice meanwhile.
+    // Those that had these ids have others now, or will: their positions stay.
     this.#db.runMany(
-      `UPDATE watch_progress SET provider_id = NULL ${own}`,
-      moved.map(([, ...key]) => key),
+      'UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = ? AND provider_id = ?',
+      renumbered.map(([providerId]) => [playlistId, kind, providerId]),
     )
-    this.#db.runMany(`UPDATE OR REPLACE watch_progress SET provider_id = ? ${own}`, moved)
+    this.#db.runMany(`UPDATE OR IGNORE watch_progress SET provider_id = ? ${own}`, renumbered)
   }
 }
 

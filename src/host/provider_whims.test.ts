@@ -71,10 +71,9 @@ type Whim = [FaultName, FaultSetting?]
 const month: [isTaken: boolean, ...Whim[]][] = [
   [true, ['newPassword']],
   [true, ['renumbered']],
-  // New names and new numbers at once would be new channels.
-  [true],
   [true, ['renamedChannels']],
   [true],
+  [true, ['renumbered'], ['renamedChannels']],
   [false, ['tornList'], ['invalidJson', { only: 'get_' }]],
   [false, ['brokenBody']],
   [true, ['unavailable', { only: 'xmltv' }], ['webPage', { only: 'guide' }], ['renumbered']],

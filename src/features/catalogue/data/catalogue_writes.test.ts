@@ -223,8 +223,8 @@ test('channels that share an address or an id are told apart', async () => {
     ['tvg-id="b"', 'B SD', 'http://host/b.ts'],
   )
   await importM3u(runtime, playlist)
-  // A further variant takes over what the user did with the known ones, and stands beside them. A number is for one.
-  const added = { id: expect.any(Number), is_hidden: 1, sort_order: 50, custom_number: null }
+  // A further variant stands beside the known ones. What the user did to them, he didn't do to it.
+  const added = { id: expect.any(Number), is_hidden: 0, sort_order: 50, custom_number: null }
   expect(await rows('channels', 'name', 'id is_hidden sort_order custom_number')).toEqual({ ...before, 'B HD': added })
 })
 

@@ -3,15 +3,17 @@
  * answers how many rows are new.
  */
 import { foldForSearch } from '../../../core/text/fold.ts'
-import { xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
-import type { CategoryKind, Playlist } from '../../../database/records.ts'
+import { streamNumber, xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
+import type { CategoryKind, Playlist, WatchProgressKind } from '../../../database/records.ts'
 import { replaceRows } from '../../../database/replace_rows.ts'
+import { returnEpisodes, setEpisodesAside } from '../../../database/set_aside.ts'
 import {
   categories,
   channels,
   episodes,
   movies,
   series,
+  type EpisodeRow,
   type NewCategory,
   type NewChannel,
   type NewEpisode,
@@ -30,39 +32,44 @@ type Imported<Row> = Omit<Row, 'playlistId' | 'sortOrder' | 'nameFolded'>
  * Writes the categories of one kind, and then, with their ids, what belongs to them: a category is only deleted once its
  * rows have moved on.
  */
-export function replaceCategories(
+export async function replaceCategories(
   db: DatabaseTransaction,
   playlistId: number,
   kind: CategoryKind,
   list: readonly ImportedCategory[],
   writeRows: (ids: CategoryIds) => Promise<unknown>,
 ): Promise<number> {
-  return replaceRows(
+  const [newestId] = db.connection.values('SELECT max(id) FROM categories').flat() as [number | null]
+  const { added } = await replaceRows(
     db.connection,
     {
       table: categories,
       scope: { playlistId, kind },
       rowOf: (category: ImportedCategory, sortOrder) => ({ ...category, sortOrder }),
-      idColumn: 'providerCategoryId',
       nameColumn: 'name',
+      traitsOf: ({ name = '', providerCategoryId }) => ({ name, stream: providerCategoryId }),
       marks: ['isHidden'],
       async beforeDeletes(gone) {
         const goneIds = new Set(gone)
         const staying = [...db.categories.selectCategories(playlistId, kind)].filter(({ id }) => !goneIds.has(id))
+        const hidden = db.categories.listHiddenContents(kind, gone)
         await writeRows(new Map(staying.map(({ id, providerCategoryId }) => [providerCategoryId, id])))
+        for (const contents of hidden) db.categories.hideSuccessor(kind, contents, newestId ?? 0)
       },
     },
     list,
   )
+  return added
 }
 
-export function replaceChannels<Entry>(
+export async function replaceChannels<Entry>(
   db: DatabaseTransaction,
   { id: playlistId, kind }: Pick<Playlist, 'id' | 'kind'>,
   list: readonly Entry[],
   channelOf: (entry: Entry) => Imported<NewChannel>,
 ): Promise<number> {
-  return replaceRows(
+  const recorded = db.recordings.listChannels(playlistId)
+  const { added, back } = await replaceRows(
     db.connection,
     {
       table: channels,
@@ -71,16 +78,26 @@ export function replaceChannels<Entry>(
         const channel = channelOf(entry)
         return { ...channel, sortOrder, nameFolded: foldForSearch(channel.name) }
       },
-      idColumn: 'providerStreamId',
       nameColumn: 'name',
-      streamOf: ({ xtreamStreamId = null, streamUrl = '' }) =>
-        (kind === 'xtream' && xtreamStreamIdOrDerived({ xtreamStreamId, streamUrl })) || streamUrl,
-      marks: ['isFavorite', 'isHidden', 'customName', 'customHeaders', 'lastWatchedAt'],
-      ownMarks: ['customNumber'],
+      traitsOf({ name = '', providerStreamId = '', xtreamStreamId = null, streamUrl = '', categoryId }) {
+        const number = kind === 'xtream' ? xtreamStreamIdOrDerived({ xtreamStreamId, streamUrl }) : null
+        const hasGuideId = providerStreamId !== number && !providerStreamId.startsWith('m3u:')
+        return {
+          name,
+          stream: number ?? streamNumber(streamUrl),
+          guideId: hasGuideId ? providerStreamId : null,
+          categoryId,
+        }
+      },
+      marks: ['isFavorite', 'isHidden', 'customName', 'customNumber', 'customHeaders', 'lastWatchedAt'],
+      uniqueMark: 'customNumber',
       keepsOrder: true,
+      isUsed: 'id IN (SELECT channel_id FROM recordings)',
     },
     list,
   )
+  db.recordings.followChannels(playlistId, kind, recorded, back)
+  return added
 }
 
 export async function replaceMovies<Entry>(
@@ -89,7 +106,7 @@ export async function replaceMovies<Entry>(
   list: readonly Entry[],
   movieOf: (entry: Entry) => Imported<NewMovie>,
 ) {
-  await replaceRows(
+  const { back } = await replaceRows(
     db.connection,
     {
       table: movies,
@@ -98,15 +115,26 @@ export async function replaceMovies<Entry>(
         const movie = movieOf(entry)
         return { ...withoutDetails, ...movie, sortOrder, nameFolded: foldForSearch(movie.title) }
       },
-      idColumn: 'providerStreamId',
       nameColumn: 'title',
-      streamOf: ({ streamUrl = '' }) => streamUrl,
+      traitsOf: ({ title = '', streamUrl = '', categoryId }) => ({
+        name: title,
+        stream: streamNumber(streamUrl),
+        categoryId,
+      }),
       marks: ['isFavorite'],
+      isUsed: wasBegun('movie'),
     },
     list,
   )
-  db.watchProgress.followProviderIds(playlistId, 'movie')
+  db.watchProgress.followRows(playlistId, 'movie', back)
 }
+
+const wasBegun = (kind: WatchProgressKind) => `id IN (SELECT content_id FROM watch_progress WHERE kind = '${kind}')`
+
+const episodeTraits = ({ seriesId, seasonNumber, episodeNumber, streamUrl = '' }: Partial<EpisodeRow>) => ({
+  name: `${seriesId} ${seasonNumber} ${episodeNumber}`,
+  stream: streamNumber(streamUrl),
+})
 
 /** What the provider tells only of a single film. Another film may stand behind the same number now. */
 const withoutDetails = {
@@ -120,14 +148,14 @@ const withoutDetails = {
   enrichedAt: null,
 }
 
-/** Episodes of series that come back stay. */
-export function replaceSeries<Entry>(
+/** Episodes go and come back with their series. */
+export async function replaceSeries<Entry>(
   db: DatabaseTransaction,
   playlistId: number,
   list: readonly Entry[],
   seriesOf: (entry: Entry) => Imported<NewSeries>,
-): Promise<number> {
-  return replaceRows(
+) {
+  const { back } = await replaceRows(
     db.connection,
     {
       table: series,
@@ -136,12 +164,15 @@ export function replaceSeries<Entry>(
         const one = seriesOf(entry)
         return { ...one, sortOrder, nameFolded: foldForSearch(one.name) }
       },
-      idColumn: 'providerSeriesId',
       nameColumn: 'name',
+      traitsOf: ({ name = '', providerSeriesId, categoryId }) => ({ name, stream: providerSeriesId, categoryId }),
       marks: ['isFavorite'],
+      isUsed: `id IN (SELECT series_id FROM episodes WHERE ${wasBegun('episode')})`,
+      beforeDeletes: async (gone) => setEpisodesAside(db.connection, gone),
     },
     list,
   )
+  returnEpisodes(db.connection, playlistId, back)
 }
 
 export async function replaceEpisodes(
@@ -149,19 +180,18 @@ export async function replaceEpisodes(
   playlistId: number,
   list: readonly Omit<NewEpisode, 'playlistId'>[],
 ) {
-  await replaceRows(
+  const { back } = await replaceRows(
     db.connection,
     {
       table: episodes,
       scope: { playlistId },
       rowOf: (episode: (typeof list)[number]) => episode,
-      idColumn: 'providerEpisodeId',
-      nameColumn: 'title',
-      streamOf: ({ streamUrl = '' }) => streamUrl,
+      traitsOf: episodeTraits,
+      isUsed: wasBegun('episode'),
     },
     list,
   )
-  db.watchProgress.followProviderIds(playlistId, 'episode')
+  db.watchProgress.followRows(playlistId, 'episode', back)
 }
 
 /** The episodes of one series. Those that were begun are found again by the provider's id, whatever they are called. */
@@ -170,16 +200,16 @@ export async function replaceSeriesEpisodes(
   scope: Pick<NewEpisode, 'playlistId' | 'seriesId'>,
   list: readonly Omit<NewEpisode, 'playlistId'>[],
 ) {
-  await replaceRows(
+  const { back } = await replaceRows(
     db.connection,
     {
       table: episodes,
       scope,
       rowOf: (episode: (typeof list)[number]) => episode,
-      idColumn: 'providerEpisodeId',
-      nameColumn: 'providerEpisodeId',
+      traitsOf: episodeTraits,
+      isUsed: wasBegun('episode'),
     },
     list,
   )
-  db.watchProgress.followProviderIds(scope.playlistId, 'episode')
+  db.watchProgress.followRows(scope.playlistId, 'episode', back)
 }

@@ -42,13 +42,13 @@ test('a film gets its details, and is asked for once', async () => {
 
 test('an episode that was begun before the answer came keeps its row', async () => {
   const { series, episodes } = runtime.database
-  await series.insertSeries([{ playlistId, providerSeriesId: '1', name: 'Show' }])
+  await series.insertSeries([{ playlistId, providerSeriesId: '1', name: 'Le château de Noël' }])
   await enrichSeries(runtime, 1)
   const before = await runtime.database.episodes.findEpisodeById(2)
   await runtime.database.transaction((db) => {
     db.connection.run("UPDATE series SET enriched_at = NULL, plot = 'old'")
     db.connection.run("UPDATE episodes SET title = 'Another', stream_url = '' WHERE id = 2")
-    db.connection.run("UPDATE episodes SET provider_episode_id = 'gone' WHERE id = 1")
+    db.connection.run('UPDATE episodes SET season_number = 9 WHERE id = 1')
   })
   await enrichSeries(runtime, 1)
   expect(await episodes.findEpisodeById(2)).toEqual(before)

@@ -9,7 +9,7 @@ import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { lockedCategoryIds, unsuitableCategoryIds } from '../../library/application/category_exclusion.ts'
-import { parseChannelNameTags } from '../../library/application/channel_name_tags.ts'
+import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
 import { selectedPlaylistChannels, visibleLiveChannels } from '../../library/application/channel_lists.ts'
 import { channelHttpHeaders, resolveChannelPlayback } from '../../library/application/channel_playback.ts'
 

@@ -2,7 +2,7 @@ import { isPlayableStreamAddress } from '../../../core/network/allowed_addresses
 import type { ChannelProgramme } from '../../../database/epg_dao.ts'
 import type { Channel, Episode, Movie, Playlist, Series, WatchProgress } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
-import { parseChannelNameTags } from '../../library/application/channel_name_tags.ts'
+import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
 import { archiveStepMs, buildCatchupUrl, CatchupUrlError } from '../data/catchup_address.ts'
 

@@ -1,7 +1,7 @@
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { ListedTitle } from '../../../database/title_dao.ts'
 import { isNewTitle } from '../../../ui/controls/poster_tile.tsx'
-import { parseChannelNameTags } from '../../library/application/channel_name_tags.ts'
+import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
 import type { BrowseSection } from '../application/browse_section.ts'
 import { formatRatingText } from './rating_text.ts'
 

@@ -1,4 +1,4 @@
-import { stripDecorations } from '../../../core/text/title.ts'
+import { stripDecorations } from './title.ts'
 
 export interface ChannelNameTags {
   displayName: string

@@ -1,0 +1,41 @@
+import type { Connection, SqlValue } from './connection.ts'
+
+/**
+ * For many writes in one transaction. With SQLite's usual 2 MB every other page of the indexes would be written and read
+ * again: that takes up to twice as long.
+ */
+export async function withLargeCache<T>(db: Connection, work: () => Promise<T> | T): Promise<T> {
+  const [[cacheSize]] = db.values('PRAGMA cache_size') as [[number]]
+  db.exec(`PRAGMA cache_size = -${Math.trunc(db.largeCacheBytes / 1024)}`)
+  try {
+    return await work()
+  } finally {
+    db.exec(`PRAGMA cache_size = ${cacheSize}`)
+  }
+}
+
+/** Columns of numbers, each as one list: for hundreds of thousands of rows a quarter of the time that rows take. */
+export function listNumbers(
+  db: Connection,
+  columns: readonly string[],
+  rest: string,
+  values: readonly SqlValue[],
+): number[][] {
+  const lists = columns.map((column) => `json_group_array(${column})`)
+  const [row] = db.values(`SELECT ${lists.join()} FROM (SELECT ${columns.join()} ${rest})`, values)
+  return (row as string[]).map((list) => JSON.parse(list) as number[])
+}
+
+/** Lets the thread answer what has come in meanwhile. */
+export function yieldToEventLoop(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve))
+}
+
+const groupSize = 5000
+
+export async function inGroups<V>(values: readonly V[], work: (group: V[]) => void) {
+  for (let start = 0; start < values.length; start += groupSize) {
+    work(values.slice(start, start + groupSize))
+    await yieldToEventLoop()
+  }
+}

@@ -1,0 +1,83 @@
+import { parseChannelNameTags } from '../core/text/channel_name_tags.ts'
+import { foldForSearch } from '../core/text/fold.ts'
+import { cleanTitle } from '../core/text/title.ts'
+
+interface Named {
+  readonly name: string
+}
+
+/**
+ * Names without the words that a provider has put before or behind all of them, or has taken away there: "FR: UK: News"
+ * was "UK: News", while "FR: News" may stand beside it.
+ */
+export class Naming {
+  #added = ''
+  #dropped = ''
+
+  /** `names` are all of the new list, the others those that look for each other. */
+  constructor(names: readonly string[], olds: readonly Named[], entries: readonly Named[]) {
+    const added = commonAffixes(names)
+    // A few that are alike may have gone from any list.
+    const areMany = olds.length >= Math.min(20, names.length / 2)
+    const dropped = areMany ? commonAffixes(olds.map(({ name }) => name)) : []
+    if (added.length + dropped.length === 0) return
+    const countFound = () => {
+      const found = new Set(entries.map(this.ofEntry))
+      return someOf(olds).filter((old) => found.has(this.ofRow(old))).length
+    }
+    let [best, most] = [['', ''], countFound()]
+    for (const affixes of [...added.map((affix) => [affix, '']), ...dropped.map((affix) => ['', affix])]) {
+      ;[this.#added, this.#dropped] = affixes as [string, string]
+      const count = countFound()
+      if (count > most) [best, most] = [affixes, count]
+    }
+    ;[this.#added, this.#dropped] = best as [string, string]
+  }
+
+  readonly ofEntry = ({ name }: Named): string => withoutAffix(wordsIn(name), this.#added)
+  readonly ofRow = ({ name }: Named): string => withoutAffix(wordsIn(name), this.#dropped)
+}
+
+/** The words with which nearly all names begin or end, if there are any. */
+function commonAffixes(names: readonly string[]): string[] {
+  const some = someOf(names).map(wordsIn)
+  if (some.length < 3) return []
+  return [/^\S+ /, /^\S+ \S+ /, /^\S+ \S+ \S+ /, / \S+$/].flatMap((pattern) => {
+    const counts = Map.groupBy(some, (words) => pattern.exec(words)?.[0] ?? '')
+    const affix = counts.keys().find((key) => counts.get(key)!.length > some.length * 0.8)
+    // "Sport HD" isn't "Sport SD", even if all of them were.
+    return affix && cleanTitle(`x ${affix}`).tags.length === 0 ? affix : []
+  })
+}
+
+/** A few hundred from all over a list tell enough of it. */
+function someOf<T>(list: readonly T[]): readonly T[] {
+  const step = Math.ceil(list.length / 300)
+  return list.filter((_, i) => i % step === 0)
+}
+
+function withoutAffix(words: string, affix: string): string {
+  if (affix === '') return words
+  if (words.startsWith(affix)) return words.slice(affix.length)
+  return words.endsWith(affix) ? words.slice(0, -affix.length) : words
+}
+
+/** Without what providers put around it. Qualities stay: "Sport HD" isn't "Sport FHD". */
+export function bareNameOf({ name }: Named): string {
+  const { displayName, quality, year } = parseChannelNameTags(name)
+  return [wordsIn(cleanTitle(displayName).title), year, ...new Set([quality, ...cleanTitle(name).tags])].join(' ')
+}
+
+/** "Boxing 3: A – B" and "Boxing 3: C – D", but no film of another year. */
+export function areAlike(one: Named, other: Named): boolean {
+  const [a, b] = [parseChannelNameTags(one.name), parseChannelNameTags(other.name)]
+  if (a.year && b.year && a.year !== b.year) return false
+  const [words, others] = [wordsIn(a.displayName), wordsIn(b.displayName)]
+  const start = /^\D+\d+/.exec(words)?.[0]
+  return words === others || (start !== undefined && start === /^\D+\d+/.exec(others)?.[0])
+}
+
+const wordsIn = (text: string) =>
+  foldForSearch(text)
+    .replace(/[^\p{L}\p{M}\p{N}+]+/gu, ' ')
+    .trim()

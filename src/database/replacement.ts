@@ -1,0 +1,36 @@
+import type { Traits } from './recognition.ts'
+import type { NewRow, RowOf, Table } from './table.ts'
+
+/** How the entries of a provider's new list become rows, and are known again among the old ones. */
+export interface Replacement<T extends Table, Entry> {
+  table: T
+  /** The list replaces all rows with these values, and its own rows get them. */
+  scope: Partial<RowOf<T>> & { playlistId: number }
+  /** Called again whenever the row is needed: a list of rows would take more memory than the entries. */
+  rowOf: (entry: Entry, index: number) => Omit<NewRow<T>, 'playlistId' | 'kind'>
+  traitsOf: (row: Partial<RowOf<T>>) => Traits
+  /** Whose values tell the rows apart, as a rule. */
+  nameColumn?: 'name' | 'title'
+  /** What the user decides about a row: it stays, whatever the new list says. */
+  marks?: readonly (keyof RowOf<T>)[]
+  /** The mark that no two rows may share. */
+  uniqueMark?: keyof RowOf<T>
+  /** Rows that come back keep their place in the user's order, too. */
+  keepsOrder?: boolean
+  /** SQL for rows without a mark that something of the user's belongs to. */
+  isUsed?: string
+  /** Runs once the new rows are there, and those that don't come back not yet gone: it gets their ids. */
+  beforeDeletes?: (gone: readonly number[]) => Promise<void>
+}
+
+export type Row = Record<string, unknown>
+export type AnyReplacement = Omit<
+  Replacement<Table, unknown>,
+  'rowOf' | 'traitsOf' | 'scope' | 'marks' | 'uniqueMark'
+> & {
+  rowOf: (entry: unknown, place: number) => Row
+  traitsOf: (row: Row) => Traits
+  scope: Row & { playlistId: number }
+  marks?: readonly string[]
+  uniqueMark?: string
+}

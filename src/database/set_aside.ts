@@ -1,0 +1,112 @@
+/**
+ * What the user did to a row that the provider's list lacks. It counts nowhere, and comes back with the row: a list may
+ * lack half of everything for a day.
+ */
+import { listNumbers } from './bulk_work.ts'
+import type { Connection } from './connection.ts'
+import { firstFrom } from './recognition.ts'
+import type { Row } from './replacement.ts'
+import { insertRows } from './row_writes.ts'
+import { episodes, setAsideRows, type EpisodeRow } from './schema.ts'
+import { decodeColumn, pick, type Table } from './table.ts'
+
+/** So long, at least. */
+export const setAsideMs = 90 * 24 * 60 * 60 * 1000
+
+export interface SetAsideRow {
+  row: Row
+  /** Rows with a higher id came after it had gone: one of them may be its own successor. */
+  newestId: number
+  hadNamesakes: boolean
+  /** Since then, the provider has given his streams other numbers. */
+  isRenumbered: boolean
+  since: Date
+}
+
+/** Keeps those of the rows that fulfil the condition. Call it while all others of the old list are still there. */
+export function setAside(db: Connection, table: Table, ids: readonly number[], condition: string, nameColumn?: string) {
+  const fields = Object.entries(table.columns).map(([key, { name }]) => `'${key}', "${name}"`)
+  const newest = `SELECT max(id) FROM ${table.name}`
+  const namesakes = nameColumn
+    ? `SELECT 1 FROM ${table.name} o WHERE o.playlist_id = t.playlist_id AND o.${nameColumn} = t.${nameColumn} AND o.id <> t.id`
+    : 'SELECT 1 WHERE 0'
+  db.run(
+    `INSERT OR REPLACE INTO set_aside_rows (table_name, row_id, playlist_id, fields, newest_id, had_namesakes, since)
+     SELECT '${table.name}', id, playlist_id, json_object(${fields.join()}), (${newest}), EXISTS (${namesakes}), ?
+     FROM ${table.name} t WHERE id IN (SELECT value FROM json_each(?)) AND (${condition})`,
+    [new Date(), ids],
+  )
+}
+
+/** Those that belong there, the last to go first. */
+export function listSetAside(db: Connection, table: Table, scope: Row): SetAsideRow[] {
+  const shape = pick(setAsideRows, 'fields', 'newestId', 'hadNamesakes', 'isRenumbered', 'since')
+  const where = 'FROM set_aside_rows WHERE table_name = ? AND playlist_id = ? ORDER BY since DESC, row_id'
+  const rows = db.select(shape, where, [table.name, scope['playlistId']]).all()
+  return rows
+    .map(({ fields, ...more }) => {
+      const values = JSON.parse(fields) as Row
+      const row = Object.entries(table.columns).map(([key, { kind }]) => [key, decodeColumn(kind, values[key] ?? null)])
+      return { row: Object.fromEntries(row) as Row, ...more }
+    })
+    .filter(({ row }) => Object.entries(scope).every(([key, value]) => row[key] === value))
+}
+
+export function noteRenumbering(db: Connection, table: Table, rows: readonly SetAsideRow[]) {
+  for (const row of rows) row.isRenumbered = true
+  db.run(
+    'UPDATE set_aside_rows SET is_renumbered = 1 WHERE table_name = ? AND row_id IN (SELECT value FROM json_each(?))',
+    [table.name, rows.map(({ row }) => row['id'])],
+  )
+}
+
+/** For rows that are back, or have waited long enough. */
+export function forgetSetAside(db: Connection, table: Table, playlistId: number, backIds: readonly number[]) {
+  db.run(
+    `DELETE FROM set_aside_rows WHERE table_name = ? AND playlist_id = ?
+       AND (since < ? OR row_id IN (SELECT value FROM json_each(?)))`,
+    [table.name, playlistId, new Date(Date.now() - setAsideMs), backIds],
+  )
+}
+
+/** For series that go: the episodes that were begun. */
+export function setEpisodesAside(db: Connection, seriesIds: readonly number[]) {
+  const ids = db.values('SELECT id FROM episodes WHERE series_id IN (SELECT value FROM json_each(?))', [seriesIds])
+  const wereBegun = "id IN (SELECT content_id FROM watch_progress WHERE kind = 'episode')"
+  setAside(db, episodes, ids.flat() as number[], wereBegun)
+}
+
+/** For series that are back, by the rows that stand for them now. */
+export function returnEpisodes(db: Connection, playlistId: number, series: ReadonlyMap<number, number>) {
+  if (series.size === 0) return
+  const rows = listSetAside(db, episodes, { playlistId })
+    .map(({ row }) => ({ ...(row as EpisodeRow), seriesId: series.get(row['seriesId'] as number) ?? 0 }))
+    .filter(({ seriesId }) => seriesId > 0)
+  insertRows(db, episodes, rows)
+  forgetSetAside(
+    db,
+    episodes,
+    playlistId,
+    rows.map(({ id }) => id),
+  )
+}
+
+/** Those rows that the user has put elsewhere: without them, the others stand in the order in which they came. */
+export function findMovedRows(db: Connection, table: Table, playlistId: number): (id: number) => boolean {
+  const listed = `FROM ${table.name} WHERE playlist_id = ? ORDER BY id`
+  const [ids, order] = listNumbers(db, ['id', 'sort_order'], listed, [playlistId]) as [number[], number[]]
+  // The longest ascending run. For each length, `ends` has the row with the lowest place at which one can end.
+  const ends: number[] = []
+  const places: number[] = []
+  const previous = new Int32Array(ids.length)
+  for (let i = 0; i < ids.length; i++) {
+    const place = order[i]!
+    const length = place >= (places.at(-1) ?? 0) ? places.length : firstFrom(places, place + 1)
+    previous[i] = ends[length - 1] ?? -1
+    ends[length] = i
+    places[length] = place
+  }
+  const unmoved = new Set<number>()
+  for (let i = ends.at(-1) ?? -1; i >= 0; i = previous[i]!) unmoved.add(ids[i]!)
+  return (id) => !unmoved.has(id)
+}

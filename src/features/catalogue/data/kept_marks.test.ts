@@ -1,0 +1,210 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { playlistFromRow, type PlaylistKind } from '../../../database/records.ts'
+import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { accountAnswers, addressOf, changes, m3uOf, providerList, type ProviderList } from './fixture_lists.ts'
+import type { ImportRuntime } from './import_contract.ts'
+import { importM3u } from './m3u_import.ts'
+import { enrichSeries } from './title_details.ts'
+import { importXtreamLive, importXtreamMovies, importXtreamSeries } from './xtream_import.ts'
+
+let runtime: ImportRuntime
+let close: () => Promise<void>
+/** What the provider has now. */
+let list: ProviderList
+
+beforeEach(async () => {
+  configureLogger({ print: () => {} })
+  const fixture = await fixtureRuntime()
+  close = () => fixture[Symbol.asyncDispose]()
+  runtime = {
+    ...fixture,
+    http: async ({ url }) => {
+      const { searchParams } = new URL(url)
+      const answer = accountAnswers(list, searchParams.get('action') ?? '', Number(searchParams.get('series_id')))
+      const text = url.endsWith('/list') ? m3uOf(list) : JSON.stringify(answer)
+      return { status: 200, headers: {}, url, body: new Blob([text]).stream() }
+    },
+  }
+})
+afterEach(() => close())
+
+const query = (sql: string) => runtime.database.transaction(({ connection }) => connection.values(sql))
+const write = (sql: string) => runtime.database.transaction(({ connection }) => connection.exec(sql))
+
+/** With the first list. */
+async function addPlaylist(kind: PlaylistKind, from: ProviderList) {
+  const now = new Date()
+  const login = { host: 'http://host', username: 'me', m3uUrl: 'http://host/list' }
+  const playlist = { ...login, name: 'TV', kind, userAgent: '', createdAt: now, updatedAt: now }
+  await runtime.database.playlists.insertPlaylist(playlist)
+  list = from
+  await refresh(kind)
+}
+
+async function refresh(kind: PlaylistKind) {
+  const { playlists } = runtime.database
+  await playlists.updatePlaylist(1, { password: list.password })
+  const playlist = playlistFromRow((await playlists.findPlaylistRow(1))!)
+  if (kind === 'm3u_url') return importM3u(runtime, playlist)
+  await importXtreamLive(runtime, playlist)
+  await importXtreamMovies(runtime, playlist)
+  await importXtreamSeries(runtime, playlist)
+  // Their episodes come with their pages.
+  for (const [id] of await query('SELECT id FROM series')) await enrichSeries(runtime, id as number)
+}
+
+/** What the user did, each with the key of the entry where it stands now. */
+async function listMarks(): Promise<string[]> {
+  const keys = new Map<unknown, string>()
+  for (const kind of ['channels', 'movies'] as const) {
+    for (const { id, key, group } of list[kind]) keys.set(group + addressOf(list, kind, id), key)
+  }
+  for (const { name, key, episodes } of list.series) {
+    keys.set(name, key)
+    for (const { id, key } of episodes) keys.set(addressOf(list, 'series', id), key)
+  }
+  const marks = await query(`
+    WITH c AS (SELECT g.name || stream_url AS place, c.* FROM channels c JOIN categories g ON g.id = category_id),
+      m AS (SELECT g.name || stream_url AS place, m.* FROM movies m JOIN categories g ON g.id = category_id)
+    SELECT place, custom_name || custom_number || is_hidden || is_favorite || sort_order || custom_headers
+      FROM c WHERE custom_name || is_hidden || is_favorite || custom_number <> '' UNION ALL
+    SELECT place, 'favourite' FROM m WHERE is_favorite UNION ALL
+    SELECT place, position_ms FROM m JOIN watch_progress ON kind = 'movie' AND content_id = m.id UNION ALL
+    SELECT stream_url, position_ms FROM episodes e JOIN watch_progress ON kind = 'episode' AND content_id = e.id UNION ALL
+    SELECT name, 'favourite' FROM series WHERE is_favorite UNION ALL
+    SELECT place, 'recording ' || r.id FROM recordings r JOIN c ON c.id = channel_id
+      WHERE source_key IN (stream_url, xtream_stream_id)`)
+  return marks.map(([place, mark]) => `${keys.get(place)} ${String(mark)}`).sort()
+}
+
+const useMuch = `
+  UPDATE channels SET custom_name = 'Mine ' || id, custom_number = id, is_hidden = id % 2, is_favorite = id % 3 = 0,
+    sort_order = (id * 7) % 90, custom_headers = '{"Referer":"x"}' WHERE id % 4 < 2;
+  UPDATE movies SET is_favorite = 1 WHERE id % 5 = 0;
+  UPDATE series SET is_favorite = 1 WHERE id % 3 = 0;
+  INSERT OR IGNORE INTO watch_progress (playlist_id, kind, content_id, provider_id, position_ms, duration_ms, last_watched_at)
+    SELECT 1, 'movie', id, provider_stream_id, id, 9999, 1 FROM movies WHERE id % 3 > 0 UNION ALL
+    SELECT 1, 'episode', id, provider_episode_id, id, 9999, 1 FROM episodes WHERE id % 7 = 0;
+  INSERT INTO recordings (playlist_id, channel_id, channel_name_at_record_time, scheduled_start_at, scheduled_end_at,
+      source_kind, source_key)
+    SELECT 1, c.id, '', 1, 2, iif(kind = 'xtream', 'xtream', 'm3u'), iif(kind = 'xtream', xtream_stream_id, stream_url)
+    FROM channels c JOIN playlists p ON p.id = playlist_id WHERE c.id % 10 = 0`
+
+const sameInAllCategories = (marks: readonly string[]) => marks.map((mark) => mark.replace("'", '')).sort()
+
+const names = Object.keys(changes) as (keyof typeof changes)[]
+const first = providerList(160, 30, 5)
+
+for (const kind of ['m3u_url', 'xtream'] as const) {
+  test(`any two changes of a provider lose nothing and mix up nothing (${kind})`, async () => {
+    for (const [i, one] of names.entries()) {
+      for (const other of names.slice(i)) {
+        await addPlaylist(kind, first)
+        await write(useMuch)
+        const marks = await listMarks()
+        for (const next of [changes[other](changes[one](first)), first]) {
+          list = next
+          await refresh(kind)
+          const keys = new Set([...list.channels, ...list.movies, ...list.series].map(({ key }) => key))
+          for (const { episodes } of list.series) for (const { key } of episodes) keys.add(key)
+          const told = marks.filter((mark) => keys.has(mark.split(' ')[0]!))
+          const when = `${one}, ${other}${list === first ? ', then all as before' : ''}`
+          expect(sameInAllCategories(await listMarks()), when).toEqual(sameInAllCategories(told))
+        }
+        await write(`DELETE FROM playlists; DELETE FROM sqlite_sequence`)
+      }
+    }
+  })
+}
+
+/** The first two channels are missing once. */
+async function missTwo(meanwhile: () => Promise<unknown>) {
+  const whole = providerList(40, 3, 1)
+  await addPlaylist('m3u_url', whole)
+  await write("UPDATE channels SET custom_number = id, is_favorite = 1, custom_name = 'Mine' WHERE id < 3")
+  list = { ...whole, channels: whole.channels.slice(2) }
+  await refresh('m3u_url')
+  expect(await query('SELECT count(*) FROM channels WHERE is_favorite')).toEqual([[0]])
+  await meanwhile()
+  await refresh('m3u_url')
+  list = whole
+  await refresh('m3u_url')
+  return query('SELECT custom_number, is_favorite, custom_name FROM channels ORDER BY sort_order, id LIMIT 2')
+}
+
+test.each([
+  ['nothing happens', () => Promise.resolve(), [1, 1, 'Mine'], [2, 1, 'Mine']],
+  [
+    'another channel gets the number',
+    () => write('UPDATE channels SET custom_number = 1 WHERE id = 9'),
+    [null, 1, 'Mine'],
+    [2, 1, 'Mine'],
+  ],
+  ['the user starts anew', () => runtime.database.channels.resetCustomisation(1), [null, 0, null], [null, 0, null]],
+  [
+    '90 days go by',
+    () => write('UPDATE set_aside_rows SET since = since - 90 * 86400 - 9'),
+    [null, 0, null],
+    [null, 0, null],
+  ],
+])('channels are missing, and meanwhile %s', async (_, meanwhile, ...expected) => {
+  expect(await missTwo(meanwhile)).toEqual(expected)
+})
+
+test('what the user did to a channel that he took for a new one wins', async () => {
+  const whole = providerList(40, 3, 1)
+  await addPlaylist('xtream', whole)
+  await write("UPDATE channels SET is_favorite = 1, custom_name = 'First', custom_number = 5 WHERE id = 9")
+  const { name } = whole.channels[8]!
+  const callIt = async (newName: string) => {
+    const changed = { name: newName, id: 7, guideId: 'other', group: 'Elsewhere' }
+    list = { ...whole, channels: whole.channels.map((channel, i) => (i === 8 ? { ...channel, ...changed } : channel)) }
+    await refresh('xtream')
+  }
+  await callIt('Nobody knows me')
+  await write("UPDATE channels SET custom_name = 'Second' WHERE name = 'Nobody knows me'")
+  await callIt(name)
+  const marks = await query(`SELECT custom_name, custom_number, is_favorite FROM channels WHERE name = '${name}'`)
+  expect(marks).toEqual([['Second', 5, 1]])
+})
+
+test('a film begins at its own beginning, though another had its number', async () => {
+  await addPlaylist('xtream', first)
+  await write(`UPDATE movies SET is_favorite = 1 WHERE id = 2;
+    INSERT INTO watch_progress SELECT 1, 'movie', id, provider_stream_id, 50, 99, 1 FROM movies WHERE id = 2`)
+  const movies = first.movies.map((film, i) => (i === 1 ? { ...film, key: 'new', name: 'Another one (1999)' } : film))
+  list = { ...first, movies }
+  await refresh('xtream')
+  expect(await listMarks()).toEqual([])
+})
+
+test('an M3U series with a new name is the old one if its episodes are', async () => {
+  await addPlaylist('m3u_url', first)
+  await write(useMuch)
+  const marks = await listMarks()
+  list = { ...first, series: first.series.map((one, i) => ({ ...one, name: `Renamed ${i}` })) }
+  await refresh('m3u_url')
+  expect(await listMarks()).toEqual(marks)
+})
+
+test('hidden categories stay hidden under other names', async () => {
+  await addPlaylist('m3u_url', first)
+  await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
+  const listHidden = async () => (await query('SELECT name FROM categories WHERE is_hidden ORDER BY name')).flat()
+  const hidden = await listHidden()
+  list = changes.groups(first)
+  await refresh('m3u_url')
+  expect((await listHidden()).map((name) => [...(name as string)].reverse().join('')).sort()).toEqual(hidden)
+})
+
+test('in an account that is numbered anew, the user goes on with the same episode', async () => {
+  await addPlaylist('xtream', first)
+  await write(`INSERT INTO watch_progress
+    SELECT 1, 'episode', id, provider_episode_id, 50, 99, 1 FROM episodes WHERE id = 15`)
+  const marks = await listMarks()
+  list = changes.ids(first)
+  // No page of a series has been opened since.
+  await importXtreamSeries(runtime, playlistFromRow((await runtime.database.playlists.findPlaylistRow(1))!))
+  expect(await listMarks()).toEqual(marks)
+})
