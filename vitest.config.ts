@@ -8,6 +8,7 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
+    setupFiles: ['tools/patient_waits.ts'],
     // What passes then is named in the last lines of `npm test`: its cause is found before anything new is begun.
     retry: 1,
     // Many tests start a Chromium, which brings processes of its own.

@@ -1,19 +1,20 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { PreferencesService } from '../core/settings/preferences.ts'
+import { prepareTests } from '../host/prepare_tests.ts'
 import { TestProgram } from '../host/test_program.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true })
+  return () => program.close()
 })
 afterEach(async () => {
   vi.restoreAllMocks()
   await program.closePages()
 })
-afterAll(() => program.close())
 
 const hasFocus = (page: Page) => page.locator('[data-focused]').waitFor()
 const location = (page: Page) => new URL(page.url()).pathname

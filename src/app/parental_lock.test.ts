@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { seedChannels, seedGuide, seedTitles } from '../../tools/seed.ts'
 import type { PreferencesService } from '../core/settings/preferences.ts'
+import { prepareTests } from '../host/prepare_tests.ts'
 import { TestProgram } from '../host/test_program.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 
@@ -9,7 +10,7 @@ import { openConnection } from '../platform/node/open_database.ts'
 // called "Secret", logos and posters too, and stands in adult categories. All of it is favourite, watched and archived.
 let program: TestProgram
 let playlistId = 0
-beforeAll(async () => {
+prepareTests(async () => {
   const failures = ['Cartoon 1', 'Secret 2'].map((cname, i) => ({ ts: '2026-03-07', cid: i + 1, cname, msg: 'gone' }))
   program = await TestProgram.start({
     onboarding_completed_v1: true,
@@ -35,8 +36,8 @@ beforeAll(async () => {
         source_kind, source_key, category_metadata_known)
       SELECT playlist_id, name, iif(id % 3, 'completed', 'pending'), 4e9, 4e9, 'm3u', stream_url, 1 FROM channels`)
   connection.close()
+  return () => program.close()
 })
-afterAll(() => program?.close())
 
 const lock = (isOn: boolean) =>
   (program.host.services.preferences as PreferencesService).write('parental.lock_enabled_v1', isOn)

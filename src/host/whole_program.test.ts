@@ -1,18 +1,19 @@
 import { join } from 'node:path'
 import type { Route } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { AccessObjects } from '../database/access_objects.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 import type { TableChangesService } from '../platform/contracts.ts'
 import { serveForTest } from '../platform/node/fixture_server.ts'
+import { prepareTests } from './prepare_tests.ts'
 import { TestProgram, testKey } from './test_program.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start()
+  return () => program.close()
 })
 afterEach(() => program.closePages())
-afterAll(() => program.close())
 
 const openPage = (options?: Parameters<TestProgram['open']>[1]) => program.open('/live', options)
 

@@ -1,12 +1,13 @@
 import type { Page } from 'playwright-core'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { seedGuide } from '../../../../tools/seed.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const [[playlistId]] = connection.values('SELECT max(id) FROM playlists') as [[number]]
@@ -34,9 +35,9 @@ beforeAll(async () => {
   ])
   connection.run('UPDATE epg_programs SET description = ?', ['A keeper finds a letter. '.repeat(200)])
   connection.close()
+  return () => program.close()
 })
 afterEach(() => program.closePages())
-afterAll(() => program.close())
 
 const focused = (page: Page) => page.locator('[data-focused]')
 /** The focused programme's number in its channel's day: "News 3.57" is the 57th. */

@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AccessObjects } from '../../../database/access_objects.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 import { writeSourceError } from '../application/source_errors.ts'
@@ -11,7 +12,7 @@ import { EpgFetchException } from '../data/epg_exceptions.ts'
 vi.setConfig({ testTimeout: 60_000 })
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start()
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const { playlists, epgSources } = new AccessObjects(connection)
@@ -22,9 +23,9 @@ beforeAll(async () => {
   const failed = epgSources.addSource(id, 'http://three/guide')
   epgSources.markRefreshed(failed, writeSourceError(new EpgFetchException('refused', { status: 503 })))
   connection.close()
-}, 180_000)
+  return () => program.close()
+})
 afterEach(() => program.closePages())
-afterAll(() => program.close())
 
 async function openSheet(page: Page) {
   await page.getByText('Mine').click()

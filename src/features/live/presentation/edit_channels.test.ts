@@ -1,18 +1,19 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
 let connection: Awaited<ReturnType<typeof openConnection>>
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
   connection = await openConnection(`${program.home}/documents/qorvane.sqlite`, 'write')
   connection.run('UPDATE channels SET is_hidden = 1 WHERE id = 4')
-}, 180_000)
-afterAll(async () => {
-  connection?.close()
-  await program?.close()
+  return async () => {
+    connection.close()
+    await program.close()
+  }
 })
 
 const press = async (page: Page, ...keys: string[]) => {

@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import type { PreferencesService } from '../../../core/settings/preferences.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
@@ -12,21 +13,21 @@ vi.setConfig({ testTimeout: 180_000 })
 let program: TestProgram
 let provider: SampleProvider
 let connection: Awaited<ReturnType<typeof openConnection>>
-beforeAll(async () => {
+prepareTests(async () => {
   ;[program, provider] = await Promise.all([TestProgram.start({ onboarding_completed_v1: true }), startProvider()])
   connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
-}, 180_000)
+  return async () => {
+    connection.close()
+    await program.close()
+    await provider.close()
+  }
+})
 beforeEach(async () => {
   connection.run('UPDATE channels SET last_watched_at = NULL')
   await (program.host.services.preferences as PreferencesService).remove('liveTv.selectedCategory.1')
 })
 afterEach(() => program.closePages())
-afterAll(async () => {
-  connection.close()
-  await program.close()
-  await provider.close()
-})
 
 async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)

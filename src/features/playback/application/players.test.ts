@@ -1,9 +1,10 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ProgramPlayers } from '../../../../tools/player/engines.ts'
 import { openPlayerPage } from '../../../../tools/player/page.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import type { Channel, Movie, Playlist } from '../../../database/records.ts'
 import type { PlayerState } from './player_state.ts'
 
@@ -17,7 +18,7 @@ declare const content: { playlist: Playlist; channel: Channel; movie: Movie }
 let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
 
-beforeAll(async () => {
+prepareTests(async () => {
   program = await openPlayerPage()
   page = program.page
   await page.evaluate(async (provider) => {
@@ -44,8 +45,8 @@ beforeAll(async () => {
     const content = { playlist, channel: await channels.findById(1), movie: await movies.findMovieById(1) }
     Object.assign(globalThis, { players, phases, content })
   }, program.provider.address)
+  return () => program.close()
 })
-afterAll(() => program.close())
 
 const state = () => page.evaluate(() => players.player.state as PlayerState)
 const phase = async () => (await state()).phase

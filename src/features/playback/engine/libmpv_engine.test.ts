@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { isLibmpvMissing } from '../../../host/mpv/fixture_players.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
 import { openPlayerPage } from '../../../../tools/player/page.ts'
 import type { EngineOptions } from './create_engine.ts'
@@ -14,7 +15,7 @@ let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
 
 describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () => {
-  beforeAll(async () => {
+  prepareTests(async () => {
     program = await openPlayerPage()
     page = program.page
     await page.evaluate(async () => {
@@ -22,8 +23,8 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
       engine.engine.showIn(document.body)
       Object.assign(globalThis, { main: engine })
     })
+    return () => program.close()
   })
-  afterAll(() => program.close())
 
   const open = (path: string) =>
     page.evaluate((address) => main.open(address, { Referer: 'http://tv.test/' }), program.provider.address + path)

@@ -8,7 +8,8 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import type { EngineOptions } from './create_engine.ts'
 import type { EngineError, EngineProfile, ErrorKind, PlaybackStats } from '../player_engine.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
@@ -30,7 +31,7 @@ let page: Page
 /** An error that nobody catches ends the program's interface. */
 const uncaught: Error[] = []
 
-beforeAll(async () => {
+prepareTests(async () => {
   program = await openPlayerPage()
   page = program.page
   page.on('pageerror', (error) => uncaught.push(error))
@@ -40,8 +41,8 @@ beforeAll(async () => {
     engine.engine.showIn(document.body)
     Object.assign(globalThis, { main: engine })
   })
+  return () => program.close()
 })
-afterAll(() => program.close())
 afterEach(() => {
   program.provider.faults.clear()
   if (uncaught.length > 0) throw uncaught.splice(0)[0]

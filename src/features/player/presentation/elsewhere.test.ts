@@ -2,11 +2,12 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { startReceiver, type SampleReceiver } from '../../../../tools/receiver/receiver.ts'
 import type { PreferencesService } from '../../../core/settings/preferences.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
@@ -18,7 +19,7 @@ const room = `Room ${process.pid}`
 /** First in PATH. */
 let programs: string
 
-beforeAll(async () => {
+prepareTests(async () => {
   const settings = {
     onboarding_completed_v1: true,
     'liveTv.selectedCategory.1': '1',
@@ -42,12 +43,12 @@ beforeAll(async () => {
   connection.close()
   // The whole way works with accounts for one connection, whose providers notice late that it has ended.
   provider.faults.set('lateEnd')
+  return async () => {
+    vi.unstubAllEnvs()
+    await Promise.all([program.close(), provider.close(), receiver.close(), rm(programs, { recursive: true })])
+  }
 })
 afterEach(() => program.closePages())
-afterAll(async () => {
-  vi.unstubAllEnvs()
-  await Promise.all([program.close(), provider.close(), receiver.close(), rm(programs, { recursive: true })])
-})
 
 const focused = (page: Page) => page.locator('[data-focused]').last().ariaSnapshot()
 const isPlaying = (page: Page) => page.evaluate(() => document.querySelector('video')?.paused === false)

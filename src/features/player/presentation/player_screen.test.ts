@@ -1,14 +1,15 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
 let provider: SampleProvider
-beforeAll(async () => {
+prepareTests(async () => {
   // In News each fourteenth channel is the next.
   const settings = { onboarding_completed_v1: true, 'liveTv.selectedCategory.1': '1' }
   ;[program, provider] = await Promise.all([TestProgram.start(settings), startProvider()])
@@ -22,12 +23,12 @@ beforeAll(async () => {
     { ...film, title: 'Second film', providerStreamId: '2' },
   ])
   connection.close()
+  return async () => {
+    await program.close()
+    await provider.close()
+  }
 })
 afterEach(() => provider.faults.clear())
-afterAll(async () => {
-  await program.close()
-  await provider.close()
-})
 
 test('from the preview to full screen and back the picture never breaks, over one connection', async () => {
   const page = await program.open('/live')

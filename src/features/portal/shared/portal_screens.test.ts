@@ -2,10 +2,11 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import jsQR from 'jsqr'
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startPortal, type RunningPortal } from '../../../../tools/portal/server.ts'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import type { DeviceService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
@@ -16,7 +17,7 @@ vi.setConfig({ testTimeout: 120_000 })
 let provider: SampleProvider
 let portal: RunningPortal
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   provider = await startProvider({ channels: 10, movies: 0, series: 0 })
   portal = await startPortal()
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
@@ -35,13 +36,13 @@ beforeAll(async () => {
   await program.host.close()
   await writeFile(join(program.home, '.env'), `API_BASE_URL=${portal.address}\nPLATFORM_WEB_URL=${site()}\n`)
   await program.startHostAgain()
-}, 180_000)
-afterEach(() => program.closePages())
-afterAll(async () => {
-  await program?.close()
-  await portal?.close()
-  await provider?.close()
+  return async () => {
+    await program.close()
+    await portal.close()
+    await provider.close()
+  }
 })
+afterEach(() => program.closePages())
 
 const site = () => new URL(portal.address).origin
 const device = () => portal.devices.values().next().value!

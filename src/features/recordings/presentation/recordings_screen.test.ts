@@ -1,9 +1,10 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import type { RecordingAlarmsService, TableChangesService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
@@ -13,16 +14,17 @@ vi.setConfig({ testTimeout: 120_000 })
 
 let program: TestProgram
 let provider: SampleProvider
-beforeAll(async () => void (provider = await startProvider()))
-afterAll(() => provider.close())
-// One for each try: the recordings of a failed one would be in the way of the next.
-beforeEach(async () => {
+prepareTests(async () => {
+  provider = await startProvider()
   program = await TestProgram.start({ onboarding_completed_v1: true })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
   connection.close()
-}, 120_000)
-afterEach(() => program.close())
+  return async () => {
+    await program.close()
+    await provider.close()
+  }
+})
 
 const focus = (page: Page, name: string | RegExp) =>
   page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
@@ -106,9 +108,8 @@ test('a recording that can not be cancelled now is told, and the page goes on', 
     ...times,
   })
   connection.exec("CREATE TRIGGER refuse BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT, 'worn out'); END")
-  connection.close()
   const alarms = program.host.services.recordingAlarms as RecordingAlarmsService
-  vi.spyOn(alarms, 'keepHalt').mockRejectedValue(new Error('no room'))
+  const keepHalt = vi.spyOn(alarms, 'keepHalt').mockRejectedValue(new Error('no room'))
   const page = await program.open('/recordings')
   await focus(page, 'Later')
   await page.keyboard.press('Enter')
@@ -116,4 +117,7 @@ test('a recording that can not be cancelled now is told, and the page goes on', 
   await page.keyboard.press('Enter')
   await page.getByText('no room').waitFor()
   await focus(page, 'Later')
+  keepHalt.mockRestore()
+  connection.exec('DROP TRIGGER refuse')
+  connection.close()
 })

@@ -1,12 +1,13 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { focusedText } from '../../../gallery/browser.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  return () => program.close()
 })
-afterAll(() => program?.close())
 
 test('by remote: from the field to a channel, and back to the same result', async () => {
   const page = await program.open('/search')

@@ -1,13 +1,14 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { focusedText } from '../../../gallery/browser.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  return () => program.close()
 })
-afterAll(() => program?.close())
 
 async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)

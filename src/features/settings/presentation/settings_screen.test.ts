@@ -1,16 +1,17 @@
 import { mkdir, readFile, rename, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { seedChannels } from '../../../../tools/seed.ts'
 import type { PreferencesService } from '../../../core/settings/preferences.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
 import { focusedText } from '../../../gallery/browser.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({
     onboarding_completed_v1: true,
     'startup.resumeLastChannel': false,
@@ -32,13 +33,13 @@ beforeAll(async () => {
     [second],
   )
   connection.close()
+  return () => program.close()
 })
 afterEach(async () => {
   await program.closePages()
   const preferences = program.host.services.preferences as PreferencesService
   for (const key of ['i18n.language', 'theme.mode']) await preferences.remove(key)
 })
-afterAll(() => program?.close())
 
 async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)

@@ -1,12 +1,13 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { seedTitles } from '../../../../tools/seed.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   // News 1, Sport 2, Cinema 3 and Kids 4, a hundred films in each.
@@ -15,9 +16,9 @@ beforeAll(async () => {
     "INSERT INTO watch_progress VALUES (1, 'movie', 205, '205', 600000, 6000000, 1), (1, 'movie', 7, '7', 1, 9, 2)",
   )
   connection.close()
+  return () => program.close()
 })
 afterEach(() => program.closePages())
-afterAll(() => program?.close())
 
 /** What has the focus, by its label or text. */
 const focused = (page: Page) =>

@@ -1,15 +1,16 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { seedTitles } from '../../../../tools/seed.ts'
+import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import type { DeviceService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
 let provider: SampleProvider
-beforeAll(async () => {
+prepareTests(async () => {
   provider = await startProvider()
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
@@ -27,12 +28,12 @@ beforeAll(async () => {
     Date.now(),
   ])
   connection.close()
+  return async () => {
+    await program.close()
+    await provider.close()
+  }
 })
 afterEach(() => program.closePages())
-afterAll(async () => {
-  await program?.close()
-  await provider?.close()
-})
 
 /** What has the focus, by its label or text. */
 const focused = (page: Page) =>

@@ -1,13 +1,14 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { prepareTests } from '../../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../../host/test_program.ts'
 import type { DeviceService } from '../../../../platform/contracts.ts'
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({ onboarding_completed_v1: true, 'startup.resumeLastChannel': false })
+  return () => program.close()
 })
-afterAll(() => program?.close())
 
 const focused = (page: Page) => page.locator('[data-focused]').first().getAttribute('aria-label')
 

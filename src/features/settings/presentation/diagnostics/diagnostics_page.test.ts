@@ -1,12 +1,13 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { picture } from '../../../../../tools/provider/picture.ts'
 import { AccessObjects } from '../../../../database/access_objects.ts'
 import type { Connection } from '../../../../database/connection.ts'
 import type { NewPlaylist } from '../../../../database/schema.ts'
 import { focusedText } from '../../../../gallery/browser.ts'
+import { prepareTests } from '../../../../host/prepare_tests.ts'
 import { TestProgram } from '../../../../host/test_program.ts'
 import type { ImagesService } from '../../../../platform/contracts.ts'
 import { serveForTest } from '../../../../platform/node/fixture_server.ts'
@@ -33,16 +34,16 @@ const errors = messages.map((msg, i) => ({ ts: new Date(i * 1000).toISOString(),
 const failedRefresh = JSON.stringify({ totalMs: 5200, success: false, completedAt: new Date().toISOString() })
 
 let program: TestProgram
-beforeAll(async () => {
+prepareTests(async () => {
   program = await TestProgram.start({
     onboarding_completed_v1: true,
     'startup.resumeLastChannel': false,
     'diag.error_log_v1': JSON.stringify(errors),
     'diag.epg_last_refresh_timings_v1': failedRefresh,
   })
+  return () => program.close()
 })
 afterEach(() => program.closePages())
-afterAll(() => program?.close())
 
 async function changeDatabase(change: (connection: Connection) => void) {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
