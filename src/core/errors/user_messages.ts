@@ -288,8 +288,8 @@ const failureTexts = defineTexts({
   },
   epgStatus: {
     en: (status: number) => `EPG download failed (HTTP ${status}).`,
-    fr: (status) => `Échec du téléchargement de l'EPG (HTTP ${status}).`,
-    es: (status) => `Error al descargar el EPG (HTTP ${status}).`,
+    fr: (status) => `Échec du téléchargement du guide (HTTP ${status}).`,
+    es: (status) => `Error al descargar la guía (HTTP ${status}).`,
     ar: (status) => `فشل تنزيل دليل البرامج (HTTP ${status}).`,
   },
   epgNoSource: {
@@ -300,8 +300,8 @@ const failureTexts = defineTexts({
   },
   epgDownload: {
     en: "Couldn't download the EPG.",
-    fr: "Impossible de télécharger l'EPG.",
-    es: 'No se ha podido descargar el EPG.',
+    fr: 'Impossible de télécharger le guide.',
+    es: 'No se ha podido descargar la guía.',
     ar: 'تعذّر تنزيل دليل البرامج (EPG).',
   },
   epgMalformed: {

@@ -218,7 +218,7 @@ const texts = defineTexts({
   refreshNowHelp: {
     en: "Fetches this playlist's guide straight away, the same way the Refresh EPG action on the playlist does.",
     fr: "Récupère tout de suite le guide de cette playlist, comme l'action Actualiser le guide de la playlist.",
-    es: 'Descarga enseguida la guía de esta lista, igual que la acción Actualizar EPG de la lista.',
+    es: 'Descarga enseguida la guía de esta lista, igual que la acción Actualizar la guía de la lista.',
     ar: 'يجلب دليل هذه القائمة فورًا، كما يفعل إجراء «تحديث EPG» في القائمة.',
   },
   playlistInterval: {
