@@ -4,20 +4,20 @@ const nearSeconds = 0.1
 const sameSeconds = 0.001
 
 /**
- * Leads a `<video>` past holes in what has come, as where another encoder takes over. By itself the picture stands before them
- * for ever, mostly while its sound goes on. Gives the way to stop.
+ * Leads a `<video>` past holes in what has come, as where another encoder takes over: its picture stands before them for ever.
+ * As long as there is sound, that goes on. Gives the way to stop.
  */
 export function passHoles(video: HTMLVideoElement): () => void {
   const listening = new AbortController()
   let playsSince = 0
   const look = () => {
-    const { buffered, currentTime } = video
-    for (let next = buffered.length - 1; next > 0; next--) {
-      const start = buffered.start(next)
-      if (start < playsSince + sameSeconds || buffered.end(next - 1) > currentTime + nearSeconds) continue
-      video.currentTime = Math.max(start, currentTime)
-      return
-    }
+    const { buffered, currentTime, readyState } = video
+    const starts = Array.from({ length: buffered.length }, (_, i) => buffered.start(i))
+    const end = starts.find((start, i) => i > 0 && start > playsSince + sameSeconds)
+    if (end === undefined || buffered.end(starts.indexOf(end) - 1) > currentTime + nearSeconds) return
+    const isSilent = readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+    // Exactly at its end the library would take it for a place that hasn't come, and throw all away.
+    if (isSilent || currentTime >= end) video.currentTime = Math.max(end, currentTime) + sameSeconds
   }
   const { signal } = listening
   video.addEventListener('seeking', () => (playsSince = video.currentTime), { signal })
