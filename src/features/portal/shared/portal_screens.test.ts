@@ -116,6 +116,13 @@ test('by remote: the notice is answered, the panel leads to the web, and the key
 
 test('on a phone in Arabic: the panel is a sheet, and a refused change is told', async () => {
   const phone = { device: 'phone', viewport: { width: 390, height: 844 }, locale: 'ar', hasTouch: true } as const
+  const names = () => device().entries.map(({ name }) => name)
+  if (!portal.devices.size || names().length === 0) {
+    // Alone, this test has to let the playlists go there first.
+    const home = await program.open('/home')
+    await home.getByRole('button', { name: 'OK', exact: true }).click()
+    await expect.poll(names).toContain('Old')
+  }
   const page = await program.open('/playlists', phone)
   await page.getByRole('button', { name: 'الإدارة عبر الويب' }).tap()
   await page.getByRole('img', { name: 'رمز QR لتسجيل الدخول عبر الويب' }).waitFor()
