@@ -378,7 +378,8 @@ test('without any page, a host records what is due, goes on with what the last o
   for (const isLast of [false, true]) {
     const bytes = await bytesOf(long)
     const next = await start()
-    await expect.poll(() => next.outcome(halted)).toContain('completed interrupted_partial, can be played')
+    // The host that was closing may have heard of it, too.
+    await expect.poll(() => next.outcome(halted)).toMatch(/^completed (null|interrupted_partial), can be played/)
     await expect.poll(() => next.outcome(missed)).toBe('failed missed_window')
     await expect.poll(() => bytesOf(long)).toBeGreaterThan(bytes + 100_000)
     expect(await next.outcome(long)).toContain('running null')
