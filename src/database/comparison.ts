@@ -153,7 +153,7 @@ export class Comparison {
     const naming = new Naming(this.#names, olds, open)
     const entries = couldBeAmong(olds, open, naming)
     const found: Pair[] = []
-    // Those that went together are looked for together: their streams have had the same fate.
+    // Rows that went together are looked for together: their streams have had the same fate.
     const cohorts = Map.groupBy(this.#missing.keys(), (i) => {
       const { since, newestId } = this.#missing[i]!
       return `${since.getTime()} ${newestId}`

@@ -64,7 +64,7 @@ export function recognise(
     for (const [sameOlds, same] of others) tellApart(sameOlds, same, isCut)
   }
 
-  /** Those of the same name. One that had to be cut proves nothing by itself. */
+  /** Finds pairs among rows of one name. A name that had to be cut proves nothing by itself. */
   const tellApart = (sameOlds: readonly Candidate[], sameEntries: readonly Candidate[], isCut: boolean) => {
     /** In the order of both where there are several with a key. */
     const pairBy = (oldKey: KeyOf, entryKey = oldKey, how: 'alone' | 'asMany' | 'any' = 'alone') => {

@@ -38,7 +38,7 @@ export function setAside(db: Connection, table: Table, ids: readonly number[], c
   )
 }
 
-/** Those that belong there, the last to go first. */
+/** Rows that belong there, the last to go first. */
 export function listSetAside(db: Connection, table: Table, scope: Row): SetAsideRow[] {
   const shape = pick(setAsideRows, 'fields', 'newestId', 'hadNamesakes', 'isRenumbered', 'since')
   const where = 'FROM set_aside_rows WHERE table_name = ? AND playlist_id = ? ORDER BY since DESC, row_id'
@@ -91,7 +91,7 @@ export function returnEpisodes(db: Connection, playlistId: number, series: Reado
   )
 }
 
-/** Those rows that the user has put elsewhere: without them, the others stand in the order in which they came. */
+/** Rows that the user has put elsewhere: without them, the others stand in the order in which they came. */
 export function findMovedRows(db: Connection, table: Table, playlistId: number): (id: number) => boolean {
   const listed = `FROM ${table.name} WHERE playlist_id = ? ORDER BY id`
   const [ids, order] = listNumbers(db, ['id', 'sort_order'], listed, [playlistId]) as [number[], number[]]

@@ -133,7 +133,7 @@ export class WatchProgressDao {
        WHERE w.playlist_id = ? AND w.kind = ? AND w.provider_id IS NOT c.${column} ORDER BY w.last_watched_at`,
       [playlistId, kind],
     )
-    // Those that had these ids have others now, or will: their positions stay.
+    // Titles that had these ids have others now, or will: their positions stay.
     this.#db.runMany(
       'UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = ? AND provider_id = ?',
       renumbered.map(([providerId]) => [playlistId, kind, providerId]),

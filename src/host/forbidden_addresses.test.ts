@@ -41,7 +41,7 @@ const waysInFfmpeg = () => [
   `crypto:${film}`,
   `cache:${film}`,
 ]
-/** The same for libmpv, browsers and ourselves, and other things of this machine. */
+/** What libmpv, browsers and we ourselves would take for it, too, and other things of this machine. */
 const forbidden = () => [
   ...waysInFfmpeg(),
   `file://${film}`,

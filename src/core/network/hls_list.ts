@@ -9,7 +9,7 @@ export interface HlsList {
   readonly variants: readonly HlsVariant[]
   readonly renditions: readonly HlsRendition[]
   readonly segments: readonly HlsSegment[]
-  /** That of the first segment. Each keeps its number in later lists. */
+  /** The first segment's. Each keeps its number in later lists. */
   readonly firstNumber: number
   /** The longest segment; none where it isn't told. */
   readonly targetSeconds: number | null

@@ -23,7 +23,7 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
       'PRAGMA auto_vacuum = INCREMENTAL; PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA cache_size = -32000',
     )
     openSchema(db)
-    // Those that keep rows apart are needed from the beginning; the others are quicker made in the end.
+    // Unique indexes are needed from the beginning; the others are quicker made in the end.
     const names = "SELECT name FROM sqlite_schema WHERE type = 'index' AND sql NOT LIKE 'CREATE UNIQUE%'"
     for (const name of db.values(names).flat()) db.exec(`DROP INDEX ${name as string}`)
     db.exec('PRAGMA foreign_keys = OFF')
@@ -179,7 +179,7 @@ function isPossible({ name, kind }: TableColumn<unknown>): string {
 
 const marks = ['is_favorite', 'is_hidden', 'custom_name', 'custom_number', 'last_watched_at']
 
-/** Those of the table's rows that no provider has, as a condition; none where he has them all. */
+/** Which of the table's rows no provider has, as a condition; none where he has them all. */
 function ownRows(name: string): string | null {
   if ([episodes, epgChannels, epgPrograms].some((table) => table.name === name)) return null
   const marked = [channels, movies, series].find((table) => table.name === name)

@@ -84,7 +84,7 @@ function withoutRepeats(channels: number, movies: number, series: number): Provi
 
 type Change = (list: ProviderList) => ProviderList
 
-/** The same change to each entry. */
+/** Changes each entry by one rule. */
 const each =
   (change: <E extends Entry>(entry: E) => E): Change =>
   (list) => ({
@@ -93,7 +93,7 @@ const each =
     movies: list.movies.map(change),
     series: list.series.map(change),
   })
-/** The same change to each of the lists. */
+/** Changes each of the lists by one rule. */
 const all =
   (change: <E extends Entry>(entries: E[]) => E[]): Change =>
   (list) => ({ ...list, channels: change(list.channels), movies: change(list.movies), series: change(list.series) })

@@ -16,7 +16,7 @@ export function mend<T>(fault: string, how: () => T): T | null {
   }
 }
 
-/** The same object by its inner type. Fails where one of these parts isn't there, such as "buffers.audio". */
+/** An object by its inner type. Fails where one of these parts isn't there, such as "buffers.audio". */
 export function withParts<T>(owner: object, ...paths: string[]): T {
   for (const path of paths) {
     let part: unknown = owner

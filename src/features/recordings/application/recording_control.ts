@@ -201,7 +201,7 @@ export class RecordingControl {
     return this.#runtime.database.transaction((db) => createRecording(db, request, now, id))
   }
 
-  /** Those whose rows still wait have numbers too. */
+  /** Recordings whose rows still wait have numbers too. */
   #newId(): number {
     const storedId = this.#runtime.database.read(({ recordings }) => recordings.lastId())
     this.#lastId = Math.max(this.#lastId, storedId) + 1
