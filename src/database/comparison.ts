@@ -4,7 +4,8 @@ import { Naming } from './entry_names.ts'
 import {
   couldBeAmong,
   Neighbours,
-  recognise,
+  pairByName,
+  pairRenamed,
   StreamNumbers,
   type Candidate,
   type Pair,
@@ -70,15 +71,17 @@ export class Comparison {
     this.deletes = listNumbers(this.#db, ['id'], old, Object.values(scope))[0]!
     this.#missing = listSetAside(this.#db, table, scope)
     if (this.deletes.length + this.#missing.length === 0) return
-    await this.#pairUnchanged()
-    if (this.inserts.length > 0 && this.deletes.length > 0) await this.#pairOthers()
-    if (this.#missing.length > 0) await this.#returnMarks(this.#findMissing())
+    const keyOf = ({ name, stream, guideId }: Traits) => `${stream} ${guideId}\n${name}`
+    const isOpen = () => this.inserts.length > 0 && this.deletes.length > 0
+    await this.#pairSame((traits) => `${traits.categoryId} ${keyOf(traits)}`)
+    if (isOpen()) await this.#pairSame(keyOf)
+    if (isOpen()) await this.#pairOthers()
+    if (this.#missing.length > 0) await this.#returnMarks(await this.#findMissing())
     if (keepsOrder) await this.#placeVariants()
   }
 
-  /** Finds the entries of which nothing has changed that tells them apart. */
-  async #pairUnchanged() {
-    const keyOf = ({ name, stream, guideId, categoryId }: Traits) => `${stream} ${categoryId} ${guideId}\n${name}`
+  /** Finds the entries of which nothing has changed that makes such a key. */
+  async #pairSame(keyOf: (traits: Traits) => string) {
     // Entries with the same key form a chain; its first one waits for the next old row.
     const waiting = new Map<string, number>()
     const nextInChain = new Int32Array(this.#entries.length)
@@ -127,50 +130,59 @@ export class Comparison {
     this.#leaveOpen([])
 
     const entries = this.inserts.map((place) => this.#candidateAt(place))
-    const numbers = new StreamNumbers(sure)
-    const pairs = recognise(olds, entries, {
+    const list = {
       naming: new Naming(this.#names, olds, entries),
       neighbours: new Neighbours(this.#oldIds, Infinity, this.#findOrder),
-      numbers,
-    })
+      numbers: new StreamNumbers(sure),
+    }
+    const pairs = [
+      ...(await pairByName('whole', olds, entries, list)),
+      ...(await pairByName('cut', olds, entries, list)),
+      ...pairRenamed(olds, entries, list),
+    ]
     const places = new Map(pairs.map(([old, entry]) => [old.at, entry.at]))
     for (const [id, place] of places) this.#oldIds[place] = id
     await this.#eachRow([...places.keys()], (old, id) => this.#noteChanges(old, this.#rowAt(places.get(id)!)))
     this.#leaveOpen(olds.map(({ at }) => at).filter((id) => !places.has(id)))
-    if (numbers.haveMoved) noteRenumbering(this.#db, this.replacement.table, this.#missing)
+    if (list.numbers.haveMoved) noteRenumbering(this.#db, this.replacement.table, this.#missing)
   }
 
   /** Finds what was set aside among new rows, and among those that came while it couldn't be known again. */
-  #findMissing(): ReadonlyMap<number, Row[]> {
-    const olds = this.#missing.map(({ row, hadNamesakes }) => ({
+  async #findMissing(): Promise<ReadonlyMap<number, Row[]>> {
+    const olds = this.#missing.map(({ row, hadNamesakes }): Candidate => ({
       at: row['id'] as number,
       hadNamesakes,
       ...this.replacement.traitsOf(row),
     }))
     const names = new Set(olds.map(({ name }) => name))
     const places = this.#oldIds.keys().filter((place) => this.#oldIds[place] === 0 || names.has(this.#names[place]!))
-    const open = Array.from(places, (place) => this.#candidateAt(place))
-    const naming = new Naming(this.#names, olds, open)
-    const entries = couldBeAmong(olds, open, naming)
-    const found: Pair[] = []
+    const entries = Array.from(places, (place) => this.#candidateAt(place))
+    const naming = new Naming(this.#names, olds, entries)
     // Rows that went together are looked for together: their streams have had the same fate.
-    const cohorts = Map.groupBy(this.#missing.keys(), (i) => {
+    const cohorts = Map.groupBy(olds.keys(), (i) => {
       const { since, newestId } = this.#missing[i]!
       return `${since.getTime()} ${newestId}`
     })
-    for (const cohort of cohorts.values()) {
-      const { newestId, isRenumbered } = this.#missing[cohort[0]!]!
-      const pairs = recognise(
-        cohort.map((i) => olds[i]!),
-        entries.filter(({ at }) => this.#oldIds[at] === 0 || this.#oldIds[at]! > newestId),
-        {
-          naming,
-          neighbours: new Neighbours(this.#oldIds, newestId, this.#findOrder),
-          numbers: new StreamNumbers([], !isRenumbered),
-        },
-      )
+    const groups = cohorts.values().map((indexes) => {
+      const { newestId, isRenumbered } = this.#missing[indexes[0]!]!
+      const neighbours = new Neighbours(this.#oldIds, newestId, this.#findOrder)
+      const list = { naming, neighbours, numbers: new StreamNumbers([], !isRenumbered) }
+      return { newestId, list, olds: indexes.map((i) => olds[i]!) }
+    })
+    const found: Pair[] = []
+    const add = (pairs: readonly Pair[]) => {
       for (const [old, entry] of pairs) this.#oldIds[entry.at] ||= old.at
       found.push(...pairs)
+    }
+    const allGroups = [...groups]
+    for (const form of ['whole', 'cut'] as const) {
+      // Few of the entries can be meant.
+      const possible = couldBeAmong(form, olds, entries, naming)
+      for (const { newestId, list, olds: gone } of allGroups) {
+        const open = possible.filter(({ at }) => this.#oldIds[at] === 0 || this.#oldIds[at]! > newestId)
+        add(await pairByName(form, gone, open, list))
+        if (form === 'cut') add(pairRenamed(gone, open, list))
+      }
     }
     const rows = new Map(this.#missing.map(({ row }) => [row['id'], row]))
     const byPlace = Map.groupBy(found, ([, entry]) => entry.at)

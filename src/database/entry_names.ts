@@ -2,8 +2,10 @@ import { parseChannelNameTags } from '../core/text/channel_name_tags.ts'
 import { foldForSearch } from '../core/text/fold.ts'
 import { cleanTitle } from '../core/text/title.ts'
 
-interface Named {
+export interface Named {
   readonly name: string
+  /** Worked out once. */
+  words?: string
 }
 
 /**
@@ -11,8 +13,8 @@ interface Named {
  * was "UK: News", while "FR: News" may stand beside it.
  */
 export class Naming {
-  #added = ''
-  #dropped = ''
+  readonly #added: string = ''
+  readonly #dropped: string = ''
 
   /** `names` are all of the new list, the others those that look for each other. */
   constructor(names: readonly string[], olds: readonly Named[], entries: readonly Named[]) {
@@ -21,21 +23,21 @@ export class Naming {
     const areMany = olds.length >= Math.min(20, names.length / 2)
     const dropped = areMany ? commonAffixes(olds.map(({ name }) => name)) : []
     if (added.length + dropped.length === 0) return
-    const countFound = () => {
-      const found = new Set(entries.map(this.ofEntry))
-      return someOf(olds).filter((old) => found.has(this.ofRow(old))).length
+    const present = new Set(entries.map(wordsOf))
+    const some = someOf(olds).map(wordsOf)
+    let most = some.filter((words) => present.has(words)).length
+    for (const affix of added) {
+      const count = some.filter((words) => present.has(affix.endsWith(' ') ? affix + words : words + affix)).length
+      if (count > most) [this.#added, most] = [affix, count]
     }
-    let [best, most] = [['', ''], countFound()]
-    for (const affixes of [...added.map((affix) => [affix, '']), ...dropped.map((affix) => ['', affix])]) {
-      ;[this.#added, this.#dropped] = affixes as [string, string]
-      const count = countFound()
-      if (count > most) [best, most] = [affixes, count]
+    for (const affix of dropped) {
+      const count = some.filter((words) => present.has(withoutAffix(words, affix))).length
+      if (count > most) [this.#added, this.#dropped, most] = ['', affix, count]
     }
-    ;[this.#added, this.#dropped] = best as [string, string]
   }
 
-  readonly ofEntry = ({ name }: Named): string => withoutAffix(wordsIn(name), this.#added)
-  readonly ofRow = ({ name }: Named): string => withoutAffix(wordsIn(name), this.#dropped)
+  readonly ofEntry = (entry: Named): string => withoutAffix(wordsOf(entry), this.#added)
+  readonly ofRow = (old: Named): string => withoutAffix(wordsOf(old), this.#dropped)
 }
 
 /** The words with which nearly all names begin or end, if there are any. */
@@ -76,6 +78,8 @@ export function areAlike(one: Named, other: Named): boolean {
   const start = /^\D+\d+/.exec(words)?.[0]
   return words === others || (start !== undefined && start === /^\D+\d+/.exec(others)?.[0])
 }
+
+const wordsOf = (one: Named) => (one.words ??= wordsIn(one.name))
 
 const wordsIn = (text: string) =>
   foldForSearch(text)

@@ -1,4 +1,5 @@
-import { areAlike, bareNameOf, type Naming } from './entry_names.ts'
+import { yieldToEventLoop } from './bulk_work.ts'
+import { areAlike, bareNameOf, type Named, type Naming } from './entry_names.ts'
 
 /** What tells an entry of a provider's list from the others. Any of it may change, but hardly all at once. */
 export interface Traits {
@@ -11,15 +12,15 @@ export interface Traits {
 }
 
 /** An old row by its id, or a new entry by its place in the list. */
-export interface Candidate extends Traits {
+export interface Candidate extends Traits, Named {
   readonly at: number
+  isKnown?: boolean
   /** Others had the same name, and may not be among the old rows any more. */
   readonly hadNamesakes?: boolean
 }
 
 export type Pair = readonly [old: Candidate, entry: Candidate]
 type KeyOf = (one: Candidate) => string | null | undefined
-const ownGuide: KeyOf = ({ guideId }) => guideId
 
 /** What is known of a new list as a whole. */
 export interface ListKnowledge {
@@ -28,67 +29,75 @@ export interface ListKnowledge {
   numbers: StreamNumbers
 }
 
+/** How names are compared; those that have to be cut prove nothing by themselves. */
+export type NameForm = 'whole' | 'cut'
+
+function nameOf(form: NameForm, { ofRow, ofEntry }: Naming) {
+  return form === 'whole' ? { ofRow, ofEntry } : { ofRow: bareNameOf, ofEntry: bareNameOf }
+}
+
 /**
- * Finds old rows among the entries of a new list. Names decide. Where several have the same one, or it has changed,
- * something else must tell that holds for the rest of the list. What stays open is left out.
+ * Finds old rows among the entries of a new list by their names. Where several have the same one, or it had to be cut,
+ * something else must tell that holds for the rest of the list, too. What stays open is left out.
  */
-export function recognise(
+export async function pairByName(
+  form: NameForm,
   olds: readonly Candidate[],
   entries: readonly Candidate[],
-  { naming, neighbours, numbers }: ListKnowledge,
-): readonly Pair[] {
+  list: ListKnowledge,
+): Promise<Pair[]> {
+  const { naming, neighbours, numbers } = list
+  const names = nameOf(form, naming)
+  const oldsByName = Map.groupBy(olds.filter(isOpen), names.ofRow)
+  await yieldToEventLoop()
+  const entriesByName = Map.groupBy(entries.filter(isOpen), names.ofEntry)
+  await yieldToEventLoop()
+  const alone: Pair[] = []
+  const others: [Candidate[], Candidate[]][] = []
+  for (const [name, same] of entriesByName) {
+    const sameOlds = name === '' ? undefined : oldsByName.get(name)
+    if (!sameOlds) continue
+    const isAlone = sameOlds.length === 1 && same.length === 1 && !sameOlds[0]!.hadNamesakes
+    if (isAlone) alone.push([sameOlds[0]!, same[0]!])
+    if (!isAlone || form === 'cut') others.push([sameOlds, same])
+  }
+  const pairs = form === 'whole' ? alone : []
+  for (const pair of pairs) settle(pair)
+  neighbours.learn(pairs)
+  if (form === 'whole' || numbers.areUnknown) numbers.learn(alone)
+  await yieldToEventLoop()
+  return [...pairs, ...others.flatMap(([sameOlds, same]) => tellApart(form, sameOlds, same, list))]
+}
+
+/** Those of the same name. */
+function tellApart(
+  form: NameForm,
+  olds: readonly Candidate[],
+  entries: readonly Candidate[],
+  { neighbours, numbers }: ListKnowledge,
+): Pair[] {
   const pairs: Pair[] = []
-  const known = new Set<Candidate>()
-  const isOpen = (one: Candidate) => !known.has(one)
-  const settle = (old: Candidate, entry: Candidate) => {
-    known.add(old).add(entry)
-    pairs.push([old, entry])
+  /** In the order of both where there are several with a key. */
+  const pairBy = (oldKey: KeyOf, entryKey = oldKey, how: 'alone' | 'asMany' | 'any' = 'alone') => {
+    const byKey = Map.groupBy(olds.filter(isOpen), oldKey)
+    for (const [key, same] of Map.groupBy(entries.filter(isOpen), entryKey)) {
+      const old = byKey.get(key)
+      if (!key || !old || (how !== 'any' && old.length !== same.length) || (how === 'alone' && same.length > 1))
+        continue
+      if (old.length > 1) old.sort(neighbours.compareRows)
+      for (let i = 0; i < Math.min(old.length, same.length); i++) pairs.push(settle([old[i]!, same[i]!]))
+    }
   }
-
-  const pairByName = (oldName: KeyOf, entryName: KeyOf, isCut: boolean) => {
-    const alone: Pair[] = []
-    const others: [Candidate[], Candidate[]][] = []
-    const oldsByName = Map.groupBy(olds.filter(isOpen), oldName)
-    for (const [name, same] of Map.groupBy(entries.filter(isOpen), entryName)) {
-      const sameOlds = name ? oldsByName.get(name) : undefined
-      if (!sameOlds) continue
-      const isAlone = sameOlds.length === 1 && same.length === 1 && !sameOlds[0]!.hadNamesakes
-      if (isAlone) alone.push([sameOlds[0]!, same[0]!])
-      if (!isAlone || isCut) others.push([sameOlds, same])
-    }
-    if (!isCut || numbers.areUnknown) numbers.learn(alone)
-    if (!isCut) {
-      for (const [old, entry] of alone) settle(old, entry)
-      neighbours.learn(alone)
-    }
-    for (const [sameOlds, same] of others) tellApart(sameOlds, same, isCut)
-  }
-
-  /** Finds pairs among rows of one name. A name that had to be cut proves nothing by itself. */
-  const tellApart = (sameOlds: readonly Candidate[], sameEntries: readonly Candidate[], isCut: boolean) => {
-    /** In the order of both where there are several with a key. */
-    const pairBy = (oldKey: KeyOf, entryKey = oldKey, how: 'alone' | 'asMany' | 'any' = 'alone') => {
-      const byKey = Map.groupBy(sameOlds.filter(isOpen), oldKey)
-      for (const [key, same] of Map.groupBy(sameEntries.filter(isOpen), entryKey)) {
-        const old = byKey.get(key)
-        if (!key || !old || (how !== 'any' && old.length !== same.length) || (how === 'alone' && same.length > 1))
-          continue
-        if (old.length > 1) old.sort(neighbours.compareRows)
-        for (let i = 0; i < Math.min(old.length, same.length); i++) settle(old[i]!, same[i]!)
-      }
-    }
-    // What stands in several categories has one stream.
-    pairBy(
-      ({ stream, categoryId }) => stream && `${stream} ${categoryId}`,
-      (entry) => numbers.findFormer(entry) && `${numbers.findFormer(entry)} ${entry.categoryId}`,
-    )
-    pairBy(({ stream }) => stream, numbers.findFormer)
-    const isAnyAsGood = () => pairBy(({ stream }) => stream, numbers.findFormer, 'any')
-    if (sameOlds.some(({ hadNamesakes }) => hadNamesakes)) {
-      isAnyAsGood()
-      return
-    }
-    for (const guideOf of isCut ? [ownGuide] : [ownGuide, () => '']) {
+  const inCategory = (stream: string | null | undefined, { categoryId }: Candidate) =>
+    stream && `${stream} ${categoryId}`
+  pairBy(
+    (old) => inCategory(old.stream, old),
+    (entry) => inCategory(numbers.findFormer(entry), entry),
+  )
+  pairBy(({ stream }) => stream, numbers.findFormer)
+  if (!olds.some(({ hadNamesakes }) => hadNamesakes)) {
+    const ownGuide: KeyOf = ({ guideId }) => guideId
+    for (const guideOf of form === 'cut' ? [ownGuide] : [ownGuide, () => '']) {
       const key = (between: string | null, one: Candidate) => between && `${between} ${guideOf(one)}`
       pairBy(
         (old) => key(neighbours.ofRow(old), old),
@@ -98,32 +107,49 @@ export function recognise(
     }
     pairBy(({ guideId, categoryId }) => (guideId || categoryId ? `${categoryId} ${guideId}` : null))
     pairBy(ownGuide)
-    if (!isCut) pairBy(() => 'the only one left')
-    isAnyAsGood()
+    if (form === 'whole') pairBy(() => 'the only one left')
   }
-
-  const pairRenamed = () => {
-    const oldsByStream = Map.groupBy(olds.filter(isOpen), ({ stream }) => stream)
-    for (const [stream, [entry, another]] of Map.groupBy(entries.filter(isOpen), numbers.findFormer)) {
-      const [old, anotherOld] = oldsByStream.get(stream) ?? []
-      if (!stream || !old || !entry || another || anotherOld) continue
-      if ((old.guideId && old.guideId === entry.guideId) || areAlike(old, entry)) settle(old, entry)
-    }
-  }
-
-  pairByName(naming.ofRow, naming.ofEntry, false)
-  pairByName(bareNameOf, bareNameOf, true)
-  pairRenamed()
+  // What stands in several categories has one stream: each is as good as the others.
+  pairBy(({ stream }) => stream, numbers.findFormer, 'any')
   return pairs
 }
 
-/** The entries that might be one of a few old rows. */
-export function couldBeAmong(olds: readonly Candidate[], entries: readonly Candidate[], naming: Naming): Candidate[] {
-  const names = new Set(olds.flatMap((old) => [naming.ofRow(old), bareNameOf(old)]))
-  const streams = new Set(olds.map(({ stream }) => stream))
-  return entries.filter(
-    (entry) => streams.has(entry.stream) || names.has(naming.ofEntry(entry)) || names.has(bareNameOf(entry)),
-  )
+/** Finds old rows whose streams have another name now. */
+export function pairRenamed(
+  olds: readonly Candidate[],
+  entries: readonly Candidate[],
+  { numbers }: ListKnowledge,
+): Pair[] {
+  const pairs: Pair[] = []
+  const oldsByStream = Map.groupBy(olds.filter(isOpen), ({ stream }) => stream)
+  for (const [stream, [entry, another]] of Map.groupBy(entries.filter(isOpen), numbers.findFormer)) {
+    const [old, anotherOld] = oldsByStream.get(stream) ?? []
+    if (!stream || !old || !entry || another || anotherOld) continue
+    if ((old.guideId && old.guideId === entry.guideId) || areAlike(old, entry)) pairs.push(settle([old, entry]))
+  }
+  return pairs
+}
+
+/** The entries that might be one of a few old rows, by names of this form or by their streams. */
+export function couldBeAmong(
+  form: NameForm,
+  olds: readonly Candidate[],
+  entries: readonly Candidate[],
+  naming: Naming,
+): Candidate[] {
+  const wanted = olds.filter(isOpen)
+  if (wanted.length === 0) return []
+  const { ofRow, ofEntry } = nameOf(form, naming)
+  const names = new Set(wanted.map(ofRow))
+  const streams = new Set(wanted.map(({ stream }) => stream))
+  return entries.filter((entry) => isOpen(entry) && (streams.has(entry.stream) || names.has(ofEntry(entry))))
+}
+
+const isOpen = ({ isKnown }: Candidate) => !isKnown
+
+function settle(pair: Pair): Pair {
+  for (const one of pair) one.isKnown = true
+  return pair
 }
 
 /** Between which known rows a row stood, and an entry stands. */
