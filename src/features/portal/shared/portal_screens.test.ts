@@ -76,6 +76,8 @@ test('by remote: the notice is answered, the panel leads to the web, and the key
   await press(page, 'ArrowUp', 'OK')
   await press(page, 'ArrowUp', 'Search')
   await press(page, 'ArrowDown', 'OK')
+  // A busy machine may only now have asked for its key.
+  await expect.poll(() => portal.devices.size).toBe(1)
   expect(device().entries).toEqual([])
   await press(page, 'Enter', 'Movies')
   await notice.waitFor({ state: 'detached' })
