@@ -95,7 +95,9 @@ test('by remote: from what is on now through the days, to a past programme and b
   const schedule = focused(page).and(page.getByRole('button', { name: 'Schedule' }))
   await schedule.waitFor()
 
-  const plot = page.getByText('A keeper finds a letter.')
+  // The sheet from before may still be closing.
+  const plot = page.locator('[data-place=top]').getByText('A keeper finds a letter.')
+  await plot.waitFor()
   const scrolled = () => plot.evaluate((text) => text.parentElement!.parentElement!.scrollTop)
   await page.keyboard.press('ArrowDown')
   await expect.poll(scrolled).toBeGreaterThan(100)

@@ -129,7 +129,8 @@ test('a hidden category gives way to its neighbour, and the last one to all chan
   ]) {
     await focus(page, name)
     await press(page, 'ContextMenu')
-    await page.getByRole('heading', { name: `Hide "${name}" — ${channels} channels` }).waitFor()
+    const question = page.locator('[data-place=top]').getByRole('heading')
+    await expect.poll(() => question.textContent()).toBe(`Hide "${name}" — ${channels} channels`)
     await focus(page, 'Cancel')
     await press(page, 'ArrowRight', 'Enter')
     await page.getByText(`Hidden "${name}"`).waitFor()

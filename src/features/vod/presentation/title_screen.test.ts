@@ -102,8 +102,8 @@ test('a film of a hidden category is not found', async () => {
   // Nothing lies over it.
   const { x, y, width, height } = (await heading.boundingBox())!
   const topmost = ([x, y]: number[]) => document.elementFromPoint(x!, y!)?.textContent
-  expect(await page.evaluate(topmost, [x + width / 2, y + height / 2])).toBe('Movie not found')
-  expect(await focused(page)).toBe('Back')
+  await expect.poll(() => page.evaluate(topmost, [x + width / 2, y + height / 2])).toBe('Movie not found')
+  await expect.poll(() => focused(page)).toBe('Back')
 })
 
 test('a series brings its episodes, and the one that was played has the focus again', async () => {
