@@ -66,6 +66,7 @@ const added: Record<number, { tables?: string; columns?: Record<string, string>;
       idx_series_pl_rating idx_series_pl_cat_rating`,
   },
   32: { tables: 'set_aside_rows' },
+  33: {},
 }
 
 const namesIn = (text = '') => text.split(/\s+/).filter(Boolean)
@@ -170,6 +171,7 @@ current.close()
 const fingerprints: Record<number, string> = {
   31: 'e6cd8056cca7fb6b',
   32: 'ce68ed361b134528',
+  33: 'cbed59fedb7323d7',
 }
 const fingerprintOf = (schema: object) => createHash('sha256').update(JSON.stringify(schema)).digest('hex').slice(0, 16)
 
@@ -202,11 +204,18 @@ for (let version = 12; version < currentVersion; version++) {
   })
 }
 
-test('an upgrade from version 12 completes the rows', () => {
+for (const version of [12, 32]) {
+  test(`an upgrade from version ${version} folds the names for search`, () => {
+    const db = opened(oldFile(version))
+    expect(
+      db.values('SELECT DISTINCT c.name_folded, m.name_folded, s.name_folded FROM channels c, movies m, series s'),
+    ).toEqual([['Ärzte', 'Œuvre', 'Señora'].map(foldForSearch)])
+    db.close()
+  })
+}
+
+test('an upgrade from version 12 knows again what was watched', () => {
   const db = opened(oldFile(12))
-  expect(
-    db.values('SELECT DISTINCT c.name_folded, m.name_folded, s.name_folded FROM channels c, movies m, series s'),
-  ).toEqual([['Ärzte', 'Œuvre', 'Señora'].map(foldForSearch)])
   // Of the same movie the position saved last stays; a movie that is gone can't be found again.
   expect(db.values('SELECT content_id, provider_id FROM watch_progress')).toEqual([[1, 'm']])
   db.close()

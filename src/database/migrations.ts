@@ -5,7 +5,7 @@ import { createIndexes, dropIndexes } from './indexes.ts'
 import { allTables, channels, movies, series, watchProgress } from './schema.ts'
 import type { Table, TableColumn } from './table.ts'
 
-export const schemaVersion = 32
+export const schemaVersion = 33
 const oldestUpgradableVersion = 12
 
 class NewerSchema extends Error {
@@ -66,7 +66,7 @@ function columnDefinition({ name, kind, nullable, defaultSql, constraint }: Tabl
 function upgradeRows(db: Connection, from: number) {
   if (from < 16) db.exec('DROP INDEX IF EXISTS idx_epg_channels_pl_provider')
   if (from < 17) keyProgressByProviderId(db)
-  if (from < 23) {
+  if (from < 33) {
     foldNames(db, channels, 'name')
     foldNames(db, movies, 'title')
     foldNames(db, series, 'name')
@@ -100,9 +100,12 @@ function foldNames(db: Connection, table: Table, source: string) {
   let page: unknown[][] = []
   do {
     const lastId = page.at(-1)?.[0] ?? 0
-    page = db.values(`SELECT id, ${source} FROM ${table.name} WHERE id > ? ORDER BY id LIMIT 5000`, [lastId])
-    const folded = page.map(([id, name]) => [foldForSearch(name as string), id])
-    db.runMany(`UPDATE ${table.name} SET name_folded = ? WHERE id = ?`, folded)
+    page = db.values(`SELECT id, ${source}, name_folded FROM ${table.name} WHERE id > ? ORDER BY id LIMIT 5000`, [
+      lastId,
+    ])
+    const folded = page.map(([id, name, before]) => [foldForSearch(name as string), id, before])
+    const changed = folded.filter(([name, , before]) => name !== before).map(([name, id]) => [name, id])
+    db.runMany(`UPDATE ${table.name} SET name_folded = ? WHERE id = ?`, changed)
   } while (page.length > 0)
 }
 

@@ -59,5 +59,5 @@ export class SearchDao {
   }
 }
 
-/** "50%" looks for "50": nobody means a sign that no name has. */
-const foldedQuery = (text: string) => foldForSearch(text).replace(/[%_]/g, '').trim()
+/** None when nothing is left to look for: every name holds an empty text, and none holds null. */
+const foldedQuery = (text: string) => foldForSearch(text).trim() || null

@@ -1,10 +1,17 @@
 /**
- * The form that search compares: ligatures spelt out, accented Latin letters as their base letters, all in lower case.
- * Stored in the `name_folded` columns, so a change here needs a migration that folds them again.
+ * The form that search compares: ligatures spelt out, accented Latin letters as their base letters, Arabic ones as people
+ * type them in a hurry, all in lower case. Stored in the `name_folded` columns, so a change here needs a migration that
+ * folds them again.
  */
 export function foldForSearch(text: string): string {
-  return text.replace(/[À-ž]/g, (letter) => baseLetters.get(letter) ?? letter).toLowerCase()
+  return text
+    .replace(/[À-žآ-ئةىٱکی]/g, (letter) => baseLetters.get(letter) ?? letter)
+    .replace(signs, '')
+    .toLowerCase()
 }
+
+/** Accents that stand apart from their letter, vowel signs, the lone hamza, and the stroke that lengthens a word. */
+const signs = /[\u0300-\u036f\u064b-\u0655\u0670\u0621\u0640]+/g
 
 const lettersByBase = {
   a: 'ÀÁÂÃÄÅĀĂĄàáâãäåāăą',
@@ -31,6 +38,11 @@ const lettersByBase = {
   w: 'Ŵŵ',
   y: 'ÝŶŸýÿŷ',
   z: 'ŹŻŽźżž',
+  ا: 'آأإٱ',
+  و: 'ؤ',
+  ي: 'ئىی',
+  ه: 'ة',
+  ك: 'ک',
 }
 
 const baseLetters = new Map(

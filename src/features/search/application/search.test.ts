@@ -28,6 +28,8 @@ test('finds what the user may see, in the order of the list, and searches anothe
       { ...channel, name: 'Été 24', customName: 'Été toujours', sortOrder: 303 },
       { ...channel, name: 'Été caché', isHidden: true },
       { ...channel, name: 'Canal 50' },
+      { ...channel, name: 'Canal_50%' },
+      { ...channel, name: 'قناة الأخبار' },
       { ...channel, playlistId: second, name: 'Météo' },
     ])
     const movie = { playlistId: first, providerStreamId: '', streamUrl: '' }
@@ -45,7 +47,11 @@ test('finds what the user may see, in the order of the list, and searches anothe
   }
   for (const { query, names } of [
     { query: ' ete', names: ['Sport 1', 'Été HD', 'Été 24', 'Un été'] },
-    { query: '50%', names: ['Canal 50'] },
+    { query: '50%', names: ['Canal_50%'] },
+    { query: 'canal_5', names: ['Canal_50%'] },
+    { query: 'قناه الاخبار', names: ['قناة الأخبار'] },
+    // The long stroke alone.
+    { query: 'ـ', names: [] },
     { query: 'nowhere', names: [] },
     { query: 'ete', names: ['Sport 1', 'Été HD', 'Été 24', 'Un été'] },
   ]) {
