@@ -1,4 +1,5 @@
 import { parseChannelNameTags } from '../core/text/channel_name_tags.ts'
+import { decodeEntities } from '../core/text/entities.ts'
 import { foldForSearch } from '../core/text/fold.ts'
 import { cleanTitle } from '../core/text/title.ts'
 
@@ -81,7 +82,8 @@ export function areAlike(one: Named, other: Named): boolean {
 
 const wordsOf = (one: Named) => (one.words ??= wordsIn(one.name))
 
+// Earlier versions stored names as escaped as they had come.
 const wordsIn = (text: string) =>
-  foldForSearch(text)
+  foldForSearch(decodeEntities(text))
     .replace(/[^\p{L}\p{M}\p{N}+]+/gu, ' ')
     .trim()

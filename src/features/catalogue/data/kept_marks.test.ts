@@ -2,7 +2,15 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { playlistFromRow, type PlaylistKind } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
-import { accountAnswers, addressOf, changes, m3uOf, providerList, type ProviderList } from './fixture_lists.ts'
+import {
+  accountAnswers,
+  addressOf,
+  changes,
+  m3uOf,
+  providerList,
+  type Entry,
+  type ProviderList,
+} from './fixture_lists.ts'
 import type { ImportRuntime } from './import_contract.ts'
 import { importM3u } from './m3u_import.ts'
 import { enrichSeries } from './title_details.ts'
@@ -196,6 +204,33 @@ test('hidden categories stay hidden under other names', async () => {
   list = changes.groups(first)
   await refresh('m3u_url')
   expect((await listHidden()).map((name) => [...(name as string)].reverse().join('')).sort()).toEqual(hidden)
+})
+
+test.each(['m3u_url', 'xtream'] as const)('what was stored under escaped names keeps its marks (%s)', async (kind) => {
+  const withNames = (from: ProviderList, change: (name: string) => string): ProviderList => {
+    const called = <E extends Entry>(entry: E, i: number): E => {
+      const [name, group] = i % 3 > 0 ? [entry.name, entry.group] : [`L'été & ${entry.name}`, `Kids & ${entry.group}`]
+      return { ...entry, name: change(name), group: change(group) }
+    }
+    const { channels, movies, series } = from
+    return { ...from, channels: channels.map(called), movies: movies.map(called), series: series.map(called) }
+  }
+  const escape = (name: string) => name.replaceAll('&', '&amp;').replaceAll("'", '&#39;').replaceAll('é', '&eacute;')
+  await addPlaylist(
+    kind,
+    withNames(first, (name) => escape(escape(name))),
+  )
+  // As earlier versions stored it.
+  list = withNames(first, escape)
+  await write(useMuch)
+  await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
+  const listHidden = () => query('SELECT id FROM categories WHERE is_hidden ORDER BY id')
+  const [marks, hidden] = [await listMarks(), await listHidden()]
+  list = withNames(changes.ids(first), escape)
+  await refresh(kind)
+  list = withNames(changes.ids(first), (name) => name)
+  expect(await listMarks()).toEqual(marks)
+  expect(await listHidden()).toEqual(hidden)
 })
 
 test('in an account that is numbered anew, the user goes on with the same episode', async () => {

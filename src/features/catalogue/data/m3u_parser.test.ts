@@ -38,6 +38,10 @@ test.each<[string, Partial<M3uEntry>]>([
     '#EXTINF:-1 catchup="flussonic" catchup-source="http://a/${start}",X',
     { tvArchive: true, catchupSource: 'http://a/${start}' },
   ],
+  [
+    '#EXTINF:-1 tvg-id="A&amp;E" tvg-logo="http://a?b&amp;c" group-title="Kids &amp; Co",L&#39;&eacute;t&eacute; &amp;amp;',
+    { name: "L'été &amp;", tvgId: 'A&E', tvgLogo: 'http://a?b&amp;c', groupTitle: 'Kids & Co' },
+  ],
   ['#EXTINF:-1 media="" tvg-type="Movie",X', { hasMediaMarker: true, tvgType: 'Movie' }],
 ])('%s', async (extinf, expected) => {
   expect(await entryOf(extinf)).toMatchObject(expected)
@@ -45,7 +49,7 @@ test.each<[string, Partial<M3uEntry>]>([
 
 const groups = `\ufeff\r
 #EXTM3U url-tvg="http://host/guide"\r
-#EXTGRP: First \r
+#EXTGRP: First &amp; last \r
 #EXTINF:-1,A\r
 #EXTVLCOPT:http-user-agent=x\r
 http://host/a \r
@@ -67,7 +71,7 @@ test('the same entries, wherever the text is cut', async () => {
   configureLogger({ print: (line) => lines.push(line) })
   const whole = await parse(groups)
   expect(whole.map(({ name, groupTitle, streamUrl }) => [name, groupTitle, streamUrl])).toEqual([
-    ['A', 'First', 'http://host/a'],
+    ['A', 'First & last', 'http://host/a'],
     ['B', null, 'http://host/b'],
     ['C', 'Own', 'http://host/c'],
     ['قناة 📺', null, 'http://host/e'],

@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { describeHostRedacted } from '../../../core/log/redaction.ts'
+import { decodeEntities } from '../../../core/text/entities.ts'
 import { M3uNotAPlaylistException, M3uTooLargeException } from '../import_errors.ts'
 import { WarningLimit } from './warning_limit.ts'
 
@@ -116,7 +117,7 @@ class M3uParser {
       }
       this.#pending = this.#readExtinf(line)
       this.lacksAddress = true
-    } else if (line.startsWith('#EXTGRP:')) this.#pendingGroup = line.slice(8).trim()
+    } else if (line.startsWith('#EXTGRP:')) this.#pendingGroup = decodeEntities(line.slice(8)).trim()
   }
 
   #checkHeader(line: string) {
@@ -177,11 +178,11 @@ function entryWithoutAddress(attributes: Attributes, name: string): M3uEntry {
   const { catchup } = attributes
   const days = Number(attributes['catchup-days'])
   return {
-    name: name || attributes['tvg-name'],
+    name: decodeEntities(name || attributes['tvg-name']),
     streamUrl: '',
-    tvgId: attributes['tvg-id'] || null,
+    tvgId: decodeEntities(attributes['tvg-id']) || null,
     tvgLogo: attributes['tvg-logo'] || null,
-    groupTitle: attributes['group-title'] || null,
+    groupTitle: decodeEntities(attributes['group-title']) || null,
     tvArchive:
       isTruthy(catchup) ||
       isTruthy(attributes['tvg-rec']) ||

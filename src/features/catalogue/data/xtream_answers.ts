@@ -3,6 +3,7 @@
  * same value, so everything is read loosely, and an entry without id or name is left out.
  */
 import { isObject } from '../../../core/network/response_body.ts'
+import { decodeEntities } from '../../../core/text/entities.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import { XtreamAuthException, XtreamFormatException } from '../import_errors.ts'
 
@@ -91,7 +92,7 @@ function readTimeZone(server: unknown): string | null {
 export function readXtreamCategories(answer: unknown): XtreamCategory[] {
   return readList(answer, 'categories', (entry) => {
     const categoryId = looseString(entry, 'category_id')
-    const name = looseString(entry, 'category_name')
+    const name = readText(entry, 'category_name')
     return categoryId && name !== null ? { categoryId, name } : null
   })
 }
@@ -105,7 +106,7 @@ export function readXtreamLiveStreams(answer: unknown, credentials: XtreamCreden
         ...stream,
         tvArchive: looseBool(entry, 'tv_archive') ?? false,
         tvArchiveDays: looseInt(entry, 'tv_archive_duration') ?? 0,
-        epgChannelId: looseString(entry, 'epg_channel_id'),
+        epgChannelId: readText(entry, 'epg_channel_id'),
       }
     )
   })
@@ -131,7 +132,7 @@ export function readXtreamVodStreams(answer: unknown, credentials: XtreamCredent
 export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
   return readList(answer, 'get_series', (entry) => {
     const seriesId = looseString(entry, 'series_id')
-    const name = looseString(entry, 'name')
+    const name = readText(entry, 'name')
     if (!seriesId || !name) return null
     return {
       seriesId,
@@ -139,10 +140,10 @@ export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
       categoryId: looseString(entry, 'category_id'),
       cover: looseString(entry, 'cover') ?? looseString(entry, 'stream_icon'),
       coverBig: looseString(entry, 'cover_big'),
-      plot: looseString(entry, 'plot') ?? looseString(entry, 'description'),
-      cast: looseString(entry, 'cast') ?? looseString(entry, 'actors'),
-      director: looseString(entry, 'director'),
-      genre: looseString(entry, 'genre'),
+      plot: readText(entry, 'plot') ?? readText(entry, 'description'),
+      cast: readText(entry, 'cast') ?? readText(entry, 'actors'),
+      director: readText(entry, 'director'),
+      genre: readText(entry, 'genre'),
       year: readYear(entry),
       rating: looseString(entry, 'rating'),
       lastModified: looseDate(entry, 'last_modified'),
@@ -166,7 +167,7 @@ function readList<T>(answer: unknown, what: string, read: (entry: Entry) => T | 
 
 function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStream | null {
   const streamId = looseString(entry, 'stream_id')
-  const name = looseString(entry, 'name')
+  const name = readText(entry, 'name')
   if (!streamId || !name) return null
   return {
     streamId,
@@ -196,8 +197,18 @@ function yearFromDateText(entry: Entry, key: string): number | null {
   return year && Number(year[0])
 }
 
-export function looseString(entry: Entry, key: string): string | null {
+/** For people, while addresses are read as they are. Several names may come as a list. */
+export function readText(entry: Entry, key: string): string | null {
   const value = entry[key]
+  const text = Array.isArray(value) ? value.map(textOf).filter(Boolean).join(', ') || null : textOf(value)
+  return text && decodeEntities(text)
+}
+
+export function looseString(entry: Entry, key: string): string | null {
+  return textOf(entry[key])
+}
+
+function textOf(value: unknown): string | null {
   // Half a character, as cut texts end with, could neither stand in an address nor be stored as it is.
   if (typeof value === 'string') return value.toWellFormed()
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : null

@@ -1,3 +1,5 @@
+import { decodeEntities } from '../../../core/text/entities.ts'
+
 /** Is told of the document's elements, in their order. */
 export interface XmlReceiver {
   open(name: string): void
@@ -119,7 +121,7 @@ export class XmlTokeniser {
       const next = this.#xml.indexOf('&', from)
       this.#nextReference = next < 0 ? this.#xml.length : next
     }
-    return this.#nextReference < to ? text.replace(reference, decodeReference) : text
+    return this.#nextReference < to ? decodeEntities(text) : text
   }
 }
 
@@ -158,13 +160,4 @@ function endOfTag(xml: string, from: number): number {
   restOfTag.lastIndex = from
   if (restOfTag.test(xml)) return restOfTag.lastIndex - 1
   return xml.includes('<', from) ? xml.indexOf('>', from) : -1
-}
-
-const reference = /&(?:(amp|apos|gt|lt|quot)|#(\d{1,7})|#x([\da-f]{1,6}));/gi
-const entities: Record<string, string> = { amp: '&', apos: "'", gt: '>', lt: '<', quot: '"' }
-
-function decodeReference(whole: string, entity?: string, decimal?: string, hexadecimal?: string): string {
-  if (entity) return entities[entity.toLowerCase()]!
-  const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal!, 16)
-  return code <= 0x10ffff ? String.fromCodePoint(code) : whole
 }

@@ -1,4 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import { decodeEntities } from '../../../core/text/entities.ts'
 import { EndlessXml, longestPiece, XmlTokeniser, type XmlReceiver } from './xml_tokeniser.ts'
 
 export interface XmltvChannel {
@@ -139,13 +140,14 @@ export class XmltvParser implements XmlReceiver {
 
   #endCapture() {
     this.#captured = null
-    return this.#xml.takeText().trim()
+    // Beyond what XML itself escapes, many guides hold texts that were escaped for web pages.
+    return decodeEntities(this.#xml.takeText()).trim()
   }
 
   #openChannel() {
     const channel: XmltvChannel = { id: '', displayNames: [], iconUrl: null }
     this.#xml.readAttributes((name, value) => {
-      if (name === 'id') channel.id = value
+      if (name === 'id') channel.id = decodeEntities(value)
     })
     this.#channel = channel
   }
@@ -170,7 +172,7 @@ export class XmltvParser implements XmlReceiver {
     this.#xml.readAttributes((name, value) => {
       if (name === 'start') start = parseXmltvTimeOrNull(value)
       else if (name === 'stop') stop = parseXmltvTimeOrNull(value)
-      else if (name === 'channel') channelId = value
+      else if (name === 'channel') channelId = decodeEntities(value)
     })
     const isComplete = channelId !== '' && start !== null
     if (!isComplete) this.#badAttributes++
