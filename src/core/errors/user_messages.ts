@@ -54,6 +54,7 @@ export interface DescribedErrors {
   XtreamServerException: { status: number | null; hint: ServerErrorHint }
   EpgFetchException: { status: number | null }
   NoGuideSource: unknown
+  GuideTooLarge: unknown
   EpgFormatException: unknown
   HttpFailure: { kind: HttpFailureKind }
   PortalApiException: { code: string }
@@ -106,6 +107,7 @@ const messages: {
   },
   EpgFetchException: (texts, { status }) => (status == null ? texts.epgDownload : texts.epgStatus(status)),
   NoGuideSource: (texts) => texts.epgNoSource,
+  GuideTooLarge: (texts) => texts.epgTooLarge,
   EpgFormatException: (texts) => texts.epgMalformed,
   HttpFailure: (texts, { kind }, context) =>
     ({
@@ -303,6 +305,12 @@ const failureTexts = defineTexts({
     fr: 'Impossible de télécharger le guide.',
     es: 'No se ha podido descargar la guía.',
     ar: 'تعذّر تنزيل دليل البرامج (EPG).',
+  },
+  epgTooLarge: {
+    en: 'This guide is too large: more than 128 MB.',
+    fr: 'Ce guide est trop volumineux : plus de 128 Mo.',
+    es: 'Esta guía es demasiado grande: más de 128 MB.',
+    ar: 'دليل البرامج هذا كبير جداً: أكثر من 128 ميغابايت.',
   },
   epgMalformed: {
     en: 'EPG file was malformed.',

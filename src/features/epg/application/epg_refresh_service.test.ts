@@ -1,3 +1,4 @@
+import { gzipSync } from 'node:zlib'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { Catalogue } from '../../../../tools/provider/catalogue.ts'
@@ -14,7 +15,7 @@ import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { EpgFetchException, EpgFormatException } from '../data/epg_exceptions.ts'
 import { ClaimLost, dropClaimsOfEarlierRuns, RefreshClaim } from '../data/refresh_claim.ts'
 import { EpgRefreshService } from './epg_refresh_service.ts'
-import { readSourceError } from './source_errors.ts'
+import { guideProblem, readSourceError } from './source_errors.ts'
 import type { ReadGuide } from './guide_import.ts'
 
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -35,6 +36,7 @@ beforeEach(async () => {
     const path = request.url!.slice(1)
     asked.push(path)
     const feed = feeds[path] ?? 404
+    if (path.endsWith('packed')) response.setHeader('content-encoding', 'gzip')
     if (typeof feed === 'number') response.writeHead(feed).end('no')
     else if (typeof feed === 'string' && feed.endsWith('BREAKS')) {
       response.write(feed.slice(0, -6), () => response.destroy())
@@ -358,6 +360,32 @@ for (const { what, feed, fails, error } of [
     expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({ epgRefreshStartedAt: null })
   })
 }
+
+test('a guide may be longer unpacked than it could be as it is sent, and one that is too long says so', async () => {
+  const id = await addPlaylist()
+  await addSources(id, 'guide.gz', 'packed', 'plain')
+  const megabyte = Buffer.alloc(2 ** 20, '<!---->')
+  const filling = Array<Uint8Array>(130).fill(gzipSync(megabyte))
+  const packed = (text: string) => Buffer.concat([gzipSync(text), ...filling, gzipSync('</tv>')])
+  feeds = {
+    'guide.gz': packed(`<tv>${channel('a')}${programmes('a', '20 Film').join('')}`),
+    packed: packed(`<tv>${channel('b')}${programmes('b', '20 News').join('')}`),
+    plain: Buffer.concat([Buffer.from('<tv>'), ...Array<Uint8Array>(130).fill(megabyte)]),
+  }
+  await service.refreshPlaylist(id)
+  expect(await shownGuide(id)).toEqual(['a 20 Film', 'b 20 News'])
+  const sources = await runtime.database.epgSources.selectSources(id)
+  expect(sources.map(({ lastError }) => lastError && readSourceError(lastError).name)).toEqual([
+    null,
+    null,
+    'GuideTooLarge',
+  ])
+  expect(guideProblem(id).readFrom(runtime.settings)).toMatchObject({ name: 'GuideTooLarge' })
+
+  feeds.plain = guide(channel('a'))
+  await service.refreshPlaylist(id)
+  expect(guideProblem(id).readFrom(runtime.settings)).toBeNull()
+})
 
 test('a source that drips for hours is given up, and the next one comes in', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })

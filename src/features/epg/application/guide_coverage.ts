@@ -1,11 +1,14 @@
 import { data, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, state, type Ref } from '../../../core/state/container.ts'
+import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { fromPromise } from '../../../core/state/sources.ts'
 import { appDatabase, readBeside } from '../../../platform/services.ts'
 import { playlistChannelCount } from '../../library/application/playlist_counts.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { guideRefreshingPlaylists } from './epg_refresh_state.ts'
+import { guideSpan } from './guide_programmes.ts'
 import { activeGuideRevision } from './on_air.ts'
+import { guideProblem } from './source_errors.ts'
 
 /** Which part of a playlist's channels has a guide, from 0 to 1; none without channels. */
 const guideCoverage = keyed('guideCoverage', (ref: Ref<Async<number | null>>, playlistId: number) => {
@@ -23,8 +26,16 @@ const guideCoverage = keyed('guideCoverage', (ref: Ref<Async<number | null>>, pl
 /** For which playlists the user doesn't want to hear of it, until the program starts again. */
 export const dismissedCoverageNotices = state<ReadonlySet<number>>('dismissedCoverageNotices', new Set())
 
-/** What there is to tell about the selected playlist: that less than half of its channels have a guide. */
-export const coverageToTell = provider('coverageToTell', (ref): { playlistId: number; share: number } | null => {
+export interface MissingGuide {
+  playlistId: number
+  /** Which part of the channels has a guide, from 0 to 1. */
+  share: number
+  /** What went wrong, if anything did. */
+  problem: Error | null
+}
+
+/** What there is to tell about the selected playlist: that less than half of its channels have a guide, or that it has run out. */
+export const coverageToTell = provider('coverageToTell', (ref): MissingGuide | null => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data' || playlist.value === null) return null
   const playlistId = playlist.value
@@ -32,7 +43,14 @@ export const coverageToTell = provider('coverageToTell', (ref): { playlistId: nu
     return null
   }
   const share = ref.watch(guideCoverage(playlistId))
-  return share.status === 'data' && share.value !== null && share.value < 0.5
-    ? { playlistId, share: share.value }
-    : null
+  if (share.status !== 'data' || share.value === null) return null
+  const problem = ref.watch(guideProblem(playlistId))
+  const isMissing = share.value < 0.5 || (problem && hasRunOut(ref, playlistId))
+  return isMissing ? { playlistId, share: share.value, problem } : null
 })
+
+/** Where refreshes fail, the old guide stays, until its last programme is over. */
+function hasRunOut(ref: Ref<never>, playlistId: number): boolean {
+  const span = ref.watch(guideSpan(playlistId))
+  return span.status === 'data' && span.value !== null && span.value.end <= ref.watch(minuteClock)
+}

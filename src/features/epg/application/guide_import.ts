@@ -9,7 +9,7 @@ import type { GuideBatch, GuideRequest } from '../data/guide_reader.ts'
 import { GuideWriter } from '../data/guide_writer.ts'
 import { ClaimLost, type RefreshClaim } from '../data/refresh_claim.ts'
 import { storeEpgRefreshTimings } from './epg_refresh_timings.ts'
-import { writeSourceError } from './source_errors.ts'
+import { guideProblem, writeSourceError } from './source_errors.ts'
 
 export interface EpgRefreshReport {
   channelsImported: number
@@ -152,8 +152,11 @@ export class GuideImport {
     const ownUrl = ownGuideUrl(playlist, sources)
     if (ownUrl !== null) feeds.push({ url: ownUrl, source: null })
 
-    let failure: EpgException = new NoGuideSource('Playlist has no EPG URL configured and is not an Xtream playlist')
     let hasGuide = false
+    let failure: EpgException | null = null
+    if (feeds.length === 0) {
+      failure = new NoGuideSource('Playlist has no EPG URL configured and is not an Xtream playlist')
+    }
     for (const [index, { url, source }] of feeds.entries()) {
       this.#onProgress(source ? `downloading_epg_source:${index + 1}:${enabled.length}` : 'downloading_epg')
       try {
@@ -169,7 +172,10 @@ export class GuideImport {
       }
       await this.#writer.endSource()
     }
-    if (!hasGuide) throw failure
+    const { settings } = this.#runtime
+    const { key } = guideProblem(this.#playlistId)
+    await (failure ? settings.set(key, writeSourceError(failure)) : settings.remove(key))
+    if (failure && !hasGuide) throw failure
   }
 
   async #noteFailure({ id, url, displayName }: EpgSource, error: EpgException) {

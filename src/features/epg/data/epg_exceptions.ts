@@ -6,7 +6,7 @@ type Fields = DescribedErrors['EpgFetchException']
 /** A guide that can't be had. The playlist works without; any other failure of a refresh is a fault of ours. */
 export abstract class EpgException extends Error {}
 
-/** The feed can't be reached, or is too long. */
+/** The feed can't be had. */
 export class EpgFetchException extends EpgException implements Fields {
   static {
     sendableError('EpgFetchException', this)
@@ -23,6 +23,12 @@ export class EpgFetchException extends EpgException implements Fields {
 export class NoGuideSource extends EpgFetchException {
   static {
     sendableError('NoGuideSource', this)
+  }
+}
+
+export class GuideTooLarge extends EpgFetchException {
+  static {
+    sendableError('GuideTooLarge', this)
   }
 }
 

@@ -1,10 +1,12 @@
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { HttpFailure, type HttpClient } from '../../../core/network/http.ts'
 import type { EpgSource, Playlist } from '../../../database/records.ts'
-import { EpgFetchException } from './epg_exceptions.ts'
+import { EpgFetchException, GuideTooLarge } from './epg_exceptions.ts'
 
-/** A feed longer than this is refused, both as it is sent and unpacked. */
-const maxFeedBytes = 128 * 1024 * 1024
+/** A feed longer than this as it is sent is refused. */
+const maxSentBytes = 128 * 1024 * 1024
+/** 5,000 channels with eight days are common. Nothing but the playlist's own channels is kept of them. */
+export const maxUnpackedBytes = 8 * maxSentBytes
 /** One that has brought less when its first minute is over would keep the next ones waiting for hours. */
 const leastBytesPerSecond = 16 * 1024
 const graceMs = 60_000
@@ -29,23 +31,29 @@ function comparable(address: string): string {
 /** The feed's bytes as they arrive. */
 export async function* fetchGuideFeed(http: HttpClient, url: string): AsyncGenerator<Uint8Array> {
   try {
-    const { status, body } = await http({ url })
+    const { status, headers, body } = await http({ url })
     if (status >= 400) {
       await body.cancel()
       throw new EpgFetchException(`HTTP ${status} fetching EPG from ${redactUrl(url)}`, { status })
     }
-    yield* refuseDripping(limitFeed(body, redactUrl(url)), redactUrl(url))
+    // The client has already unpacked what the server has packed by itself.
+    const maxBytes = headers['content-encoding'] ? maxUnpackedBytes : maxSentBytes
+    yield* refuseDripping(limitFeed(body, maxBytes, redactUrl(url)), redactUrl(url))
   } catch (error) {
     if (!(error instanceof HttpFailure)) throw error
     throw new EpgFetchException(`Network error fetching EPG (${error.kind})`, { cause: error })
   }
 }
 
-export async function* limitFeed(feed: AsyncIterable<Uint8Array>, source: string): AsyncGenerator<Uint8Array> {
+export async function* limitFeed(
+  feed: AsyncIterable<Uint8Array>,
+  maxBytes: number,
+  source: string,
+): AsyncGenerator<Uint8Array> {
   let length = 0
   for await (const chunk of feed) {
     length += chunk.length
-    if (length > maxFeedBytes) throw new EpgFetchException(`EPG feed from ${source} exceeds the 128MB cap`)
+    if (length > maxBytes) throw new GuideTooLarge(`EPG feed from ${source} exceeds the ${maxBytes >> 20}MB cap`)
     yield chunk
   }
 }

@@ -1,5 +1,5 @@
 import { EpgFetchException, EpgFormatException } from './epg_exceptions.ts'
-import { limitFeed } from './guide_feed.ts'
+import { limitFeed, maxUnpackedBytes } from './guide_feed.ts'
 import { EndlessXml } from './xml_tokeniser.ts'
 import { XmltvParser, type XmltvChannel, type XmltvProgramme } from './xmltv_parser.ts'
 
@@ -42,7 +42,7 @@ export async function* readGuideFeed(
   )
   const text = new FeedText()
   try {
-    for await (const chunk of limitFeed(unpacked(feed, gunzip), source)) {
+    for await (const chunk of limitFeed(unpacked(feed, gunzip), maxUnpackedBytes, source)) {
       parser.push(text.decode(chunk))
       length += chunk.length
       if (batch.programmes.length >= batchSize || length > batchBytes) {
