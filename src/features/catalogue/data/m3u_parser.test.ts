@@ -86,6 +86,18 @@ test('the same entries, wherever the text is cut', async () => {
 })
 
 test.each([
+  ['blank lines first', '\n\r\n#EXTM3U\n#EXTINF:0,A\nx\n', ['A', 'x']],
+  ['a carriage return too many', '#EXTM3U\r\r\n#EXTINF:0,A\r\r\nx\r\r\n', ['A', 'x']],
+  ['a carriage return without a new line', '#EXTM3U\n#EXTINF:0,A\rB\nx\ry\n', ['A\rB', 'x\ry']],
+  ['a carriage return at the very end', '#EXTM3U\n#EXTINF:0,A\nx\r', ['A', 'x']],
+  ['no header and no last line end', '#EXTINF:0,A\nx', ['A', 'x']],
+])('lines with %s read the same wherever the text is cut', async (_, text, entry) => {
+  for (let length = 1; length <= text.length; length++) {
+    expect((await parse(text, length)).map(({ name, streamUrl }) => [name, streamUrl])).toEqual([entry])
+  }
+})
+
+test.each([
   ['a web page', '\n <!DOCTYPE html>\n<html>', 'notPlaylistFormat'],
   ['a header in small letters', '#extm3u\n#EXTINF:0,A\nhttp://host/a', 'notPlaylistFormat'],
   ['a page that is one long line', '<html>'.repeat(20_000), 'notPlaylistFormat'],

@@ -62,13 +62,14 @@ class M3uParser {
   readonly #warnings = new WarningLimit('M3U')
 
   read(piece: string): M3uEntry[] {
-    const text = this.#rest + piece
     let start = 0
-    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
-      this.#readLine(text.slice(start, text.charCodeAt(end - 1) === 13 && end > start ? end - 1 : end))
+    for (let end = piece.indexOf('\n'); end >= 0; end = piece.indexOf('\n', start)) {
+      // Only the first line is put together: copying each piece for it takes as long as reading it.
+      const line = start === 0 ? this.#rest + piece.slice(0, end) : piece.slice(start, end)
+      this.#readLine(line.charCodeAt(line.length - 1) === 13 ? line.slice(0, -1) : line)
       start = end + 1
     }
-    this.#rest = text.slice(start)
+    this.#rest = start === 0 ? this.#rest + piece : piece.slice(start)
     if (this.#rest.length > longestLine + 1) {
       if (!this.#isPlaylist) this.#checkHeader(this.#rest.trim())
       this.#skipsToNextLine = true
