@@ -1,5 +1,4 @@
 import { memo, type CSSProperties, type ReactNode } from 'react'
-import { PaintedIcon } from '../icons/painted_icon.tsx'
 import { NetworkImage } from '../images/network_image.tsx'
 import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
 import { HeroArtRotator } from './hero_art_rotator.tsx'
@@ -44,7 +43,6 @@ export const SeriesTileArt = memo(function SeriesTileArt({
   lead: readonly string[]
   row: readonly string[]
 }) {
-  const { playGlyphSize } = useLayoutMetrics()
   return (
     <TileArt className={styles.series}>
       {lead.length > 0 ? <HeroArtRotator pictures={lead} /> : <SeriesSkeleton />}
@@ -52,11 +50,6 @@ export const SeriesTileArt = memo(function SeriesTileArt({
         {Array.from({ length: Math.min(row.length, mostInRow) || 3 }, (_, i) => (
           <div key={i} className={styles.still} style={{ '--strength': seriesStrengths[i] ?? 0.22 } as CSSProperties}>
             <NetworkImage address={row[i]} kind="art" position="50% 15%" />
-            {i === 0 && (
-              <span className={styles.play}>
-                <PaintedIcon name="play" size={playGlyphSize} />
-              </span>
-            )}
           </div>
         ))}
       </div>

@@ -37,7 +37,6 @@ const drawings = {
       <path d="M4 4v5h5M12 8v4l3 2" />
     </>
   ),
-  play: <path d="M3 2l20 10L3 22z" fill="currentColor" fillOpacity="0.9" stroke="none" />,
 }
 
 export type PaintedIconName = keyof typeof drawings

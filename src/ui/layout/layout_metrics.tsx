@@ -46,7 +46,6 @@ const sizes = {
   tileMetaSeparatorGap: [8, 8, 10],
   artPadding: [12, 12, 22],
   artGap: [3, 3, 6],
-  playGlyphSize: [10, 10, 14],
 } satisfies Record<string, readonly [compact: number, medium: number, television: number]>
 
 export type LayoutMetrics = Readonly<Record<keyof typeof sizes, number>> & {

@@ -1,7 +1,6 @@
 import { valueOr } from '../../../../core/state/async.ts'
 import { minuteClock } from '../../../../core/state/minute_clock.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
-import { numberFormatLocale } from '../../../../core/translations/languages.ts'
 import { useClockTime } from '../../../../ui/clock_time.ts'
 import { FocusSurfaceButton } from '../../../../ui/controls/focus_surface_button.tsx'
 import { focusRegistry } from '../../../../ui/focus/focus_registry.ts'
@@ -9,6 +8,7 @@ import { FocusZoneRegion } from '../../../../ui/focus/react.tsx'
 import { Icon } from '../../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
+import { formatDate } from '../../../epg/application/guide_day_label.ts'
 import { ShownPlaylist } from '../../../library/shared/shown_playlist.tsx'
 import { playlistList } from '../../../library/application/playlist_state.ts'
 import { owesPortalNotice } from '../../application/home_notice.ts'
@@ -87,19 +87,20 @@ function HomeClock() {
   const [hours, rest = ''] = useClockTime()(now).split(':')
   // The Spanish "p. m." holds a space of its own kind.
   const [minutes, period] = rest.split(' ')
-  const date = new Intl.DateTimeFormat(numberFormatLocale(language), { weekday: 'short' }).format(now)
-  const day = new Intl.DateTimeFormat(numberFormatLocale(language), { day: 'numeric', month: 'short' }).format(now)
   return (
     <div className={styles.clock}>
-      <div dir="ltr" style={{ fontSize: clockSize }}>
-        {hours}
-        <span className={styles.colon}>:</span>
-        {minutes}
+      <div dir="auto" style={{ fontSize: clockSize }}>
+        <span dir="ltr">
+          {hours}
+          <span className={styles.colon}>:</span>
+          {minutes}
+        </span>
         {period && <small style={{ fontSize: badgeTextSize }}> {period}</small>}
       </div>
       {isSpacious && (
         <div className={styles.date} style={{ fontSize: badgeTextSize }}>
-          {date} · {day}
+          {formatDate(now, language, { weekday: 'short' })} ·{' '}
+          {formatDate(now, language, { day: 'numeric', month: 'short' })}
         </div>
       )}
     </div>
