@@ -32,7 +32,7 @@ export const ProgrammeCell = memo(function ProgrammeCell({
       <div className={styles.title} dir="auto" data-cut={isCut || undefined}>
         {title}
       </div>
-      <div className={styles.line}>{time !== null && <span dir="ltr">{time}</span>}</div>
+      <div className={styles.line}>{time !== null && <bdi>{time}</bdi>}</div>
     </div>
   )
 })

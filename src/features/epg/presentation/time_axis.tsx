@@ -41,7 +41,7 @@ export function TimeAxis({ scale }: { scale: GuideScale }) {
               </span>
             )}
             {(hasRoom || time.getMinutes() === 0) && (
-              <span className={styles.time} dir="ltr">
+              <span className={styles.time} dir="auto">
                 {clockTime(time)}
               </span>
             )}

@@ -88,7 +88,7 @@ function ProgrammeTitle({ children }: { children: ReactNode }) {
 function TimeOfDay() {
   const now = useWatch(minuteClock)
   return (
-    <span className={styles.clock} dir="ltr">
+    <span className={styles.clock} dir="auto">
       {useClockTime()(now)}
     </span>
   )

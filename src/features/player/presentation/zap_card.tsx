@@ -83,7 +83,7 @@ function ProgrammeLine({
   return (
     <div className={classNames(styles.line, styles.programme)} data-on-air={isOnAir || undefined}>
       <span className={styles.label}>{label}</span>
-      <span className={styles.time} dir="ltr">
+      <span className={styles.time} dir="auto">
         {clockTime(start)}
       </span>
       <span className={styles.title} dir="auto">
