@@ -3,6 +3,7 @@ import { useContainer } from '../../../core/state/react.tsx'
 import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
+import type { TitleDetails } from '../../../database/title_dao.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
@@ -30,12 +31,12 @@ type Row = Season | ListedEpisode
 
 /** The seasons; their episodes fold out below them. */
 export function EpisodeList({
-  seriesId,
+  series,
   episodes,
   above,
   onPlay,
 }: {
-  seriesId: number
+  series: Pick<TitleDetails, 'id' | 'posterUrl'>
   episodes: readonly ListedEpisode[]
   /** The focus zone above it. */
   above: string
@@ -59,13 +60,15 @@ export function EpisodeList({
   return (
     <FocusZoneRegion
       zoneId={titleZones.below}
-      memoryKey={{ scope: 'title', section: 'episodes', ownerId: seriesId }}
+      memoryKey={{ scope: 'title', section: 'episodes', ownerId: series.id }}
       itemKeys={itemKeys}
       neighbours={{ above }}
       reveal={(index) => window.reveal(index)}
       style={{ paddingInline: side }}
     >
-      {(zone) => <Rows window={window} zone={zone} rows={rows} itemKeys={itemKeys} onToggle={toggle} onPlay={play} />}
+      {(zone) => (
+        <Rows {...{ window, zone, rows, itemKeys }} poster={series.posterUrl} onToggle={toggle} onPlay={play} />
+      )}
     </FocusZoneRegion>
   )
 }
@@ -111,6 +114,7 @@ function Rows({
   zone,
   rows,
   itemKeys,
+  poster,
   onToggle,
   onPlay,
 }: {
@@ -118,6 +122,7 @@ function Rows({
   zone: FocusZone
   rows: readonly Row[]
   itemKeys: readonly string[]
+  poster: string | null
   onToggle: (season: number) => void
   onPlay: (episode: ListedEpisode) => void
 }) {
@@ -125,9 +130,9 @@ function Rows({
     (row: Row) => {
       const node = zone.nodeFor(rowKey(row))
       if ('season' in row) return <SeasonRow {...row} node={node} onSelect={() => onToggle(row.season)} />
-      return <EpisodeRow episode={row} node={node} onSelect={() => onPlay(row)} />
+      return <EpisodeRow episode={row} poster={poster} node={node} onSelect={() => onPlay(row)} />
     },
-    [zone, onToggle, onPlay],
+    [zone, poster, onToggle, onPlay],
   )
   return (
     <WindowedRows window={window} items={rows} itemKeys={itemKeys} gap={8}>
@@ -153,7 +158,17 @@ function SeasonRow({ season, count, isOpen, ...press }: Season & { node: FocusNo
   )
 }
 
-function EpisodeRow({ episode, ...press }: { episode: ListedEpisode; node: FocusNode; onSelect: () => void }) {
+function EpisodeRow({
+  episode,
+  poster,
+  ...press
+}: {
+  episode: ListedEpisode
+  /** The series', for episodes without a picture. */
+  poster: string | null
+  node: FocusNode
+  onSelect: () => void
+}) {
   const text = texts(useLanguage())
   const { episodeNumber, positionMs, durationMs, runtimeMin, airDate, plot, thumbnailUrl } = episode
   const title = parseChannelNameTags(episode.title).displayName
@@ -162,7 +177,12 @@ function EpisodeRow({ episode, ...press }: { episode: ListedEpisode; node: Focus
   return (
     <FocusSurfaceButton {...press} label={text[state](episodeNumber, title)} className={styles.episode}>
       <span className={styles.picture}>
-        <NetworkImage address={thumbnailUrl} kind="art" />
+        <NetworkImage
+          address={thumbnailUrl || poster}
+          kind="art"
+          placeholder={<Icon name="series" size={32} className={styles.placeholder} />}
+        />
+        <span className={styles.number}>{episodeNumber}</span>
         {state === 'watched' && <Icon name="checked" size={24} className={styles.watched} />}
         {state === 'resume' && (
           <span className={styles.bar}>
@@ -171,8 +191,8 @@ function EpisodeRow({ episode, ...press }: { episode: ListedEpisode; node: Focus
         )}
       </span>
       <span className={styles.texts}>
-        <b className={styles.title}>
-          {episodeNumber}. <bdi>{title}</bdi>
+        <b className={styles.title} dir="auto">
+          {title}
         </b>
         {about && <span className={styles.quiet}>{about}</span>}
         {plot && (

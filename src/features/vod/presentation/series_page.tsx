@@ -49,7 +49,7 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
       hasBelow={next !== undefined}
     >
       {(above) => {
-        if (next) return <EpisodeList seriesId={id} episodes={episodes} above={above} onPlay={play} />
+        if (next) return <EpisodeList series={series} episodes={episodes} above={above} onPlay={play} />
         if (isLoading) return null
         return (
           <p className={styles.none} role="status">
