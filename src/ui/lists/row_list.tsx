@@ -188,14 +188,16 @@ function Viewport<T>({
   const parent = useFocusParent()
   const viewport = useRef<HTMLDivElement>(null)
   // A finger flings a list further within a frame than a key steps.
-  const rowsBeyond = useLayout(isTvLayout) ? 1 : 3
+  const isTelevision = useLayout(isTvLayout)
+  const rowsBeyond = isTelevision ? 1 : 3
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {
-    const sizes = { rowHeight, padding, paddingEnd, rowsBeyond }
+    const sizes = { rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop: isTelevision }
     pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, beginsAt })
     // `beginsAt` is only asked for a new list.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
-  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, rowsBeyond, list])
+  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, rowsBeyond, isTelevision, list])
+  const length = `${rows.length * rowHeight + padding + paddingEnd}px`
   useLayoutEffect(() => across?.configure(viewport.current!, sizes), [across, sizes])
   useLayoutEffect(() => {
     const element = viewport.current!
@@ -223,7 +225,13 @@ function Viewport<T>({
       style={rowWidth === undefined ? undefined : ({ '--row': `${rowWidth}px`, overflowX: 'auto' } as CSSProperties)}
     >
       {header && <div className={styles.header}>{header}</div>}
-      <div className={styles.length} style={{ blockSize: rows.length * rowHeight + padding + paddingEnd }} />
+      <div
+        className={styles.length}
+        style={{
+          // On a television it ends where a row begins at the top.
+          blockSize: isTelevision ? `calc(100% + round(up, ${length} - 100% - 1px, ${rowHeight}px))` : length,
+        }}
+      />
       {slots.map((slot) => (
         <SlotView key={slot.id} slot={slot} height={rowHeight}>
           {children}

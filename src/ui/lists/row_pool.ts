@@ -51,6 +51,8 @@ interface PoolConfig<T> {
   readonly paddingEnd: number
   /** Drawn out of sight on each side. */
   readonly rowsBeyond: number
+  /** Keys never leave the topmost row cut off. Its length has the room for that. */
+  readonly isWholeAtTop: boolean
   /** Another text stands for another list, which begins with this row in view. */
   readonly list?: string
   readonly beginsAt?: () => number
@@ -92,14 +94,13 @@ export class RowPool<T> {
   configure(config: PoolConfig<T>) {
     const before = this.#config
     this.#config = config
-    const { viewport, padding, rowHeight, rows } = config
+    const { viewport, rowHeight, rows } = config
     if (!before) this.#height = viewport.clientHeight
     const isResized = before !== null && before.rowHeight !== rowHeight
     if (before?.list !== config.list) this.#scrollTo(this.#placeAmid(Math.max(0, config.beginsAt?.() ?? 0)))
-    // A turned phone: the row at the top stays there. The page may have scrolled to fit by now.
-    else if (isResized) {
-      this.#scrollTo(padding + ((this.#scrollTop - before.padding) * rowHeight) / before.rowHeight, true)
-    } else if (!before?.rows.length || before.rows === rows) this.#scrollTop = viewport.scrollTop
+    // A turned phone: the row at the top stays there, whole. The page may have scrolled to fit by now.
+    else if (isResized) this.#scrollTo(Math.round(this.#scrollTop / before.rowHeight) * rowHeight, true)
+    else if (!before?.rows.length || before.rows === rows) this.#scrollTop = viewport.scrollTop
     else this.#followRows(before.itemKeys)
     this.#fill()
     if (isResized || before?.rows.length !== rows.length) for (const slot of this.slots) this.#place(slot)
@@ -179,8 +180,16 @@ export class RowPool<T> {
     const top = padding + index * rowHeight
     let target = from
     if (top - padding < target) target = top - padding
-    else if (top + rowHeight + paddingEnd > target + this.#height) target = top + rowHeight + paddingEnd - this.#height
-    return Math.max(0, Math.min(target, rows.length * rowHeight + padding + paddingEnd - this.#height))
+    else if (top + rowHeight + paddingEnd > target + this.#height)
+      target = this.#wholeAtTop(top + rowHeight + paddingEnd - this.#height)
+    const end = this.#wholeAtTop(rows.length * rowHeight + padding + paddingEnd - this.#height)
+    return Math.max(0, Math.min(target, end))
+  }
+
+  #wholeAtTop(scrollTop: number): number {
+    const { isWholeAtTop, rowHeight } = this.#config!
+    // Less than a pixel is what Chromium rounds.
+    return isWholeAtTop ? Math.ceil((scrollTop - 1) / rowHeight) * rowHeight : scrollTop
   }
 
   /** How far a list that stands at its top is to be scrolled for the row to come with others on both sides of it. */
