@@ -21,6 +21,7 @@ import { arrangedChannels } from '../application/channel_moves.ts'
 import { editMode, isEditing, startEditing } from '../../library/application/edit_mode.ts'
 import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
 import { chooseChannel, focusedChannelId, openChannelPlayer } from '../../playback/application/live_preview.ts'
+import { channelPreviewState } from '../../playback/application/players.ts'
 import {
   channelRowDensity,
   LiveChannelRow,
@@ -137,6 +138,8 @@ interface RowContext {
   /** Of the categories, where the list shows several. */
   readonly names: ReadonlyMap<number, string> | null
   readonly lastWatchedId: number | null
+  /** Beside the list. */
+  readonly playingId: number | null
   readonly labelOf: ReturnType<typeof useChannelRowLabel>
   onSelect(channel: ListedChannel): void
   onTap(channel: ListedChannel): void
@@ -150,14 +153,18 @@ function ChannelRow({ channel, node, row }: { channel: ListedChannel; node: Focu
     onTap: () => row.onTap(channel),
     onLongPress: () => row.onLongPress(channel),
   })
-  const isLastWatched = channel.id === row.lastWatchedId
   return (
-    <div className={styles.row} role="button" aria-label={row.labelOf(channel, isLastWatched)} {...press}>
+    <div
+      className={styles.row}
+      role="button"
+      aria-label={row.labelOf(channel, channel.id === row.lastWatchedId)}
+      {...press}
+    >
       <LiveChannelRow
         channel={channel}
         density={row.density}
         category={row.names?.get(channel.categoryId ?? 0)}
-        isLastWatched={isLastWatched}
+        isPlaying={channel.id === row.playingId}
       />
     </div>
   )
@@ -170,19 +177,21 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
   const labelOf = useChannelRowLabel()
   const previewsByTap = useLayout((screen) => isTvLayout(screen) || isNarrowPortrait(screen))
   const lastWatchedId = useWatch(lastWatchedChannelId, lastOf)
+  const playingId = useWatch(channelPreviewState, ({ status, channelId }) => (status === 'playing' ? channelId : null))
   const categories = useWatch(visibleLiveCategories, latestOf)
   return useMemo(
     () => ({
       density,
       names: showsCategory ? new Map(valueOr(categories, []).map(({ id, name }) => [id, name])) : null,
       lastWatchedId,
+      playingId,
       labelOf,
       onSelect: (channel) => (number.isTyping ? number.commit() : chooseChannel(c, navigator, channel)),
       onLongPress: (channel) =>
         void openChannelOptions(c, navigator, channel, { edit: () => startEditing(c) }).catch(reportError),
       onTap: (channel) => (previewsByTap ? chooseChannel : openChannelPlayer)(c, navigator, channel),
     }),
-    [c, navigator, density, showsCategory, categories, lastWatchedId, labelOf, number, previewsByTap],
+    [c, navigator, density, showsCategory, categories, lastWatchedId, playingId, labelOf, number, previewsByTap],
   )
 }
 

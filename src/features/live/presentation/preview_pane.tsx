@@ -4,7 +4,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
-import { TypingDots } from '../../../ui/controls/marks.tsx'
+import { LiveBadge, TypingDots } from '../../../ui/controls/marks.tsx'
 import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
@@ -81,6 +81,11 @@ function PreviewCard({ channel, zone }: { channel: ListedChannel; zone: FocusZon
           </div>
         )}
       </FocusSurfaceButton>
+      {status === 'playing' && (
+        <div className={styles.live}>
+          <LiveBadge />
+        </div>
+      )}
       <div className={styles.mute}>
         <CircleIconButton
           node={zone.nodeFor('mute')}

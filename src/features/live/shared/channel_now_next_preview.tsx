@@ -6,7 +6,7 @@ import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { ChannelProgramme } from '../../../database/epg_dao.ts'
-import { LiveBadge } from '../../../ui/controls/marks.tsx'
+import { classNames } from '../../../ui/controls/class_names.ts'
 import { useClockTime } from '../../../ui/clock_time.ts'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -44,14 +44,8 @@ function GuideChannelHeader({ channel }: { channel: ListedChannel }) {
   return (
     <header className={styles.header}>
       <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={narrow ? 40 : 56} />
-      <div className={styles.names}>
-        <div className={styles.name}>
-          <ChannelTitle
-            channel={{ ...channel, customNumber: null }}
-            className={narrow ? 'typeSubtitle' : 'typeTitle'}
-          />
-        </div>
-        <LiveBadge pulse />
+      <div className={classNames(styles.name, narrow ? 'typeSubtitle' : 'typeTitle')}>
+        <ChannelTitle channel={{ ...channel, customNumber: null }} twoLines />
       </div>
     </header>
   )
@@ -113,7 +107,7 @@ function NowProgrammeCard({ programme: { title, start, stop, description } }: { 
 function NextProgrammeRow({ programme: { title, start } }: { programme: ChannelProgramme }) {
   return (
     <div className={styles.next}>
-      <span className={styles.nextTime} dir="ltr">
+      <span className={styles.nextTime} dir="auto">
         {useClockTime()(start)}
       </span>
       <span className={styles.nextTitle} dir="auto">

@@ -43,7 +43,7 @@ export function LiveChannelRow({
   channel,
   density,
   category,
-  isLastWatched = false,
+  isPlaying = false,
   about,
   leading,
   trailing,
@@ -54,7 +54,7 @@ export function LiveChannelRow({
   about?: string
   /** Its name, where the list doesn't tell it already. */
   category?: string | undefined
-  isLastWatched?: boolean
+  isPlaying?: boolean
   leading?: ReactNode
   trailing?: ReactNode
 }) {
@@ -66,7 +66,7 @@ export function LiveChannelRow({
       <ChannelLogoTile name={normalisedTitle(channel).title} address={channel.logoUrl} size={logoSize} />
       <div className={styles.texts}>
         <div className={styles.line}>
-          {isLastWatched && <LiveBadge compact pulse />}
+          {isPlaying && <LiveBadge compact pulse />}
           <ChannelTitle
             channel={channel}
             className={styles.name}
@@ -89,8 +89,8 @@ const arrangementOf = (screen: LayoutScreen) =>
   isNarrowLandscape(screen) ? 'low' : isNarrowPortrait(screen) ? 'upright' : 'roomy'
 
 /**
- * Asked for once the list rests: most rows only fly past. Its place is there from the beginning, as long as the playlist has
- * a guide, or names would jump when it comes.
+ * Asked for once the list rests: most rows only fly past. Where the playlist has a guide, its place is kept until it is
+ * known that nothing is on, or all names would jump when programmes come.
  */
 function OnAirLines({
   channel,
@@ -109,7 +109,7 @@ function OnAirLines({
   const hasGuide = useWatch(activeGuideRevision(channel.playlistId), isFilled)
   const timeLeft = useTimeLeft()
   return (
-    <div data-lines={programme ? 'shown' : hasGuide ? 'kept' : 'none'} className={styles.onAir}>
+    <div data-lines={programme ? 'shown' : hasGuide && !isKnown ? 'kept' : 'none'} className={styles.onAir}>
       <div className={styles.second} dir="auto">
         {programme?.title ?? (isKnown && category)}
       </div>

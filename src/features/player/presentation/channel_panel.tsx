@@ -233,7 +233,7 @@ function ChannelRow({
   const press = usePress({ node, onSelect: onPick, onLongPress: onOptions })
   return (
     <div className={styles.row} role="button" aria-label={label} aria-current={isPlaying || undefined} {...press}>
-      <LiveChannelRow channel={channel} density="compact" isLastWatched={isPlaying} />
+      <LiveChannelRow channel={channel} density="compact" isPlaying={isPlaying} />
     </div>
   )
 }
