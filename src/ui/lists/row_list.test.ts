@@ -16,6 +16,8 @@ test('arrows walk a list of 50,000 rows and keep the focused one in view', async
   const place = await page.locator('[data-focused]').boundingBox()
   expect(place!.y).toBeGreaterThan(0)
   expect(place!.y + place!.height).toBeLessThanOrEqual(1080)
+  // No row is cut off at the top.
+  expect(await page.getByRole('list').evaluate((list) => list.scrollTop % 72)).toBe(0)
   const colour = (name: string) =>
     page.getByText(name, { exact: true }).evaluate((row) => getComputedStyle(row).backgroundColor)
   expect(await colour('Channel 41')).not.toBe(await colour('Channel 40'))

@@ -158,6 +158,8 @@ test('by touch in Arabic: time runs from right to left, and the guide goes on un
   await page.locator('[data-arrangement=low]').waitFor()
   await expect.poll(async () => (await places()).get(last)).toBeGreaterThan(0)
   expect((await places()).get(last)).toBeLessThan(844)
+  // The first row stands whole below the times.
+  expect(await page.getByRole('list').evaluate((list) => list.scrollTop)).toBe(0)
 
   await page.getByRole('button', { name: 'إغلاق الدليل' }).tap()
   await page.waitForURL('**/live')
