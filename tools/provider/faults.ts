@@ -133,6 +133,17 @@ export const faults = {
               .replace(/(tvg-chno=.* group-title=")(.*",)/g, '$1VIP $2VIP '),
           ),
   },
+  roughTexts: {
+    does: 'names are escaped for web pages, people come as lists, and episodes without title, number and length in seconds',
+    touches: ['list', 'playlist'],
+    answer: (_, usual) =>
+      rewritten(usual, (list) =>
+        list
+          .replace(/ & |’|é/g, (letter) => ({ ' & ': ' &amp; ', '’': '&#39;', é: '&eacute;' })[letter]!)
+          .replace(/"cast":"(.*?)"/g, (_all, names: string) => `"cast":${JSON.stringify(names.split(', '))}`)
+          .replace(/"(?:episode_num|duration_secs)":\d+,|"title":".*?",/g, ''),
+      ),
+  },
   stalledBody: {
     does: 'half of the answer, then nothing more',
     touches: [...lists, 'segment', 'film'],

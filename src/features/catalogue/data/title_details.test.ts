@@ -70,6 +70,7 @@ test.each([
   [{ duration_secs: 0, runtime: '120 min' }, 120],
   [{ episode_run_time: '1h 45min' }, 105],
   [{ runtime: '01:45:00' }, 105],
+  [{ duration_secs: '', episode_run_time: '0', duration: '01:45:00' }, 105],
   [{ runtime: 'long' }, undefined],
 ])('the length of %j is %s minutes', (info, minutes) => {
   expect(readVodInfo({ info }).runtimeMin).toBe(minutes)
@@ -81,12 +82,32 @@ const item = (id: number, more: object = {}) => ({ id, title: '', episode_num: i
 test.each([
   ['by season', { 1: [item(1)], 2: [item(2)], x: [item(3)] }, [1, 2]],
   ['as lists of seasons', [[item(1)], [item(2)]], [0, 1]],
-  ['as one list', [item(1), item(2, { season: 4 }), { id: 3 }], [1, 4]],
+  ['as one list', [item(1), item(2, { season: 4 }), { title: 'no id' }], [1, 4]],
 ])('episodes come %s', (_, episodes, seasons) => {
   const read = readSeriesInfo({ info: { plot: ' ' }, episodes }, login)
   expect(read.episodes.map(({ seasonNumber }) => seasonNumber)).toEqual(seasons)
   expect(read.episodes[0]!.streamUrl).toBe('http://tv.example:8080/series/me%2Fyou/50%25/1.mp4')
   expect(read.details.plot).toBeUndefined()
+})
+
+test('episodes without title and number stand where the provider lists them', () => {
+  const episodes = {
+    1: [{ id: 7 }, { id: 5 }, { id: 6, episode_num: '8' }, { id: 4, title: 'Q&amp;A' }],
+    2: [{ id: 9 }],
+  }
+  const read = readSeriesInfo({ episodes }, login).episodes
+  expect(read.map(({ providerEpisodeId, episodeNumber, title }) => [providerEpisodeId, episodeNumber, title])).toEqual([
+    ['7', 1, ''],
+    ['5', 2, ''],
+    ['6', 8, ''],
+    ['4', 9, 'Q&A'],
+    ['9', 1, ''],
+  ])
+})
+
+test('people and genres may come as lists', () => {
+  const info = { cast: ['Zo&eacute;', null, 'Tom'], actors: 'nobody', director: [], genre: ['Drama'] }
+  expect(readVodInfo({ info })).toMatchObject({ cast: 'Zoé, Tom', director: undefined, genre: 'Drama' })
 })
 
 test('an error in place of a series is no empty series', () => {

@@ -3,7 +3,7 @@ import { isObject } from '../../../core/network/response_body.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import type { NewEpisode } from '../../../database/schema.ts'
 import { XtreamFormatException } from '../import_errors.ts'
-import { looseInt, looseString, readYear, streamAddresses, type Entry } from './xtream_answers.ts'
+import { looseInt, looseString, readText, readYear, streamAddresses, type Entry } from './xtream_answers.ts'
 
 /** A detail that is missing leaves the stored one as it is. */
 export function readVodInfo(answer: unknown) {
@@ -12,7 +12,7 @@ export function readVodInfo(answer: unknown) {
   return {
     ...readCredits(info),
     coverBigUrl: detail(info, 'cover_big', 'movie_image'),
-    runtimeMin: readRuntime(info) ?? minutesIn(detail(info, 'episode_run_time', 'runtime')),
+    runtimeMin: readRuntime(info),
     youtubeTrailer: detail(info, 'youtube_trailer', 'youtubeTrailer'),
   }
 }
@@ -22,9 +22,13 @@ export type XtreamEpisode = Omit<NewEpisode, 'playlistId' | 'seriesId'>
 export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) {
   if (!isObject(answer)) throw new XtreamFormatException('expected JSON object for get_series_info')
   const addressOf = streamAddresses(credentials, 'series')
-  const episodes = entriesBySeason(answer['episodes']).flatMap(
-    ([season, entry]) => readEpisode(entry, season, addressOf) ?? [],
-  )
+  /** By season, the number of its last episode so far. */
+  const numbers = new Map<number, number>()
+  const episodes = entriesBySeason(answer['episodes']).flatMap(([season, entry]) => {
+    const episode = readEpisode(entry, season, (numbers.get(season) ?? 0) + 1, addressOf)
+    if (episode) numbers.set(season, episode.episodeNumber)
+    return episode ?? []
+  })
   // An error of the provider's: taken at its word, it would delete all episodes.
   if (!isObject(answer['info']) && episodes.length === 0)
     throw new XtreamFormatException('get_series_info tells of no series')
@@ -54,20 +58,20 @@ function entriesBySeason(value: unknown): [season: number, entry: Entry][] {
 function readEpisode(
   entry: Entry,
   seasonNumber: number,
+  /** Where the provider gives it none. */
+  nextNumber: number,
   addressOf: (id: string, extension: string) => string,
 ): XtreamEpisode | null {
   const info = isObject(entry['info']) ? entry['info'] : {}
   const id = looseString(entry, 'id')
-  const title = looseString(entry, 'title')
-  const episodeNumber = looseInt(entry, 'episode_num') ?? looseInt(entry, 'episode_number')
-  if (!id || title === null || episodeNumber === null) return null
+  if (!id) return null
   const containerExtension = detail(entry, 'container_extension') ?? detail(info, 'container_extension')
   return {
     providerEpisodeId: id,
     seasonNumber,
-    episodeNumber,
-    title,
-    plot: detail(info, 'plot', 'description'),
+    episodeNumber: looseInt(entry, 'episode_num') ?? looseInt(entry, 'episode_number') ?? nextNumber,
+    title: readText(entry, 'title') ?? '',
+    plot: words(info, 'plot', 'description'),
     runtimeMin: readRuntime(info),
     thumbnailUrl: detail(info, 'movie_image') ?? detail(entry, 'movie_image'),
     containerExtension,
@@ -78,25 +82,29 @@ function readEpisode(
 
 function readCredits(info: Entry) {
   return {
-    plot: detail(info, 'plot', 'description'),
-    cast: detail(info, 'cast', 'actors'),
-    director: detail(info, 'director'),
-    genre: detail(info, 'genre'),
+    plot: words(info, 'plot', 'description'),
+    cast: words(info, 'cast', 'actors'),
+    director: words(info, 'director'),
+    genre: words(info, 'genre'),
   }
 }
 
 /** The first of them that says something. */
-function detail(entry: Entry, ...keys: string[]): string | undefined {
-  return keys.map((key) => looseString(entry, key)).find((text) => text?.trim()) ?? undefined
-}
+const firstOf =
+  (read: typeof looseString) =>
+  (entry: Entry, ...keys: string[]): string | undefined =>
+    keys.map((key) => read(entry, key)).find((text) => text?.trim()) ?? undefined
+const detail = firstOf(looseString)
+const words = firstOf(readText)
 
 function readRuntime(info: Entry): number | undefined {
   const seconds = looseInt(info, 'duration_secs') ?? 0
-  return (seconds > 0 && Math.round(seconds / 60)) || undefined
+  const minutes = ['episode_run_time', 'runtime', 'duration'].map((key) => minutesIn(looseString(info, key) ?? ''))
+  return (seconds > 0 && Math.round(seconds / 60)) || minutes.find((some) => some > 0)
 }
 
 /** Of "105", "105 min", "1h 45min" and "01:45:00". */
-function minutesIn(text = ''): number | undefined {
+function minutesIn(text: string): number {
   const [, hours, minutes] = /(\d+)\s*(?:h\D*|:)(\d*)/i.exec(text) ?? [undefined, 0, /\d+/.exec(text)?.[0]]
-  return Number(hours) * 60 + Number(minutes ?? 0) || undefined
+  return Number(hours) * 60 + Number(minutes ?? 0)
 }

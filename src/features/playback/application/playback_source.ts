@@ -193,10 +193,10 @@ function titlesOf(source: PlaybackSource): Omit<SourceTraits, 'finite'> {
       const { series, episode } = source
       const season = String(episode.seasonNumber).padStart(2, '0')
       const number = String(episode.episodeNumber).padStart(2, '0')
-      return {
-        title: parseChannelNameTags(episode.title).displayName,
-        subtitle: `${parseChannelNameTags(series.name).displayName} · S${season}E${number}`,
-      }
+      const place = `S${season}E${number}`
+      const seriesTitle = parseChannelNameTags(series.name).displayName
+      const title = parseChannelNameTags(episode.title).displayName
+      return title ? { title, subtitle: `${seriesTitle} · ${place}` } : { title: seriesTitle, subtitle: place }
     }
     case 'recording': {
       const { programTitleAtRecordTime, channelNameAtRecordTime } = source.recording

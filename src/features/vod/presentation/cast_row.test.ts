@@ -10,7 +10,7 @@ for (const { name, initials } of [
 }
 
 test('a cast names everybody once, and each has the same colours however they are written', () => {
-  expect(splitCast(' Ana Lind, , Jo,Ana Lind')).toEqual(['Ana Lind', 'Jo'])
+  expect(splitCast(' Ana Lind, , Jo,Ana Lind، ليلى حداد')).toEqual(['Ana Lind', 'Jo', 'ليلى حداد'])
   // By the published 32-bit FNV-1a of "a", 0xe40c292c.
   expect(castColours('A')).toEqual(['#3a1f2d', '#6b374d'])
 })

@@ -33,7 +33,7 @@ export function CastRow({ title, names }: { title: string; names: readonly strin
 const mostNames = 12
 
 export function splitCast(cast: string | null): string[] {
-  const names = cast?.split(',').flatMap((name) => name.trim() || []) ?? []
+  const names = cast?.split(/[,،]/).flatMap((name) => name.trim() || []) ?? []
   return [...new Set(names)].slice(0, mostNames)
 }
 

@@ -171,7 +171,7 @@ function EpisodeRow({
 }) {
   const text = texts(useLanguage())
   const { episodeNumber, positionMs, durationMs, runtimeMin, airDate, plot, thumbnailUrl } = episode
-  const title = parseChannelNameTags(episode.title).displayName
+  const title = parseChannelNameTags(episode.title).displayName || text.episode(episodeNumber)
   const about = [runtimeMin !== null && text.minutes(runtimeMin), airDate].filter(Boolean).join(' · ')
   const state = isInProgress(episode) ? 'resume' : positionMs > 0 && durationMs > 0 ? 'watched' : 'play'
   return (
@@ -223,6 +223,12 @@ const texts = defineTexts({
     fr: (minutes) => `${minutes} min`,
     es: (minutes) => `${minutes} min`,
     ar: (minutes) => `${minutes} د`,
+  },
+  episode: {
+    en: (episode: number) => `Episode ${episode}`,
+    fr: (episode) => `Épisode ${episode}`,
+    es: (episode) => `Episodio ${episode}`,
+    ar: (episode) => `الحلقة ${episode}`,
   },
   play: {
     en: (episode: number, title: string) => `Play episode ${episode}: ${title}`,

@@ -64,7 +64,7 @@ export function TitleFrame({
   const memoryKey = (part: string) => ({ scope: 'title', section: part, ownerId: title.id, subKey: section })
   const allFacts = [title.year ?? year, ...facts].flatMap((fact) => (fact ? String(fact) : []))
   const rating = formatRatingText(title.rating)
-  const genres = title.genre?.split(/[,/|]/).flatMap((genre) => genre.trim() || [])
+  const genres = title.genre?.split(/[,،/|]/).flatMap((genre) => genre.trim() || [])
   const plot = title.plot?.trim()
   const director = title.director?.trim()
   const cast = splitCast(title.cast)

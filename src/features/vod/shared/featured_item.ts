@@ -27,7 +27,7 @@ export function featuredItem(section: BrowseSection, title: ListedTitle, languag
   const facts = [
     year && String(year),
     title.runtimeMin && texts(language).minutes(title.runtimeMin),
-    title.genre?.split(',', 1)[0]!.trim(),
+    title.genre?.split(/[,،]/, 1)[0]!.trim(),
   ]
   return {
     id: `${section}:${title.id}`,
