@@ -1,4 +1,4 @@
-import { stripDecorations } from './title.ts'
+import { stripDecorations, trimSeparators } from './title.ts'
 
 export interface ChannelNameTags {
   displayName: string
@@ -24,7 +24,7 @@ export function parseChannelNameTags(name: string): ChannelNameTags {
   rest = rest.replace(bracketedTag, (_, tag: string) => note(tag)).replace(freeTag, (_, tag: string) => note(tag))
   const year = /\(((?:19|20)\d{2})\)\s*$/.exec(rest)
   if (year) rest = rest.slice(0, year.index)
-  const displayName = rest.replace(/\s+/g, ' ').replace(edges, '')
+  const displayName = trimSeparators(rest)
   return {
     displayName: displayName || plain,
     year: year && Number(year[1]),
@@ -35,8 +35,10 @@ export function parseChannelNameTags(name: string): ChannelNameTags {
 /** The best first. */
 const qualities = ['4K', 'UHD', 'FHD', '1080P', 'HD', '720P', 'SD']
 const tags = [...qualities, 'HEVC', 'H265', 'H264'].join('|')
-const prefix = /^\s*([A-Za-z0-9]{2,6})\s*[-|:]\s*(?:([A-Z0-9]{2,6})\s*[-|:]\s*)?/
+const tagEnd = String.raw`(?:\s*[|·:]|\s+-|-\s)\s*`
+/** "FR - ", "|FR| ", "UK | SD: ", but nothing of "Dune: Part Two", "ANT-MAN" and "300: Sparta". */
+const prefix = new RegExp(
+  String.raw`^[-|·\s]*(?=\d*[A-Z])([A-Z0-9]{2,6})${tagEnd}(?:([A-Z0-9]{2,6})${tagEnd})?(?=[^-|·:\s])`,
+)
 const bracketedTag = new RegExp(String.raw`[[({]\s*(${tags})\s*[\])}]`, 'gi')
 const freeTag = new RegExp(String.raw`(?<=^|[\s\-|·])(${tags})(?=$|[\s\-|·])`, 'gi')
-// The look-behind keeps long runs in the middle of a name from being scanned once for each of their characters.
-const edges = /^[-|·\s]+|(?<![-|·\s])[-|·\s]+$/g

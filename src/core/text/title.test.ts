@@ -13,6 +13,9 @@ test.each([
   ['Fox 60fps\u00a0HEVC', 'Fox', ['60FPS', 'HEVC']],
   ['Ultra UHDTV', 'Ultra UHDTV', []],
   ['##### == SPORTS == #####', 'SPORTS', []],
+  ['**NEW** Sports ==', '**NEW** Sports', []],
+  ['Sports **NEW**', 'Sports **NEW**', []],
+  ['Sports |VIP| HD', 'Sports |VIP|', ['HD']],
   ['#hashtag-', '#hashtag-', []],
   // Nothing would be left.
   ['[UK] 4K', '4K', []],

@@ -34,7 +34,7 @@ export function cleanTitle(name: string): TitleParts {
   if (title.includes('/')) title = title.replace(/\bHD\/RAW\b/gi, 'HD RAW')
   for (let found = trailingTag(title); found; found = trailingTag(title)) {
     if (!tags.includes(found.tag)) tags.unshift(found.tag)
-    title = title.slice(0, endBefore(separator, title, found.start))
+    title = title.slice(0, endOfTitle(title, found.start))
   }
   if (bracketed) tags.push(bracketed.tag)
 
@@ -44,7 +44,7 @@ export function cleanTitle(name: string): TitleParts {
   return { title, tags: tags.length > 0 ? tags : noTags }
 }
 
-/** Without the runs of "#", "=" and the like around it; a text of nothing else stays. */
+/** Without the runs of "#", "=" and the like around it; a text of nothing else stays, and so does "**NEW** Film". */
 export function stripDecorations(text: string): string {
   let result = text.trim()
   for (let pass = 0; pass < 4; pass++) {
@@ -52,12 +52,33 @@ export function stripDecorations(text: string): string {
     while (kinds[result.charCodeAt(start)]! & decoration) start++
     const end = endBefore(decoration, result)
     // A single one may belong to the name.
-    const next = result.slice(start > 1 ? start : 0, end < result.length - 1 ? end : undefined).trim()
+    if (start < 2 && end > result.length - 2) break
+    const inside = result.slice(start, end)
+    const isKept = (run: string) => run.length < 2 || inside.includes(run)
+    const next = result
+      .slice(isKept(result.slice(0, start)) ? 0 : start, isKept(result.slice(end)) ? undefined : end)
+      .trim()
     if (next === '' || next === result) break
     result = next
   }
   return result
 }
+
+/** Without separators at its ends. Where they frame a tag they stay: "|FR VIP| Film", "Film |VOSTFR|". */
+export function trimSeparators(text: string): string {
+  const folded = text.replace(/\s+/g, ' ').trim()
+  const rest = framedStart.test(folded) ? folded : folded.replace(/^[-|·: ]+/, '')
+  return rest.slice(0, endOfTitle(rest, rest.length))
+}
+
+/** Where the title ends that stands before `end`. */
+function endOfTitle(text: string, end: number): number {
+  const behind = endBefore(blank, text, end)
+  return text[behind - 1] === '|' && framedEnd.test(text.slice(0, behind)) ? behind : endBefore(separator, text, end)
+}
+
+const framedStart = /^\|[^|\s][^|]*\|\s*[^|\s]/
+const framedEnd = /[^|\s]\s*\|[^|\s][^|]*\|$/
 
 /** "UK: ", "DE|", "[FR] ", "|AR| " */
 const countryPrefix = /^(?:[[|(]\s*[A-Z0-9]{1,4}\s*[\]|)]|[A-Z0-9]{1,4}[:|])\s*/

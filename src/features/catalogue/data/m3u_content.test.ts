@@ -42,7 +42,7 @@ test.each<[string, string, Partial<M3uEntry>, 'live' | 'movie' | 'episode']>([
 test.each([
   ['Show (2019) 1080p S02E10', 'Show', 2, 10],
   ['Show - Season 1 Episode 3', 'Show', 1, 3],
-  ['[] |FR| Le Bureau VOSTFR S1 E1000 fin', 'FR| Le Bureau', 1, 1000],
+  ['[] |FR| Le Bureau VOSTFR S1 E1000 fin', '|FR| Le Bureau', 1, 1000],
   ['S01E01', null, 0, 0],
   ['Show S01', null, 0, 0],
 ])('%s is an episode of %s', (name, title, season, episode) => {

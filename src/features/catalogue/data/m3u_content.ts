@@ -1,4 +1,5 @@
 import { redactUrl } from '../../../core/log/redaction.ts'
+import { trimSeparators } from '../../../core/text/title.ts'
 import type { M3uEntry } from './m3u_parser.ts'
 import { WarningLimit } from './warning_limit.ts'
 
@@ -115,9 +116,6 @@ const episodePatterns = [
 const qualityTags =
   /\b(?:hd|fhd|uhd|4k|8k|hevc|h\.?26[45]|x26[45]|multi|vostfr|vost|vf|web[\s.-]?dl|webrip|bluray|blu-ray|brrip|bdrip|dvdrip|hdrip|hdr|2160p|1080p|720p|480p)\b/gi
 
-// The look-behind keeps long runs in the middle of a name from being scanned once for each of their characters.
-const edges = /^[\s\-:|]+|(?<![\s\-:|])[\s\-:|]+$/g
-
 function episodeOrMovie(name: string): M3uContent {
   return parseEpisodeTitle(name) ?? 'movie'
 }
@@ -138,12 +136,11 @@ function extensionOf(path: string): string | null {
 }
 
 function cleanSeriesTitle(text: string): string {
-  return text
+  const title = text
     .replace(/\(\d{4}\)/g, ' ')
     .replace(qualityTags, ' ')
     .replace(/[([{]\s*[)\]}]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .replace(edges, '')
+  return trimSeparators(title.replace(/\s+/g, ' ').trim())
 }
 
 /** The first one to reach the highest count. */

@@ -20,6 +20,13 @@ test.each([
   ['Show HD HEVC', 'Show', null, 'HD'],
   ['Show SD (fhd) HD', 'Show', null, 'FHD'],
   ['CSI: Miami', 'Miami', null, null],
+  ['|FR| Amélie', 'Amélie', null, null],
+  ['|VIP FR| Amélie', '|VIP FR| Amélie', null, null],
+  ['Amélie |VOSTFR| HD', 'Amélie |VOSTFR|', null, 'HD'],
+  ['|| Sport ||', 'Sport', null, null],
+  ['Sport | Football | HD', 'Sport | Football', null, 'HD'],
+  ['Dune: Part Two', 'Dune: Part Two', null, null],
+  ['Spider-Man (2002)', 'Spider-Man', 2002, null],
   ['1080p Movie', 'Movie', null, '1080P'],
   ['[HD]', '[HD]', null, 'HD'],
 ])('%s is %s', (name, displayName, year, quality) => {
