@@ -286,7 +286,8 @@ test('movies by rating, as a number, and movies with artwork', () => {
     movie({ rating: '9.5', posterUrl: '', coverBigUrl: null }),
     movie({ rating: '10', posterUrl: 'http://host/poster', sortOrder: 2 }),
     movie({ rating: '0', coverBigUrl: 'http://host/cover', sortOrder: 1 }),
-    movie({ rating: 'good' }),
+    movie({ rating: 'N/A' }),
+    movie({ rating: '85' }),
     movie({ rating: '' }),
     movie({}),
   ])

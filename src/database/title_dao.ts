@@ -135,6 +135,6 @@ export class TitleDao {
   }
 }
 
-// Ratings are texts.
-const isRated = 'CAST(rating AS REAL) > 0'
+// Ratings are texts. Above 10 they are no scores.
+const isRated = 'CAST(rating AS REAL) BETWEEN 0.05 AND 10'
 const bestFirst = 'CAST(rating AS REAL) DESC,'

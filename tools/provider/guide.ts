@@ -45,6 +45,7 @@ function programmes({ id, language, guideId }: Channel, from: number) {
       (index % 2 === 0 ? `<credits><director>${people[0]}</director><actor>${people[1]}</actor></credits>` : '') +
       `<category lang="${language}">${genres[number % genres.length]}</category>` +
       (index === 5 ? '<rating system="Age"><value>12</value></rating>' : '') +
+      (index % 2 === 1 ? `<star-rating><value>${number % 11}/10</value></star-rating>` : '') +
       '</programme>\n'
     start = stop
   }

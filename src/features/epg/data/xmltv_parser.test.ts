@@ -54,7 +54,8 @@ const document = `\uFEFF<?xml version="1.0"?><!DOCTYPE tv SYSTEM "xmltv.dtd">
     <desc><![CDATA[A <b>]]> &#38; B</desc>
     <credits><director>D</director><actor role="x>y">E<image>http://e/a.jpg</image><url><![CDATA[http://e]]></url></actor><guest>no</guest></credits>
     <category>Drama</category><category>News</category><value>no</value>
-    <rating system="x"><value>12</value><value>16</value></rating>
+    <rating system="x"><value>12</value></rating>
+    <star-rating><value>3/5</value><value>16/20</value></star-rating>
   </programme>
 </tv>`
 
@@ -72,7 +73,7 @@ test('a guide reads the same wherever its chunks end', () => {
       subTitle: 'Part 1',
       description: 'A <b> & B',
       cast: 'D, E',
-      rating: '12',
+      rating: '3/5',
       categories: ['Drama', 'News'],
     },
   ])

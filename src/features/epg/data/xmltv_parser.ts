@@ -19,6 +19,7 @@ export interface XmltvProgramme {
   description: string | null
   /** Everybody who is credited, in the feed's order. */
   cast: string | null
+  /** A score, such as "3/5". What XMLTV calls a rating is an age. */
   rating: string | null
   categories: string[]
 }
@@ -35,7 +36,7 @@ export class XmltvParser implements XmlReceiver {
   #channel: XmltvChannel | null = null
   #programme: ProgrammeDraft | null = null
   #isUsable = false
-  #context: 'credits' | 'rating' | null = null
+  #context: 'credits' | 'star-rating' | null = null
   /** The element whose text is being collected. */
   #captured: string | null = null
   /** Of a channel or programme that is still open, without its first chunk. */
@@ -87,11 +88,11 @@ export class XmltvParser implements XmlReceiver {
         case 'category':
           return this.#capture(name)
         case 'credits':
-        case 'rating':
+        case 'star-rating':
           this.#context = name
           return
         case 'value':
-          if (this.#context === 'rating') this.#capture(name)
+          if (this.#context === 'star-rating') this.#capture(name)
           return
         case 'director':
         case 'actor':
@@ -124,7 +125,7 @@ export class XmltvParser implements XmlReceiver {
       else if (text) this.#channel?.displayNames.push(text)
     } else if (this.#programme) {
       if (name === 'image' || name === 'url') this.#xml.skipsText = false
-      else if (name === 'credits' || name === 'rating') this.#context = null
+      else if (name === 'credits' || name === 'star-rating') this.#context = null
       else if (name === 'programme') this.#closeProgramme(this.#programme)
     } else if (this.#channel) {
       if (name === 'channel') this.#closeChannel(this.#channel)

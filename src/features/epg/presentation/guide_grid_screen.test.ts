@@ -33,7 +33,11 @@ prepareTests(async () => {
     now,
     now + 86400,
   ])
-  connection.run('UPDATE epg_programs SET description = ?', ['A keeper finds a letter. '.repeat(200)])
+  // Earlier versions stored the age that a programme is for in place of its score.
+  connection.run("UPDATE epg_programs SET description = ?, rating = iif(start < ?, '7/10', '12')", [
+    'A keeper finds a letter. '.repeat(200),
+    now,
+  ])
   connection.close()
   return () => program.close()
 })
@@ -70,6 +74,8 @@ test('by remote: from what is on now through the days, to a past programme and b
   await focused(page)
     .and(page.getByRole('button', { name: 'Catch up' }))
     .waitFor()
+  const sheet = page.locator('[data-place=top]')
+  await sheet.getByText('7/10').waitFor()
   await page.keyboard.press('Enter')
   await page.waitForURL(/\/player\/\d+\/3\?catchup=/)
   await leavePlayer(page)
@@ -96,8 +102,9 @@ test('by remote: from what is on now through the days, to a past programme and b
   await schedule.waitFor()
 
   // The sheet from before may still be closing.
-  const plot = page.locator('[data-place=top]').getByText('A keeper finds a letter.')
+  const plot = sheet.getByText('A keeper finds a letter.')
   await plot.waitFor()
+  expect(await sheet.getByText('12', { exact: true }).count()).toBe(0)
   const scrolled = () => plot.evaluate((text) => text.parentElement!.parentElement!.scrollTop)
   await page.keyboard.press('ArrowDown')
   await expect.poll(scrolled).toBeGreaterThan(100)

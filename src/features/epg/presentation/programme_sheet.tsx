@@ -83,9 +83,9 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
           {localizations(language).runtime(Math.floor(minutes / 60), minutes % 60)}
         </span>
       </div>
-      {details?.rating?.trim() && (
+      {details?.rating && isScore.test(details.rating) && (
         <div className={styles.rating}>
-          <Icon name="rating" size={14} /> {details.rating.trim()}
+          <Icon name="rating" size={14} /> <bdi dir="ltr">{details.rating}</bdi>
         </div>
       )}
       {details && details.categories.length > 0 && (
@@ -110,6 +110,9 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
     </SheetFrame>
   )
 }
+
+/** "3/5". Guides that earlier versions stored have an age there. */
+const isScore = /^[\d.,]+\s*\/\s*\d/
 
 function ProgrammeActions({
   channel,

@@ -9,11 +9,12 @@ test.each([
   ['-3', null],
   ['7', '7.0'],
   ['8,5', '8.5'],
-  ['85', '8.5'],
-  ['850', '10.0'],
+  ['10', '10.0'],
+  ['85', null],
   ['8.2 of 10', '8.2'],
   ['7/10', '7/10'],
-  ['PG', 'PG'],
+  ['N/A', null],
+  ['PG', null],
 ])('a rating of %s is shown as %s', (rating, shown) => {
   expect(formatRatingText(rating)).toBe(shown)
 })

@@ -1,9 +1,8 @@
-/** A provider's rating as it is shown, out of 10: "8,5" and "85" are "8.5". What is no number stays as it is. */
+/** A provider's rating as it is shown: "8,5" is "8.5". Above 10 it is no score, and neither are "N/A" and "PG". */
 export function formatRatingText(rating: string | null): string | null {
   const text = rating?.trim()
   if (!text) return null
   const value = Number(text.replaceAll(',', '.').split(' ', 1)[0])
-  if (Number.isNaN(value)) return text
-  const score = Math.min(value > 10 ? value / 10 : value, 10)
-  return score < 0.05 ? null : score.toFixed(1)
+  if (Number.isNaN(value)) return /^\d/.test(text) ? text : null
+  return value >= 0.05 && value <= 10 ? value.toFixed(1) : null
 }
