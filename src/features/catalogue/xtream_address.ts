@@ -12,6 +12,11 @@ export function readListAddress(address: string): string | null {
   return serverOf(address) && address.trim()
 }
 
+/** What a playlist is called: by its host where nobody has given it a name. */
+export function nameOrHost(name: string, address: string | null): string {
+  return name.trim() || (URL.parse(address?.trim() ?? '')?.hostname ?? '')
+}
+
 /** The account in an address such as "http://host/get.php?username=me&password=x&type=m3u". */
 export function parseXtreamGetPhpUrl(address: string): XtreamCredentials | null {
   const url = URL.parse(address.trim())

@@ -17,17 +17,20 @@ const list = { ...emptyM3uForm, name: 'TV', url: ' http://host/list.m3u ' }
 
 test('only complete forms can be sent', () => {
   expect(isXtreamFormComplete(login)).toBe(true)
-  for (const field of ['name', 'host', 'username', 'password'])
+  for (const field of ['host', 'username', 'password'])
     expect(isXtreamFormComplete({ ...login, [field]: ' ' }), field).toBe(false)
   expect(isXtreamFormComplete({ ...login, host: 'host' })).toBe(false)
   expect(isM3uFormComplete(list)).toBe(true)
-  for (const field of ['name', 'url']) expect(isM3uFormComplete({ ...list, [field]: ' ' }), field).toBe(false)
+  expect(isM3uFormComplete({ ...list, url: ' ' })).toBe(false)
 })
 
 test('what becomes of the forms', () => {
   const account = { kind: 'xtream', name: 'TV', host: 'http://host', username: 'me', password: 'x', m3uUrl: null }
   expect(xtreamDraft({ ...login, epgUrl: ' ' })).toMatchObject({ ...account, epgUrl: null })
   expect(m3uDraft(list)).toMatchObject({ kind: 'm3u_url', m3uUrl: 'http://host/list.m3u', host: null })
+  // Without a name, it is called by its host.
+  expect(xtreamDraft({ ...login, name: ' ', host: 'http://tv.example:8080/c' }).name).toBe('tv.example')
+  expect(m3uDraft({ ...list, name: '' }).name).toBe('host')
 })
 
 test('user agents and headers', () => {

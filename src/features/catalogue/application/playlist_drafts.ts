@@ -1,5 +1,5 @@
 import { defaultUserAgent, UserAgentPresets } from '../../../core/network/request_headers.ts'
-import { readListAddress, readLogin } from '../xtream_address.ts'
+import { nameOrHost, readListAddress, readLogin } from '../xtream_address.ts'
 import type { PlaylistDraft } from './playlist_repository.ts'
 
 /** What the user types in for a new playlist, as it is typed. */
@@ -29,21 +29,21 @@ export const emptyM3uForm: M3uFormValue = { ...emptyForm, url: '' }
 
 /** Complete enough to try the login. */
 export function isXtreamFormComplete(form: XtreamFormValue): boolean {
-  return form.name.trim() !== '' && readLogin(form) !== null
+  return readLogin(form) !== null
 }
 
-export function isM3uFormComplete({ name, url }: M3uFormValue): boolean {
-  return name.trim() !== '' && readListAddress(url) !== null
+export function isM3uFormComplete({ url }: M3uFormValue): boolean {
+  return readListAddress(url) !== null
 }
 
 const nowhere = { host: null, username: null, password: null, m3uUrl: null }
 
 export function xtreamDraft(form: XtreamFormValue): PlaylistDraft {
-  return { ...draftOf(form), kind: 'xtream', ...nowhere, ...readLogin(form) }
+  return { ...draftOf(form, form.host), kind: 'xtream', ...nowhere, ...readLogin(form) }
 }
 
 export function m3uDraft(form: M3uFormValue): PlaylistDraft {
-  return { ...draftOf(form), kind: 'm3u_url', ...nowhere, m3uUrl: readListAddress(form.url) }
+  return { ...draftOf(form, form.url), kind: 'm3u_url', ...nowhere, m3uUrl: readListAddress(form.url) }
 }
 
 /** The fallback is for an empty text of the user's own. */
@@ -69,9 +69,9 @@ export function customHeadersFromForm(rows: readonly HeaderRow[]): Record<string
   return Object.fromEntries(named)
 }
 
-function draftOf({ name, userAgentPreset, customUserAgent, epgUrl }: FormValue) {
+function draftOf({ name, userAgentPreset, customUserAgent, epgUrl }: FormValue, address: string) {
   return {
-    name: name.trim(),
+    name: nameOrHost(name, address),
     userAgent: userAgentFromForm(userAgentPreset, customUserAgent, null),
     epgUrl: epgUrl.trim() || null,
   }

@@ -11,6 +11,7 @@ import {
   type M3uFormValue,
   type XtreamFormValue,
 } from '../../catalogue/application/playlist_drafts.ts'
+import { nameOrHost } from '../../catalogue/xtream_address.ts'
 import { ConnectionTestCard } from './connection_test_card.tsx'
 import type { LoginTest } from './login_test.ts'
 import styles from './playlist_forms.module.css'
@@ -44,7 +45,7 @@ export function XtreamPlaylistForm({ test, ...form }: FormProps<XtreamFormValue>
       <PlaylistFormField
         name="xtream_name"
         label={text.name}
-        hint={text.xtreamNameHint}
+        hint={nameOrHost('', value.host) || text.xtreamNameHint}
         value={value.name}
         onChanged={(name) => onChanged({ name })}
         onSubmit={() => next.host.requestFocus()}
@@ -106,7 +107,7 @@ export function M3uPlaylistForm(form: FormProps<M3uFormValue>) {
       <PlaylistFormField
         name="m3u_url_name"
         label={text.name}
-        hint={text.m3uNameHint}
+        hint={nameOrHost('', value.url) || text.m3uNameHint}
         value={value.name}
         onChanged={(name) => onChanged({ name })}
         onSubmit={() => url.requestFocus()}

@@ -142,6 +142,9 @@ test('what changes on the web arrives, with an import only where the content is 
   portal.change(entry, { name: 'Renamed' })
   await sync.pullServerPlaylists()
   expect(await names()).toEqual(['Mine', 'Renamed'])
+  portal.change(entry, { name: ' ' })
+  await sync.pullServerPlaylists()
+  expect(await names()).toEqual(['Mine', '127.0.0.1'])
   expect(imports()).toBe(1)
 
   const { channels } = runtime.database

@@ -1,5 +1,6 @@
 import { isObject } from '../../../core/network/response_body.ts'
 import type { PlaylistKind } from '../../../database/records.ts'
+import { nameOrHost } from '../../catalogue/xtream_address.ts'
 
 /** A playlist as the portal has it. */
 export interface RemotePlaylist {
@@ -32,14 +33,15 @@ export function readRemotePlaylist(value: unknown): RemotePlaylist {
   }
   const orNull = <T>(key: string, is: (value: unknown) => value is T) =>
     value[key] == null ? null : read(key, is, null)
+  const [host, m3uUrl] = [orNull('host', isText), orNull('m3u_url', isText)]
   return {
     remoteId: orNull('id', isWhole),
-    name: read('name', isText, null),
+    name: nameOrHost(read('name', isText, null), host ?? m3uUrl),
     kind: read('kind', isKind, null),
-    host: orNull('host', isText),
+    host,
     username: orNull('username', isText),
     password: orNull('password', isText),
-    m3uUrl: orNull('m3u_url', isText),
+    m3uUrl,
     userAgent: read('user_agent', isText, ''),
     customHeaders: read('custom_headers', isTextMap, {}),
     epgUrl: orNull('epg_url', isText),
