@@ -16,12 +16,14 @@ export function parseChannelNameTags(name: string): ChannelNameTags {
     if (rank >= 0) quality = Math.min(quality, rank)
     return ' '
   }
-  let rest = plain.replace(prefix, (_, first: string, second?: string) => {
-    note(first)
-    note(second)
-    return ''
-  })
-  rest = rest.replace(bracketedTag, (_, tag: string) => note(tag)).replace(freeTag, (_, tag: string) => note(tag))
+  let rest = plain
+    .replace(bracketedTag, (_, tag: string) => note(tag))
+    .replace(freeTag, (_, tag: string) => note(tag))
+    .replace(prefix, (_, first: string, second?: string) => {
+      note(first)
+      note(second)
+      return ''
+    })
   const year = /\(((?:19|20)\d{2})\)\s*$/.exec(rest)
   if (year) rest = rest.slice(0, year.index)
   const displayName = trimSeparators(rest)
@@ -35,10 +37,11 @@ export function parseChannelNameTags(name: string): ChannelNameTags {
 /** The best first. */
 const qualities = ['4K', 'UHD', 'FHD', '1080P', 'HD', '720P', 'SD']
 const tags = [...qualities, 'HEVC', 'H265', 'H264'].join('|')
-const tagEnd = String.raw`(?:\s*[|·:]|\s+-|-\s)\s*`
+const mark = String.raw`(?=\d*[A-Z])[A-Z0-9]{2,6}`
+const markEnd = String.raw`(?:\s*[|·:]|\s+-|-\s)[-|·:\s]*`
 /** "FR - ", "|FR| ", "UK | SD: ", but nothing of "Dune: Part Two", "ANT-MAN" and "300: Sparta". */
 const prefix = new RegExp(
-  String.raw`^[-|·\s]*(?=\d*[A-Z])([A-Z0-9]{2,6})${tagEnd}(?:([A-Z0-9]{2,6})${tagEnd})?(?=[^-|·:\s])`,
+  String.raw`^[-|·\s]*(${mark}|[A-Za-z0-9]{2,6}(?=\s*\|))${markEnd}(?:(${mark})${markEnd})?(?=[^-|·:\s])`,
 )
 const bracketedTag = new RegExp(String.raw`[[({]\s*(${tags})\s*[\])}]`, 'gi')
 const freeTag = new RegExp(String.raw`(?<=^|[\s\-|·])(${tags})(?=$|[\s\-|·])`, 'gi')

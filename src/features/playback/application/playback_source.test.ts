@@ -25,6 +25,11 @@ test.each([
     'Show · S01E12',
   ],
   [
+    { kind: 'episode', playlist, series: { name: 'Show' }, episode: { title: '', seasonNumber: 1, episodeNumber: 2 } },
+    'Show',
+    'S01E02',
+  ],
+  [
     { kind: 'recording', recording: { programTitleAtRecordTime: null, channelNameAtRecordTime: 'News' } },
     'News',
     'News',
