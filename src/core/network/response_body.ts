@@ -31,14 +31,14 @@ export async function readText(response: HttpResponse, maxBytes: number): Promis
 }
 
 /** Larger texts get memory of their own from the system each time, which takes three times as long. */
-const pieceBytes = 32 * 1024
+export const textPieceBytes = 32 * 1024
 
 /** The text as it arrives: UTF-8, malformed bytes are replaced. */
 export async function* textOf(response: HttpResponse, maxBytes: number): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   for await (const chunk of chunksOf(response, maxBytes)) {
-    for (let start = 0; start < chunk.length; start += pieceBytes) {
-      yield decoder.decode(chunk.subarray(start, start + pieceBytes), { stream: true })
+    for (let start = 0; start < chunk.length; start += textPieceBytes) {
+      yield decoder.decode(chunk.subarray(start, start + textPieceBytes), { stream: true })
     }
   }
   yield decoder.decode()

@@ -1,3 +1,4 @@
+import { textPieceBytes } from '../../../core/network/response_body.ts'
 import { EpgFetchException, EpgFormatException } from './epg_exceptions.ts'
 import { limitFeed, maxUnpackedBytes } from './guide_feed.ts'
 import { EndlessXml } from './xml_tokeniser.ts'
@@ -43,7 +44,7 @@ export async function* readGuideFeed(
   const text = new FeedText()
   try {
     for await (const chunk of limitFeed(unpacked(feed, gunzip), maxUnpackedBytes, source)) {
-      parser.push(text.decode(chunk))
+      for (const piece of text.read(chunk)) parser.push(piece)
       length += chunk.length
       if (batch.programmes.length >= batchSize || length > batchBytes) {
         yield batch
@@ -71,17 +72,22 @@ export async function* readGuideFeed(
 class FeedText {
   /** None as long as all is ASCII. */
   #decoder: TextDecoder | null = null
-  #start = ''
+  #start = '';
 
-  decode(chunk: Uint8Array): string {
-    if (!this.#decoder) {
-      const text = readUtf8(chunk)
-      if (this.#start.length < 100) this.#start += new TextDecoder('latin1').decode(chunk.subarray(0, 100))
-      if (text?.length === chunk.length) return text
-      const declared = /^\s*<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(this.#start)?.[1]
-      this.#decoder = text === null ? decoderFor(declared) : new TextDecoder()
+  *read(chunk: Uint8Array): Generator<string> {
+    if (this.#start.length < 100) this.#start += new TextDecoder('latin1').decode(chunk.subarray(0, 100))
+    for (let at = 0; at < chunk.length; at += textPieceBytes) {
+      const piece = chunk.subarray(at, at + textPieceBytes)
+      const ascii = this.#decoder ? null : readUtf8(piece)
+      if (ascii?.length === piece.length) yield ascii
+      else yield (this.#decoder ??= this.#choose(chunk.subarray(at))).decode(piece, { stream: true })
     }
-    return this.#decoder.decode(chunk, { stream: true })
+  }
+
+  /** By the first letters beyond ASCII. */
+  #choose(bytes: Uint8Array): TextDecoder {
+    if (readUtf8(bytes) !== null) return new TextDecoder()
+    return decoderFor(/^\s*<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(this.#start)?.[1])
   }
 }
 

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { textPieceBytes } from '../../../core/network/response_body.ts'
+import { readGuideFeed } from './guide_reader.ts'
+
+async function titlesOf(...chunks: Buffer[]) {
+  const feed = (async function* () {
+    yield* chunks
+  })()
+  const batches = readGuideFeed(feed, { source: 'guide', channelIds: new Set(['1']) }, (packed) => packed)
+  return (await Array.fromAsync(batches)).flatMap(({ programmes }) => programmes.map(({ title }) => title))
+}
+
+test.each(['latin1', 'utf8'] as const)('%s letters where a long feed is read in pieces', async (encoding) => {
+  const start = '<?xml version="1.0" encoding="ISO-8859-1"?><tv>'
+  const programme = '<programme start="20300101200000" channel="1"><title>'
+  for (let place = -3; place <= 1; place++) {
+    const blanks = ' '.repeat(textPieceBytes + place - start.length - programme.length)
+    const feed = Buffer.from(`${start}${blanks}${programme}Été à Málaga</title></programme></tv>`, encoding)
+    expect(await titlesOf(feed)).toEqual(['Été à Málaga'])
+    expect(await titlesOf(feed.subarray(0, 1000), feed.subarray(1000))).toEqual(['Été à Málaga'])
+  }
+})
