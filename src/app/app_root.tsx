@@ -5,6 +5,7 @@ import type { Container } from '../core/state/container.ts'
 import { useContainer, useWatch } from '../core/state/react.tsx'
 import { EpgAutoRefreshTicker } from '../features/epg/application/epg_refresh_state.ts'
 import { keepPlaylistSelected } from '../features/library/application/startup_playlist.ts'
+import { offerToStopReceiver } from '../features/playback/shared/left_receiver.tsx'
 import { ImportProgressStrip, ImportResultSnackListener } from '../features/playlists/presentation/import_notices.tsx'
 import { focusTree } from '../ui/focus/focus_tree.ts'
 import { appLanguage } from '../ui/language.ts'
@@ -40,6 +41,7 @@ export function AppRoot() {
   useLayoutEffect(() => container.set(startupStatus, 'started'), [container])
   const [guideChecks] = useState(() => new EpgAutoRefreshTicker(container))
   useEffect(() => keepPlaylistSelected(container), [container])
+  useEffect(() => offerToStopReceiver(container, navigator), [container, navigator])
   useEffect(() => watchPageLifecycle(container, guideChecks), [container, guideChecks])
   useEffect(() => afterNextFrame(() => finishBoot(container, guideChecks)), [container, guideChecks])
   return (

@@ -41,6 +41,8 @@ const workerFiles: Record<WorkerName, URL> = {
 }
 
 const shrinkEveryMs = 10 * 60_000
+/** By then a page that only starts afresh is back. */
+const reloadsWithinMs = 5000
 
 export interface HostWork {
   /** Something records, or will. */
@@ -70,6 +72,7 @@ export async function startHost({
   pageFolder,
   closeProgram = () => {},
   restart = () => {},
+  isWindowClosed = () => false,
   workChanged = () => {},
 }: {
   home: string
@@ -80,6 +83,8 @@ export async function startHost({
   closeProgram?: () => void
   /** Ends the host, and starts it again with the same port and key. */
   restart?: () => void
+  /** The program goes on to record. */
+  isWindowClosed?: () => boolean
   /** Without a window, the program goes on as long as there is any. */
   workChanged?: (work: HostWork) => void
 }): Promise<Host> {
@@ -100,13 +105,17 @@ export async function startHost({
   const streams = { connections, locateFile: (path: string) => files.locate(path) }
   const media = new MediaServer(streams, key)
   const mpv = new MpvPlayers(streams, media)
-  const casting = new Casting(connections)
+  const casting = await Casting.start(connections, home)
   let current: WebSocket | null = null
   const recordingAlarms = await RecordingAlarms.load(join(home, 'recording_alarms.json'), tellWork)
   function tellWork() {
     workChanged({ hasRecordings: recordingAlarms.hasAny, hasPage: current !== null })
   }
   tellWork()
+  /** Whoever has closed the window can't stop the receiver any more. */
+  function endUnseenCasting() {
+    if (current === null && isWindowClosed()) casting.endSession().catch(() => {}) // never fails
+  }
   const writePlace = new WritePlace()
   const services: Services = {
     preferences,
@@ -164,6 +173,7 @@ export async function startHost({
       socket.once('close', () => {
         if (current === socket) current = null
         tellWork()
+        setTimeout(endUnseenCasting, reloadsWithinMs).unref()
       })
       const channel = splitWire(socketWire(socket))
       new Peer(channel('h'), services)
@@ -195,12 +205,14 @@ export async function startHost({
       stopWatching()
       clearInterval(shrinking)
       backgroundWork.stop()
+      // A receiver may take its time.
+      const castingClosed = casting.close()
       await server.close()
-      await casting.endSession()
       await mpv.close()
       await media.close()
       const threads = [...Object.values(database), ...workers.map(({ thread }) => thread)]
       await Promise.all(threads.map((thread) => thread.close()))
+      await castingClosed
     },
   }
 }
@@ -235,7 +247,7 @@ function relayAnew(page: Wire, connect: () => Wire) {
   })
 }
 
-function socketWire(socket: WebSocket): Wire {
+export function socketWire(socket: WebSocket): Wire {
   const end = new WireEnd()
   socket.on('message', (message: Buffer) => end.deliver(message.toString()))
   socket.on('close', () => end.tellClosed())

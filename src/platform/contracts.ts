@@ -324,7 +324,15 @@ export interface CastDevice {
   readonly model: string | null
 }
 
+/** What the page knows a stream by, also after a reload and in another window. */
+export interface CastContent {
+  readonly key: string
+  /** Where in the content the stream begins. */
+  readonly startMs: number
+}
+
 export interface CastMedia extends ForeignStream {
+  content: CastContent
   isLive: boolean
   subtitle: string | null
   imageAddress: string | null
@@ -343,6 +351,12 @@ export interface CastMediaStatus {
 
 export interface CastSession {
   readonly device: CastDevice
+  /** What was last sent there. */
+  readonly content: CastContent | null
+  /** Found again after a start of the program, or after it was lost: this screen plays for itself since. */
+  readonly isLeft: boolean
+  /** The receiver has yet to confirm it. */
+  readonly isEnding: boolean
   /** It ends because the receiver has vanished. */
   readonly isLost: boolean
   readonly media: CastMediaStatus | null

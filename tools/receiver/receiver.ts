@@ -1,14 +1,21 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { Server } from 'castv2'
 import { dnsAnswer, dnsName, dnsTexts, recordTypes } from '../../src/host/cast/dns_message.ts'
 import { castService, multicastDns } from '../../src/host/cast/receiver_search.ts'
 import { selfSignedCertificate } from '../certificate.ts'
 
-/** What a receiver may do with a stream. */
-export const manners = ['plays', 'refuses', "can't decode"] as const
-export type Manner = (typeof manners)[number]
+/** What a receiver may do with a stream, and with whoever speaks to it. */
+export const manners = {
+  plays: 'plays what it is sent',
+  refuses: 'refuses each stream',
+  "can't decode": 'takes a stream and then gives up',
+  'is silent': 'plays on and answers nobody',
+  'is away': 'plays on, and nobody in the network finds it',
+} as const
+export type Manner = keyof typeof manners
+export const isManner = (text: string): text is Manner => Object.hasOwn(manners, text)
 
 interface LoadedMedia {
   contentId: string
@@ -19,13 +26,18 @@ interface LoadedMedia {
 
 export interface SampleReceiver {
   readonly port: number
-  manner: Manner
+  /** From now on. */
+  behave(manner: Manner): void
   /** All load requests, oldest first. */
   readonly loads: { media: LoadedMedia; currentTime: number; customData?: object }[]
+  /** Its player runs, with or without a stream. */
+  readonly isLaunched: boolean
   /** "IDLE" without a stream. */
   readonly state: 'IDLE' | 'PLAYING' | 'PAUSED'
   /** To everyone who is connected, whatever it may be. */
   say(message: object): void
+  /** Somebody else sends a film, to the player that runs there if there is one. */
+  playOthers(address: string): void
   /** Somebody takes its own remote control and ends it. */
   stop(): void
   /** As when its plug is pulled. */
@@ -33,6 +45,12 @@ export interface SampleReceiver {
 }
 
 const prefix = 'urn:x-cast:com.google.cast.'
+
+interface Question {
+  readonly client: string | null
+  readonly requestId: number
+}
+const nobody: Question = { client: null, requestId: 0 }
 
 /** A receiver on this machine, for tests and for trying things by hand. It fetches what it plays, and shows nothing. */
 export async function startReceiver({ name = 'Living room', host = '127.0.0.1' } = {}): Promise<SampleReceiver> {
@@ -42,41 +60,56 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   const { port } = server.server.address() as AddressInfo
   const clients = new Set<string>()
   const loads: SampleReceiver['loads'] = []
-  const receiver = { manner: 'plays' as Manner, state: 'IDLE' as SampleReceiver['state'] }
-  let isLaunched = false
+  const sockets = new Set<Socket>()
+  const receiver = { isLaunched: false, state: 'IDLE' as SampleReceiver['state'] }
+  let manner: Manner = 'plays'
+  /** Each start of the player has its own. */
+  let launches = 0
   let playing = new AbortController()
 
-  const tell = (to: readonly string[], from: string, topic: string, message: object) => {
-    for (const client of to) server.send(client, from, '*', prefix + topic, JSON.stringify(message))
+  /** Only who has asked finds the number of his question in it. */
+  const tell = (from: string, topic: string, message: object, { client, requestId }: Question = nobody) => {
+    if (manner === 'is silent' || manner === 'is away') return
+    for (const to of clients) {
+      const text = JSON.stringify({ ...message, requestId: to === client ? requestId : 0 })
+      server.send(to, from, '*', prefix + topic, text)
+    }
+  }
+  const launch = () => {
+    if (!receiver.isLaunched) launches++
+    receiver.isLaunched = true
   }
   const applications = () =>
-    isLaunched ? [{ appId: 'CC1AD845', displayName: 'Player', sessionId: 'session', transportId: 'player' }] : []
-  const tellStatus = (requestId = 0) =>
-    tell([...clients], 'receiver-0', 'receiver', {
-      type: 'RECEIVER_STATUS',
-      requestId,
-      status: { applications: applications() },
-    })
-  const tellMedia = (requestId: number, more: object = {}) => {
-    const { media, currentTime } = loads.at(-1)!
-    const status = [{ mediaSessionId: loads.length, playerState: receiver.state, currentTime, media, ...more }]
-    tell([...clients], 'player', 'media', { type: 'MEDIA_STATUS', requestId, status })
+    receiver.isLaunched
+      ? [{ appId: 'CC1AD845', displayName: 'Player', sessionId: `session ${launches}`, transportId: 'player' }]
+      : []
+  const tellStatus = (asked?: Question) =>
+    tell('receiver-0', 'receiver', { type: 'RECEIVER_STATUS', status: { applications: applications() } }, asked)
+  const tellMedia = (asked?: Question, more: object = {}) => {
+    const { media, currentTime } = loads.at(-1) ?? {}
+    const status = media
+      ? [{ mediaSessionId: loads.length, playerState: receiver.state, currentTime, media, ...more }]
+      : []
+    tell('player', 'media', { type: 'MEDIA_STATUS', status }, asked)
   }
   const end = () => {
     playing.abort()
     receiver.state = 'IDLE'
   }
 
-  function load(message: SampleReceiver['loads'][number], requestId: number) {
-    end()
-    if (receiver.manner === 'refuses') return tell([...clients], 'player', 'media', { type: 'LOAD_FAILED', requestId })
+  function load(message: SampleReceiver['loads'][number], asked?: Question) {
+    if (receiver.state !== 'IDLE') {
+      end()
+      tellMedia(undefined, { idleReason: 'INTERRUPTED' })
+    }
+    if (manner === 'refuses') return tell('player', 'media', { type: 'LOAD_FAILED' }, asked)
     loads.push(message)
     playing = new AbortController()
     receiver.state = 'PLAYING'
-    tellMedia(requestId)
-    if (receiver.manner === "can't decode") {
+    tellMedia(asked)
+    if (manner === "can't decode") {
       end()
-      return tellMedia(0, { idleReason: 'ERROR' })
+      return tellMedia(undefined, { idleReason: 'ERROR' })
     }
     fetch(message.media.contentId, { signal: playing.signal })
       .then(async ({ body }) => {
@@ -88,28 +121,37 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   server.on('message', (client, from, _to, namespace, data) => {
     const message = JSON.parse(data) as { type: string; requestId: number }
     const { type, requestId } = message
+    const asked = { client, requestId }
     clients.add(client)
+    if (manner === 'is silent') return
     if (type === 'PING') server.send(client, 'receiver-0', from, namespace, JSON.stringify({ type: 'PONG' }))
+    else if (type === 'GET_STATUS' && namespace.endsWith('receiver')) tellStatus(asked)
+    else if (type === 'GET_STATUS') tellMedia(asked)
     else if (type === 'LAUNCH') {
-      isLaunched = true
-      tellStatus(requestId)
+      launch()
+      tellStatus(asked)
     } else if (type === 'STOP' && 'mediaSessionId' in message) {
       end()
-      tellMedia(requestId, { idleReason: 'CANCELLED' })
+      tellMedia(asked, { idleReason: 'CANCELLED' })
     } else if (type === 'STOP') {
       end()
-      isLaunched = false
-      tellStatus(requestId)
-    } else if (type === 'LOAD') load(message as never, requestId)
+      receiver.isLaunched = false
+      tellStatus(asked)
+    } else if (type === 'LOAD') load(message as never, asked)
     else if (type === 'PLAY' || type === 'PAUSE') {
       receiver.state = type === 'PLAY' ? 'PLAYING' : 'PAUSED'
-      tellMedia(requestId)
+      tellMedia(asked)
     }
   })
   server.server.on('secureConnection', (socket) => {
     const client = `${socket.remoteAddress}:${socket.remotePort}`
     socket.on('error', () => {}) // gone
-    socket.once('close', () => clients.delete(client))
+    socket.once('close', () => {
+      clients.delete(client)
+      sockets.delete(socket)
+    })
+    sockets.add(socket)
+    if (manner === 'is away') socket.destroy()
   })
 
   const service = Buffer.concat([Buffer.from([0, 0, 0, 0, port >> 8, port & 0xff]), dnsName('sample.local')])
@@ -121,7 +163,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   ])
   const lookup = createSocket({ type: 'udp4', reuseAddr: true })
   lookup.on('message', (message, { port: askedFrom, address }) => {
-    if (message.includes('_googlecast')) lookup.send(answer, askedFrom, address)
+    if (message.includes('_googlecast') && manner !== 'is away') lookup.send(answer, askedFrom, address)
   })
   lookup.bind(multicastDns.port, () => lookup.addMembership(multicastDns.address, host))
   await once(lookup, 'listening')
@@ -129,12 +171,24 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   return Object.assign(receiver, {
     port,
     loads,
+    behave(wanted: Manner) {
+      manner = wanted
+      if (manner === 'is away') for (const socket of sockets) socket.destroy()
+    },
     say(message: object) {
-      tell([...clients], 'receiver-0', 'receiver', message)
+      tell('receiver-0', 'receiver', message)
+    },
+    playOthers(address: string) {
+      launch()
+      const metadata = { metadataType: 0, title: "Somebody else's film" }
+      load({
+        media: { contentId: address, contentType: 'video/mp4', streamType: 'BUFFERED', metadata },
+        currentTime: 7,
+      })
     },
     stop() {
       end()
-      isLaunched = false
+      receiver.isLaunched = false
       tellStatus()
     },
     async close() {

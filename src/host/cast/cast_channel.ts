@@ -33,7 +33,6 @@ export class CastChannel {
   readonly #hear: (topic: CastTopic, message: CastMessage) => void
   readonly #waiting = new Map<number, (answer: CastMessage) => void>()
   readonly closed: Promise<void>
-  #isClosedHere = false
   #received = Buffer.alloc(0)
   #lastRequest = 0
   #heardAt = performance.now()
@@ -76,24 +75,32 @@ export class CastChannel {
     this.#socket.write(framed(castNamespaces[topic], to, JSON.stringify(message)))
   }
 
-  /** The receiver is gone without a word. */
-  get isLost() {
-    return this.#socket.destroyed && !this.#isClosedHere
+  get isClosed() {
+    return this.#socket.destroyed
   }
 
-  /** Gives the answer. Fails when none comes. */
-  async ask(topic: CastTopic, to: string, message: CastMessage): Promise<CastMessage> {
+  /** Gives the answer. Fails when none comes. `heard` has it before anything that the receiver says next. */
+  async ask(
+    topic: CastTopic,
+    to: string,
+    message: CastMessage,
+    { withinMs = answerMs, heard = (_answer: CastMessage) => {} } = {},
+  ): Promise<CastMessage> {
     const requestId = ++this.#lastRequest
-    const answer = new Promise<CastMessage>((resolve) => this.#waiting.set(requestId, resolve))
+    const answer = new Promise<CastMessage>((resolve) => {
+      this.#waiting.set(requestId, (given) => {
+        resolve(given)
+        heard(given)
+      })
+    })
     this.send(topic, to, { ...message, requestId })
-    const given = await Promise.race([answer, this.closed, wait(answerMs)])
+    const given = await Promise.race([answer, this.closed, wait(withinMs)])
     this.#waiting.delete(requestId)
     if (!given) throw new Error(`the receiver didn't answer ${message.type}`)
     return given
   }
 
   close() {
-    this.#isClosedHere = true
     this.#socket.end()
     this.#socket.destroySoon()
   }

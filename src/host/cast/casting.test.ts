@@ -1,3 +1,6 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
 import { startReceiver, type SampleReceiver } from '../../../tools/receiver/receiver.ts'
@@ -7,6 +10,7 @@ import { httpTransport } from '../../platform/node/http_transport.ts'
 import { ProviderConnections } from '../media/provider_connections.ts'
 import { Casting } from './casting.ts'
 
+let home: string
 let provider: SampleProvider
 let receiver: SampleReceiver
 let connections: ProviderConnections
@@ -22,13 +26,15 @@ beforeEach(async () => {
   connections = new ProviderConnections(httpTransport, {
     resolveStreamHost: async (address) => ({ address, headers: {} }),
   })
-  casting = new Casting(connections)
+  home = await mkdtemp(join(tmpdir(), 'qorvane-casting-'))
+  casting = await Casting.start(connections, home)
   casting.watch((changed) => (session = changed), new AbortController().signal).catch(() => {})
 })
 afterEach(async () => {
-  await casting.endSession()
+  await casting.close()
   await receiver.close()
   await provider.close()
+  await rm(home, { recursive: true })
   vi.unstubAllEnvs()
 })
 
@@ -46,7 +52,7 @@ async function connect() {
   expect(device).toMatchObject({ name: 'Living room', model: 'Sample receiver' })
   expect(await casting.connect(device.id)).toBe(true)
 }
-const media = (more: Partial<CastMedia> = {}): CastMedia => ({
+const media = (more: Partial<CastMedia> = {}) => ({
   address: `${provider.address}/live/demo/demo/1.ts`,
   headers: { Referer: 'http://tv' },
   title: 'One',
@@ -55,6 +61,7 @@ const media = (more: Partial<CastMedia> = {}): CastMedia => ({
   isLive: true,
   startSeconds: 0,
   connectionLimit: 5,
+  content: { key: 'one', startMs: 0 },
   ...more,
 })
 
@@ -143,6 +150,44 @@ test('of two receivers chosen one right after the other, the second one plays', 
   await casting.endSession()
 })
 
+const othersFilm = () => `${provider.address}/movie/demo/demo/1.mp4`
+
+test("somebody else's film ends our session, with its own place, and plays on", async () => {
+  await connect()
+  await casting.load(media({ isLive: false, startSeconds: 90 }))
+  await vi.waitUntil(() => session?.media?.state === 'playing')
+  const told: (CastSession | null)[] = []
+  casting.watch((changed) => told.push(changed), new AbortController().signal).catch(() => {})
+  receiver.playOthers(othersFilm())
+  await vi.waitUntil(() => session === null)
+  expect(told.at(-2)).toMatchObject({ content: { key: 'one' }, isLost: false })
+  expect(told.every((one) => !one || one.media!.atSeconds >= 90)).toBe(true)
+  expect([receiver.state, connections.countOpen(media().address)]).toEqual(['PLAYING', 0])
+
+  // Whoever leaves without having sent anything stops nothing.
+  await connect()
+  await casting.endSession()
+  expect(receiver.state).toBe('PLAYING')
+})
+
+test('a receiver that hears no stop is told of at once, and found again when it answers', async () => {
+  await connect()
+  await casting.load(media())
+  await vi.waitUntil(() => session?.media?.state === 'playing')
+  receiver.behave('is silent')
+  const ending = casting.endSession()
+  expect(session).toMatchObject({ isEnding: true, isLost: false })
+  const told: (CastSession | null)[] = []
+  casting.watch((changed) => told.push(changed), new AbortController().signal).catch(() => {})
+  await ending
+  expect(told.at(-2)).toMatchObject({ isLost: true, isLeft: false })
+  receiver.behave('plays')
+  await vi.waitUntil(() => session?.isLeft, { timeout: 20_000 })
+  expect(connections.countOpen(media().address)).toBe(1)
+  await casting.endSession()
+  expect([session, receiver.state]).toEqual([null, 'IDLE'])
+})
+
 test('nonsense from a receiver harms nothing', async () => {
   await connect()
   receiver.say({ type: 'RECEIVER_STATUS', status: { applications: 7 } })
@@ -154,17 +199,17 @@ test('what goes wrong leaves no session behind', async () => {
   expect(await casting.connect('nobody')).toBe(false)
   await connect()
   expect(await casting.load(media({ address: 'file:///etc/passwd' }))).toBe(false)
-  receiver.manner = 'refuses'
+  receiver.behave('refuses')
   expect(await casting.load(media())).toBe(false)
   expect(connections.countOpen(media().address)).toBe(0)
-  receiver.manner = "can't decode"
+  receiver.behave("can't decode")
   await casting.load(media())
   await vi.waitUntil(() => session?.media?.isRefused)
   expect(connections.countOpen(media().address)).toBe(0)
   receiver.stop()
   await vi.waitUntil(() => session === null)
 
-  receiver.manner = 'plays'
+  receiver.behave('plays')
   await connect()
   await casting.load(media())
   const told: (CastSession | null)[] = []

@@ -1,19 +1,34 @@
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger, logDebug } from '../../core/log/logger.ts'
 import { redactUrl } from '../../core/log/redaction.ts'
 import { isPlayableStreamAddress } from '../../core/network/allowed_addresses.ts'
 import { NewestRun } from '../../core/state/newest_run.ts'
 import { untilAborted } from '../../core/state/until_aborted.ts'
-import type { CastDevice, CastingService, CastMedia, CastMediaStatus, CastSession } from '../../platform/contracts.ts'
+import type {
+  CastContent,
+  CastDevice,
+  CastingService,
+  CastMedia,
+  CastMediaStatus,
+  CastSession,
+} from '../../platform/contracts.ts'
 import type { ProviderConnections } from '../media/provider_connections.ts'
+import { printOf } from '../media/proven_logins.ts'
 import { CastChannel, receiverId, type CastMessage, type CastTopic } from './cast_channel.ts'
+import { mediaStatusIn, shownStatus } from './media_status.ts'
 import { ownAddresses, searchReceivers, type FoundReceiver } from './receiver_search.ts'
+import { isOurs, SentStreamFile, type SentStream } from './sent_stream.ts'
 
 /** The player that every receiver has. */
 const defaultReceiver = 'CC1AD845'
 
 /** When none has by then, there is none; it may still come. */
 const answersWithinMs = 4000
+/** The user waits for the end, and so may the end of the program. */
+const stopsWithinMs = 4000
+/** A receiver that isn't there by then is found when somebody wants to cast. */
+const looksForMs = 60_000
 
 interface OpenSession {
   readonly device: CastDevice
@@ -21,25 +36,47 @@ interface OpenSession {
   /** Of the player on the receiver. */
   readonly transportId: string
   readonly sessionId: string
-  mediaSessionId: number | null
+  /** None when the receiver has nothing from us. */
+  sent: SentStream | null
+  content: CastContent | null
   media: CastMediaStatus | null
   /** When `media.atSeconds` was told. */
   heardAt: number
   /** Ends when the receiver no longer has the stream. */
   stream: AbortController
   readonly loads: NewestRun
+  /** We had lost it, and this screen plays for itself since. */
+  readonly isLeft: boolean
+  ending: Promise<void> | null
+  /** The receiver has said that nothing of ours plays there any more. */
+  isOver: boolean
 }
 
 /** Sends streams to a receiver in the local network. To its provider a playing receiver is one of our streams. */
 export class Casting implements CastingService {
   readonly #connections: ProviderConnections
+  readonly #file: SentStreamFile
   readonly #found = new Map<string, FoundReceiver>()
   readonly #watchers = new Set<(session: CastSession | null) => void>()
   readonly #connects = new NewestRun()
   #session: OpenSession | null = null
+  /** A receiver may still play this: we were killed, or have lost it. */
+  #left: SentStream | null = null
+  #looking = new AbortController()
+  #isRejoining = false
 
-  constructor(connections: ProviderConnections) {
+  private constructor(connections: ProviderConnections, file: SentStreamFile) {
     this.#connections = connections
+    this.#file = file
+  }
+
+  /** Looks at once for what an earlier run of the program couldn't end. */
+  static async start(connections: ProviderConnections, home: string) {
+    const file = new SentStreamFile(join(home, 'sent_to_receiver.json'))
+    const casting = new Casting(connections, file)
+    const left = await file.read()
+    if (left) casting.#lookFor(left)
+    return casting
   }
 
   async isReady() {
@@ -51,7 +88,7 @@ export class Casting implements CastingService {
     const tellNone = setTimeout(found, answersWithinMs, [])
     await searchReceivers((receiver) => {
       const { id, name, model } = receiver
-      this.#found.set(id, receiver)
+      this.#meet(receiver)
       if (devices.has(id)) return
       clearTimeout(tellNone)
       found([...devices.set(id, { id, name, model }).values()])
@@ -71,21 +108,15 @@ export class Casting implements CastingService {
     await this.endSession()
     const receiver = this.#found.get(deviceId)
     if (!receiver) return false
-    const { id, name, model } = receiver
-    let channel: CastChannel | null = null
-    let opened: OpenSession
+    // There is one session at a time.
+    const left = this.#left
+    this.#left = null
+    let opened: OpenSession | null
     try {
-      channel = await CastChannel.open(receiver, (topic, message) => {
-        if (this.#session?.channel === channel) this.#hear(this.#session!, topic, message)
-      })
-      const answer = await channel.ask('receiver', receiverId, { type: 'LAUNCH', appId: defaultReceiver })
-      const player = playerIn(answer)
-      if (!player) throw new Error(`the receiver answered ${answer.type}`)
-      channel.greet(player.transportId)
-      const session = { ...player, device: { id, name, model }, channel, media: null, mediaSessionId: null }
-      opened = { ...session, heardAt: 0, stream: new AbortController(), loads: new NewestRun() }
+      opened = await this.#join(receiver, { type: 'LAUNCH', appId: defaultReceiver })
+      if (!opened) throw new Error('the receiver has started no player')
     } catch (error) {
-      channel?.close()
+      this.#left ??= left
       AppLogger.warn(`cast: connect threw: ${String(error)}`)
       return false
     }
@@ -94,16 +125,14 @@ export class Casting implements CastingService {
       await this.#end(opened)
       return false
     }
-    AppLogger.info(`cast: connect to "${name}" → session started`)
-    this.#session = opened
-    channel.closed.then(() => this.#ended(opened)).catch(() => {}) // never fails
-    this.#tell()
+    AppLogger.info(`cast: connect to "${receiver.name}" → session started`)
+    this.#begin(opened)
     return true
   }
 
   async load(media: CastMedia): Promise<boolean> {
     const session = this.#session
-    if (!session) return false
+    if (!session || session.ending) return false
     if (!isPlayableStreamAddress(media.address)) {
       AppLogger.warn('cast: refused a non-http(s) stream address')
       return false
@@ -114,16 +143,26 @@ export class Casting implements CastingService {
     if (this.#session !== session) return false
     // Another one is wanted by now.
     if (!isNewest()) return true
+    const { device, sessionId, channel, transportId } = session
     const stream = (session.stream = new AbortController())
-    // A recording needs the connection.
-    const displaced = () => void this.endSession().catch(() => {}) // never fails
+    const sent: SentStream = { device, sessionId, mediaSessionId: null, print: printOf(media.address) }
     try {
-      await this.#connections.use(media.address, media.headers, stream.signal, { displaced }).open(async () => {})
-      const answer = await session.channel.ask('media', session.transportId, loadRequest(media, session.sessionId))
+      await this.#count(media.address, media.headers, stream.signal)
+      session.sent = sent
+      session.content = media.content
+      // Its place is not that of the one before.
+      if (session.media) session.media = { ...session.media, state: 'busy', isRefused: false }
+      this.#file.write(sent)
+      await this.#file.written
+      const heard = (answer: CastMessage) => session.sent === sent && this.#noteTaken(session, sent, answer)
+      const answer = await channel.ask('media', transportId, loadRequest(media, sessionId), { heard })
       if (answer.type !== 'MEDIA_STATUS') throw new Error(`the receiver answered ${answer.type}`)
     } catch (error) {
       stream.abort()
+      if (!isNewest()) return true
       AppLogger.warn(`cast: loadMedia failed: ${String(error)}`)
+      session.content = session.media = null
+      this.#tell()
       return false
     }
     AppLogger.info(`cast: loadMedia "${media.title}"`)
@@ -140,32 +179,101 @@ export class Casting implements CastingService {
   }
 
   async endSession() {
-    if (this.#session) await this.#end(this.#session)
+    const session = this.#session
+    if (!session) return
+    if (!session.ending) {
+      session.ending = this.#end(session)
+      this.#tell()
+    }
+    await session.ending
+  }
+
+  /** What plays on a receiver ends with the program. */
+  async close() {
+    this.#connects.cancel()
+    this.#looking.abort()
+    this.#left = null
+    await this.endSession()
+  }
+
+  /** To the player that runs there after the request, if one does. */
+  async #join(receiver: FoundReceiver, request: CastMessage, isLeft = false): Promise<OpenSession | null> {
+    const { id, name, model } = receiver
+    const channel = await CastChannel.open(receiver, (topic, message) => {
+      if (this.#session?.channel === channel) this.#hear(this.#session, topic, message)
+    })
+    try {
+      const player = playerIn(await channel.ask('receiver', receiverId, request))
+      if (!player) {
+        channel.close()
+        return null
+      }
+      channel.greet(player.transportId)
+      const nothing = { sent: null, content: null, media: null, heardAt: 0, stream: new AbortController() }
+      const state = { loads: new NewestRun(), isLeft, ending: null, isOver: false }
+      return { ...player, ...nothing, ...state, device: { id, name, model }, channel }
+    } catch (error) {
+      channel.close()
+      throw error
+    }
+  }
+
+  #begin(session: OpenSession) {
+    this.#session = session
+    session.channel.closed.then(() => this.#ended(session)).catch(() => {}) // never fails
+    this.#tell()
+  }
+
+  /** Its provider counts it, like a stream of our own. */
+  async #count(address: string, headers: CastMedia['headers'], signal: AbortSignal) {
+    // A recording needs the connection.
+    const displaced = () => void this.endSession().catch(() => {}) // never fails
+    await this.#connections.use(address, headers, signal, { displaced }).open(async () => {})
+  }
+
+  /** By the number that the receiver gives it we tell it from what others send. */
+  #noteTaken(session: OpenSession, sent: SentStream, answer: CastMessage) {
+    const status = mediaStatusIn(answer)
+    const address = status?.media?.contentId
+    const print = address === undefined ? sent.print : printOf(address)
+    if (answer.type !== 'MEDIA_STATUS') session.sent = null
+    else if (status) session.sent = { ...sent, mediaSessionId: status.mediaSessionId, print }
+    this.#file.write(session.sent)
   }
 
   async #end(session: OpenSession) {
     const { channel, sessionId } = session
-    await channel.ask('receiver', receiverId, { type: 'STOP', sessionId }).catch((error: unknown) => {
-      AppLogger.warn(`cast: endSession failed: ${String(error)}`)
-    })
+    try {
+      if (!(await playsOthers(session))) {
+        await channel.ask('receiver', receiverId, { type: 'STOP', sessionId }, { withinMs: stopsWithinMs })
+      }
+      session.isOver = true
+    } catch (error) {
+      if (!session.isOver) AppLogger.warn(`cast: endSession failed: ${String(error)}`)
+    }
     channel.close()
     await Promise.race([channel.closed, wait(1000)])
     this.#ended(session)
   }
 
   #control(type: 'PLAY' | 'PAUSE') {
-    const { channel, transportId, mediaSessionId } = this.#session ?? {}
-    if (mediaSessionId == null) return
-    channel!.send('media', transportId!, { type, mediaSessionId, requestId: 0 })
+    const { channel, transportId, sent } = this.#session ?? {}
+    if (sent?.mediaSessionId == null) return
+    channel!.send('media', transportId!, { type, mediaSessionId: sent.mediaSessionId, requestId: 0 })
   }
 
   #hear(session: OpenSession, topic: CastTopic, message: CastMessage) {
+    const { sent } = session
     if (topic === 'receiver' && message.type === 'RECEIVER_STATUS') {
       // Somebody ended it there, or plays something else.
-      if (playerIn(message)?.sessionId !== session.sessionId) session.channel.close()
+      if (playerIn(message)?.sessionId !== session.sessionId) leave(session)
     } else if (topic === 'media' && message.type === 'MEDIA_STATUS') {
-      const [status] = (message.status ?? []) as MediaStatus[]
-      session.mediaSessionId = status?.mediaSessionId ?? null
+      const status = mediaStatusIn(message)
+      if (status && !(sent && isOurs(sent, status))) {
+        // Another sender has taken the place of ours.
+        if (sent?.mediaSessionId != null && status.playerState !== 'IDLE') leave(session)
+        return
+      }
       session.media = status ? shownStatus(status, session.media) : null
       session.heardAt = performance.now()
       const { playerState, idleReason = 'INTERRUPTED' } = status ?? {}
@@ -182,6 +290,56 @@ export class Casting implements CastingService {
     this.#session = null
     AppLogger.info('cast: session ended')
     this.#tell()
+    if (session.isOver || !session.sent) this.#file.write(null)
+    else this.#lookFor(session.sent)
+  }
+
+  #lookFor(left: SentStream) {
+    this.#left = left
+    this.#looking.abort()
+    this.#looking = new AbortController()
+    const signal = AbortSignal.any([this.#looking.signal, AbortSignal.timeout(looksForMs)])
+    searchReceivers((receiver) => this.#meet(receiver), signal).catch(() => {}) // never fails
+  }
+
+  #meet(receiver: FoundReceiver) {
+    this.#found.set(receiver.id, receiver)
+    const left = this.#left
+    if (left?.device.id !== receiver.id || this.#isRejoining) return
+    this.#isRejoining = true
+    this.#rejoin(receiver, left)
+      // Found again in a moment, it is asked again.
+      .catch((error: unknown) => logDebug(`cast: "${receiver.name}" doesn't say what it plays: ${String(error)}`))
+      .finally(() => (this.#isRejoining = false))
+  }
+
+  /** Only what is still ours there becomes the session. */
+  async #rejoin(receiver: FoundReceiver, left: SentStream) {
+    const session = await this.#join(receiver, { type: 'GET_STATUS' }, true)
+    let answer: CastMessage | null = null
+    try {
+      if (session?.sessionId === left.sessionId) answer = await askForMedia(session)
+    } catch (error) {
+      session!.channel.close()
+      throw error
+    }
+    const status = answer && mediaStatusIn(answer)
+    const isThere = status && status.playerState !== 'IDLE' && isOurs(left, status)
+    const isWanted = this.#left === left
+    if (!isThere || !isWanted) session?.channel.close()
+    // The user has chosen a receiver meanwhile.
+    if (!isWanted) return
+    this.#left = null
+    this.#looking.abort()
+    if (!isThere) return this.#file.write(null)
+    session!.sent = left
+    this.#begin(session!)
+    this.#hear(session!, 'media', answer!)
+    const address = status.media?.contentId ?? ''
+    // Where a recording has the connection already, the receiver can't keep it.
+    if (isPlayableStreamAddress(address)) {
+      this.#count(address, {}, session!.stream.signal).catch(() => this.endSession())
+    }
   }
 
   #tell() {
@@ -190,14 +348,22 @@ export class Casting implements CastingService {
 
   #shown(): CastSession | null {
     if (!this.#session) return null
-    const { device, media, heardAt, channel } = this.#session
+    const { device, content, media, heardAt, channel, isLeft, isOver, ending } = this.#session
     const playedSeconds = media?.state === 'playing' ? (performance.now() - heardAt) / 1000 : 0
-    return { device, isLost: channel.isLost, media: media && { ...media, atSeconds: media.atSeconds + playedSeconds } }
+    return {
+      device,
+      content,
+      isLeft,
+      isEnding: ending !== null,
+      isLost: channel.isClosed && !isOver,
+      media: media && { ...media, atSeconds: media.atSeconds + playedSeconds },
+    }
   }
 }
 
 /** Its provider has to notice before the next stream is asked for: a receiver asks once. */
-async function stopPlaying({ channel, transportId, mediaSessionId, media, stream }: OpenSession) {
+async function stopPlaying({ channel, transportId, sent, media, stream }: OpenSession) {
+  const mediaSessionId = sent?.mediaSessionId ?? null
   if (mediaSessionId !== null && media?.state !== 'idle') {
     await channel.ask('media', transportId, { type: 'STOP', mediaSessionId }).catch((error: unknown) => {
       AppLogger.warn(`cast: stop failed: ${String(error)}`)
@@ -206,29 +372,20 @@ async function stopPlaying({ channel, transportId, mediaSessionId, media, stream
   stream.abort()
 }
 
-interface MediaStatus {
-  mediaSessionId: number
-  playerState: 'IDLE' | 'PLAYING' | 'PAUSED' | 'BUFFERING' | 'LOADING'
-  idleReason?: 'CANCELLED' | 'INTERRUPTED' | 'FINISHED' | 'ERROR'
-  currentTime?: number
-  media?: { metadata?: { title?: string; subtitle?: string; images?: { url: string }[] } }
+/** What plays there is no longer ours, or never was. */
+function leave(session: OpenSession) {
+  session.isOver = true
+  session.channel.close()
 }
 
-/** Most messages leave out what hasn't changed. */
-function shownStatus(status: MediaStatus, before: CastMediaStatus | null): CastMediaStatus {
-  const { playerState, idleReason, currentTime, media } = status
-  const { title = null, subtitle = null, images } = media?.metadata ?? {}
-  const content = media
-    ? { title, subtitle, imageAddress: images?.[0]?.url ?? null }
-    : { title: before?.title ?? null, subtitle: before?.subtitle ?? null, imageAddress: before?.imageAddress ?? null }
-  const states = { IDLE: 'idle', PLAYING: 'playing', PAUSED: 'paused', BUFFERING: 'busy', LOADING: 'busy' } as const
-  return {
-    ...content,
-    state: states[playerState],
-    isRefused: playerState === 'IDLE' && idleReason === 'ERROR',
-    atSeconds: currentTime ?? before?.atSeconds ?? 0,
-  }
+async function playsOthers(session: OpenSession): Promise<boolean> {
+  if (session.sent) return false
+  const status = mediaStatusIn(await askForMedia(session))
+  return status !== undefined && status.playerState !== 'IDLE'
 }
+
+const askForMedia = ({ channel, transportId }: OpenSession) =>
+  channel.ask('media', transportId, { type: 'GET_STATUS' }, { withinMs: stopsWithinMs })
 
 function playerIn({ status }: CastMessage): { transportId: string; sessionId: string } | null {
   const { applications = [] } = (status ?? {}) as {

@@ -59,4 +59,5 @@ export class ProvenLogins {
 /** The clock may have been set back meanwhile. */
 const isRecent = (at = -Infinity) => Math.abs(Date.now() - at) < rememberedMs
 
-const printOf = (login: string) => createHash('sha256').update(login).digest('base64url')
+/** Tells whether two texts are the same, and nothing of what they say. */
+export const printOf = (secret: string) => createHash('sha256').update(secret).digest('base64url')

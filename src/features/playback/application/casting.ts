@@ -10,36 +10,53 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { lockOf } from './content_lookup.ts'
 import { foreignStream } from './foreign_stream.ts'
 import { warn } from './playback_reports.ts'
-import { channelOf, isSameContent, sourceTraits, startsLaterByMs, type PlaybackSource } from './playback_source.ts'
+import { channelOf, contentKey, sourceTraits, startsLaterByMs, type PlaybackSource } from './playback_source.ts'
 
-/** What this page has sent to the receiver, where in it that stream begins, and how far it has played. */
-const sent = state<Sent | null>('sentToReceiver', null)
-interface Sent {
-  source: PlaybackSource
-  startMs: number
-  positionMs: number | null
-  unfollowLock: () => void
-}
+/** What the receiver had last, and how far it has played. */
+const lastOnReceiver = state<{ key: string; positionMs: number | null } | null>('lastOnReceiver', null)
+
+/** Stops following the lock of what this page has sent. */
+const unfollowLock = state<(() => void) | null>('unfollowLock', null)
+
+/** What plays on a receiver, whether in place of this screen or beside it. */
+const receiverSession = provider(
+  'receiverSession',
+  (ref: Ref<Async<CastSession | null>>): Async<CastSession | null> => {
+    const c = ref.container
+    const stopping = new AbortController()
+    ref.onDispose(() => stopping.abort())
+    const hear = (session: CastSession | null) => {
+      const { content, media } = session ?? {}
+      if (content) {
+        const isThere = media?.state === 'playing' || media?.state === 'paused'
+        const positionMs = isThere ? content.startMs + media.atSeconds * 1000 : null
+        c.update(lastOnReceiver, (last) => ({
+          key: content.key,
+          positionMs: positionMs ?? (last?.key === content.key ? last.positionMs : null),
+        }))
+      }
+      if (session?.isLost) showAppSnackBar(c, texts(c.read(appLanguage)).lost(session.device.name))
+      c.set(isBackdropPaused, session !== null && !session.isLeft)
+      ref.set(data(session))
+    }
+    ref
+      .watch(platform)
+      .casting.watch(hear, stopping.signal)
+      .catch(() => {}) // ends with the host
+    return loading
+  },
+)
 
 /** The receiver that plays in place of this screen, if there is one. */
-export const castSession = provider('castSession', (ref: Ref<Async<CastSession | null>>): Async<CastSession | null> => {
-  const c = ref.container
-  const stopping = new AbortController()
-  ref.onDispose(() => stopping.abort())
-  const hear = (session: CastSession | null) => {
-    const { state, atSeconds } = session?.media ?? {}
-    if (state === 'playing' || state === 'paused') {
-      c.update(sent, (last) => last && { ...last, positionMs: last.startMs + atSeconds! * 1000 })
-    }
-    if (session?.isLost) showAppSnackBar(c, texts(c.read(appLanguage)).lost(session.device.name))
-    c.set(isBackdropPaused, session !== null)
-    ref.set(data(session))
-  }
-  ref
-    .watch(platform)
-    .casting.watch(hear, stopping.signal)
-    .catch(() => {}) // ends with the host
-  return loading
+export const castSession = provider('castSession', (ref): Async<CastSession | null> => {
+  const session = ref.watch(receiverSession)
+  return valueOr(session, null)?.isLeft ? data(null) : session
+})
+
+/** A receiver that still plays what was sent there before the program ended, or lost it. */
+export const leftReceiver = provider('leftReceiver', (ref) => {
+  const session = valueOr(ref.watch(receiverSession), null)
+  return session?.isLeft ? session : null
 })
 
 export const isCasting = provider('isCasting', (ref) => valueOr(ref.watch(castSession), null) !== null)
@@ -67,18 +84,18 @@ export const castDevices = provider(
 
 /** False when the receiver refuses it. */
 export async function playOnReceiver(c: Container, source: PlaybackSource, positionMs = 0): Promise<boolean> {
-  c.read(sent)?.unfollowLock()
-  c.set(sent, null)
+  c.read(unfollowLock)?.()
   const stream = foreignStream('cast', source, positionMs)
   if (!stream) return false
+  const startMs = source.kind === 'catchup' ? startsLaterByMs(source, positionMs) : 0
   const isTaken = await c.read(platform).casting.load({
     ...stream,
+    content: { key: contentKey(source), startMs },
     isLive: source.kind === 'live',
     subtitle: sourceTraits(source).subtitle,
     imageAddress: artworkOf(source),
   })
-  const startMs = source.kind === 'catchup' ? startsLaterByMs(source, positionMs) : 0
-  if (isTaken) c.set(sent, { source, startMs, positionMs: null, unfollowLock: endWhenLocked(c, source) })
+  if (isTaken) c.set(unfollowLock, endWhenLocked(c, source))
   return isTaken
 }
 
@@ -90,14 +107,14 @@ function endWhenLocked(c: Container, source: PlaybackSource) {
   })
 }
 
-export function isOnReceiver(c: Container, source: PlaybackSource) {
-  const last = c.read(sent)
-  return last !== null && isSameContent(last.source, source)
-}
+export const isOnReceiver = (c: Container, source: PlaybackSource) =>
+  valueOr(c.read(castSession), null)?.content?.key === contentKey(source)
 
 /** How far the receiver has played the source; none when it has not. */
-export const positionOnReceiver = (c: Container, source: PlaybackSource) =>
-  isOnReceiver(c, source) ? c.read(sent)!.positionMs : null
+export function positionOnReceiver(c: Container, source: PlaybackSource): number | null {
+  const last = c.read(lastOnReceiver)
+  return last?.key === contentKey(source) ? last.positionMs : null
+}
 
 function artworkOf(source: PlaybackSource): string | null {
   if (source.kind === 'movie') return source.movie.posterUrl

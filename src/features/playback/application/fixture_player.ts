@@ -15,6 +15,15 @@ import { mainEngineFactory, previewEngineFactory, type EngineFactory } from './e
 import { FakeEngine } from './fake_engine.ts'
 import type { PlaybackSource } from './playback_source.ts'
 
+export const fixtureCastSession: CastSession = {
+  device: { id: '1', name: 'Living room', model: null },
+  content: null,
+  isLeft: false,
+  isEnding: false,
+  isLost: false,
+  media: null,
+}
+
 /** For tests: a container with a real database of a few things to play, and fake engines to play them on. */
 export async function fixturePlayer() {
   const runtime = await fixtureRuntime()

@@ -68,10 +68,7 @@ export function contentId(source: PlaybackSource): number {
   }
 }
 
-/** The same content keeps its identity when an import gives it a new row. */
-export function isSameContent(one: PlaybackSource, other: PlaybackSource): boolean {
-  return identity(one) === identity(other)
-}
+export const isSameContent = (one: PlaybackSource, other: PlaybackSource) => contentKey(one) === contentKey(other)
 
 /** None for a recording: its channel may be gone. */
 export function playlistOf(source: PlaybackSource): Playlist | null {
@@ -161,7 +158,8 @@ function streamAddress(source: Exclude<PlaybackSource, RecordingSource>): string
   }
 }
 
-function identity(source: PlaybackSource): string {
+/** The same content keeps it when an import gives it a new row. */
+export function contentKey(source: PlaybackSource): string {
   return JSON.stringify([source.kind, playlistOf(source)?.id, ...providerKeys(source)])
 }
 

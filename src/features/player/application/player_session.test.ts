@@ -5,12 +5,10 @@ import { adultContentUnlocked } from '../../library/application/adult_content.ts
 import { selectedPlaylistId } from '../../library/application/playlist_state.ts'
 import { castSession, isCasting, playOnReceiver } from '../../playback/application/casting.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
-import { fixturePlayer } from '../../playback/application/fixture_player.ts'
+import { fixtureCastSession, fixturePlayer } from '../../playback/application/fixture_player.ts'
 import { contentId } from '../../playback/application/playback_source.ts'
 import { PlayerSession } from './player_session.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
-
-const receiver = { device: { id: '1', name: 'Living room', model: null }, isLost: false }
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
 /** Where the page has been, with "left" or "home" at its end. */
@@ -206,7 +204,7 @@ test('a channel that went to another program later comes back when it is chosen 
 
 test('while a receiver plays, channels go there with their headers, and live TV has no preview', async () => {
   tv.c.read(castSession)
-  tv.casting.tell({ ...receiver, media: null })
+  tv.casting.tell(fixtureCastSession)
   const session = open({ itemId: 1 })
   await expect.poll(() => tv.casting.loads.length).toBe(1)
   await session.zap(1)
@@ -225,21 +223,23 @@ test('while a receiver plays, channels go there with their headers, and live TV 
 test('a film goes on where the receiver left it, and one that the receiver never had where it was', async () => {
   open({ itemId: 1, movieId: 1, resumeMs: 60_000 })
   await plays('film.mkv')
-  for (const atSeconds of [null, 90]) {
-    tv.casting.tell({ ...receiver, media: null })
+  // The last time another window has sent it.
+  for (const atSeconds of [null, 90, 120]) {
+    tv.casting.tell(fixtureCastSession)
     const { source, positionMs } = player()
     await player().standBy()
     expect(tv.engine.isDisposed).toBe(true)
-    if (atSeconds) await playOnReceiver(tv.c, source!, positionMs)
+    if (atSeconds === 90) await playOnReceiver(tv.c, source!, positionMs)
     const media = { title: '', subtitle: null, imageAddress: null, state: 'playing', isRefused: false } as const
-    tv.casting.tell({ ...receiver, media: { ...media, atSeconds: atSeconds ?? 10 } })
+    const content = tv.casting.loads[0]?.content ?? null
+    tv.casting.tell({ ...fixtureCastSession, content, media: { ...media, atSeconds: atSeconds ?? 10 } })
     await expect.poll(() => tv.c.read(isCasting)).toBe(true)
     const { length } = tv.engines
     tv.casting.tell(null)
     await expect.poll(() => tv.engines.length).toBe(length + 1)
     await plays('film.mkv')
     tv.engine.start(600_000)
-    await expect.poll(() => tv.engine.seeks).toEqual([atSeconds ? 90_000 : 60_000])
+    await expect.poll(() => tv.engine.seeks).toEqual([atSeconds ? atSeconds * 1000 : 60_000])
   }
   expect(tv.casting.loads).toMatchObject([{ startSeconds: 60, isLive: false }])
 })

@@ -6,7 +6,7 @@ import { playerRouteArgs } from '../../locations.ts'
 import { playlistList } from '../../library/application/playlist_state.ts'
 import { castSession } from '../../playback/application/casting.ts'
 import type { FakeEngine } from '../../playback/application/fake_engine.ts'
-import { fixturePlayer } from '../../playback/application/fixture_player.ts'
+import { fixtureCastSession, fixturePlayer } from '../../playback/application/fixture_player.ts'
 import { SplitView, splitView } from './split_view.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
@@ -174,7 +174,7 @@ test('casting ends it, and takes the channel that was heard along', async () => 
   await open(null)
   await plays('news', 'sport')
   tv.c.read(castSession)
-  tv.casting.tell({ device: { id: '1', name: 'Living room', model: null }, isLost: false, media: null })
+  tv.casting.tell(fixtureCastSession)
   await expect.poll(() => tv.casting.loads.map(({ address }) => address)).toEqual(['http://tv.test/sport.ts'])
   expect(split.isOn).toBe(false)
 })

@@ -12,7 +12,7 @@ import { castDevices, isCasting, playOnReceiver } from '../../playback/applicati
 import type { PlaybackSource } from '../../playback/application/playback_source.ts'
 import { paneController } from '../../playback/application/players.ts'
 import styles from './cast_picker.module.css'
-import { castTexts } from './cast_texts.ts'
+import { castTexts } from '../../playback/shared/cast_texts.ts'
 
 /** The receivers in the local network. The one that is chosen goes on with the source, and this screen rests. */
 export function CastPicker({ source }: { source: PlaybackSource }) {

@@ -84,6 +84,24 @@ test('a film goes on in the living room and comes back, on an account for one co
   await plain.waitFor({ state: 'detached' })
 })
 
+test('a stop is heard at once; what a silent receiver plays on with can be stopped later', async () => {
+  const page = await program.open('/player/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await press(page, 'Cast')
+  await press(page, room, 'ArrowDown')
+  await expect.poll(() => receiver.state).toBe('PLAYING')
+  receiver.behave('is silent')
+  await press(page, 'Stop casting')
+  await page.getByText('Stopping…').waitFor()
+  await page.getByText(`Lost the connection to ${room}`).waitFor()
+  expect(receiver.state).toBe('PLAYING')
+  receiver.behave('plays')
+  await page.getByRole('heading', { name: `${room} is still playing` }).waitFor()
+  await press(page, 'Stop casting')
+  await expect.poll(() => receiver.state).toBe('IDLE')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+})
+
 test('a channel goes on in another program, and nothing of it plays here', async () => {
   await writeFile(join(programs, 'vlc'), `#!/bin/sh\nprintf '%s ' "$@" > ${programs}/given\nsleep 2\n`, { mode: 0o700 })
   const page = await program.open('/live')

@@ -16,7 +16,7 @@ import { offerChannelToDefaultPlayer } from '../../playback/shared/external_play
 import { browseCategoryOf, browsedCategoryId } from '../application/browsed_channels.ts'
 import { focusedPaneId, isSplit, SplitView } from '../application/split_view.ts'
 import type { ZapStep } from '../application/zapping.ts'
-import { castTexts } from './cast_texts.ts'
+import { castTexts } from '../../playback/shared/cast_texts.ts'
 import { ControlsVisibility } from './controls_visibility.ts'
 import { leaveFullScreen } from './full_screen.tsx'
 import { HeldSeek } from './held_seek.ts'

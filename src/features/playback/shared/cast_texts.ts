@@ -10,6 +10,20 @@ export const castTexts = defineTexts({
     ar: (receiver) => `البث إلى ${receiver}`,
   },
   stop: { en: 'Stop casting', fr: 'Arrêter la diffusion', es: 'Detener la transmisión', ar: 'إيقاف البث' },
+  stopping: { en: 'Stopping…', fr: 'Arrêt en cours…', es: 'Deteniendo…', ar: 'جارٍ الإيقاف…' },
+  stillPlays: {
+    en: (receiver: string) => `${receiver} is still playing`,
+    fr: (receiver) => `${receiver} est encore en lecture`,
+    es: (receiver) => `${receiver} sigue reproduciendo`,
+    ar: (receiver) => `لا يزال ${receiver} يبث`,
+  },
+  wasSent: {
+    en: 'It plays what you last sent there. Until it stops, your provider may refuse other channels.',
+    fr: "C'est ce que tu y as envoyé en dernier. Tant que la lecture continue, ton fournisseur peut refuser d'autres chaînes.",
+    es: 'Es lo último que enviaste allí. Hasta que se detenga, tu proveedor puede rechazar otros canales.',
+    ar: 'إنه آخر ما أرسلته إليه. وإلى أن يتوقف قد يرفض مزوّدك القنوات الأخرى.',
+  },
+  letPlay: { en: 'Keep playing', fr: 'Laisser continuer', es: 'Dejar que siga', ar: 'متابعة البث' },
   searching: {
     en: 'Searching for cast devices…',
     fr: "Recherche d'appareils de diffusion…",
