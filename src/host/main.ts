@@ -3,8 +3,11 @@ import { fileURLToPath } from 'node:url'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
 import { startHost, type Host, type HostWork } from './host.ts'
 
-/** `end` when the user ends the program; without it, another launcher may start the host again. */
-export type FromLauncher = { type: 'start'; key: string; port: number } | { type: 'end' }
+/**
+ * `closed` when the user has closed the window, and the program goes on; `end` when he ends the program: without it, another
+ * launcher may start the host again.
+ */
+export type FromLauncher = { type: 'start'; key: string; port: number } | { type: 'closed' } | { type: 'end' }
 export type ToLauncher =
   | { type: 'ready'; port: number }
   | { type: 'failed'; message: string }
@@ -18,22 +21,41 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 // Node would print it as it is, with whatever login a provider has put in it.
 process.on('uncaughtException', (error) => {
   AppLogger.error('the host has died', error)
-  process.exit(1)
+  end(1)
 })
 
-const answer = (message: ToLauncher) => process.send!(message)
+const answer = (message: ToLauncher) => process.connected && process.send!(message)
 
+/** Less than the launcher waits, and more than a receiver that doesn't answer is given. */
+const farewellMs = 8000
 let host: Host | undefined
-process.on('disconnect', () => process.exit())
+let isWindowClosed = false
+let isEnding = false
+
+/** Not without a word: a receiver would play on, and keep the account's connection. */
+function end(exitCode = 0) {
+  if (isEnding) return
+  isEnding = true
+  const exit = () => process.exit(exitCode)
+  setTimeout(exit, farewellMs)
+  if (host) host.close().then(exit, exit)
+  else exit()
+}
+
+process.on('disconnect', () => end())
+// The machine shuts down.
+process.on('SIGTERM', () => end())
 process.on('message', (message: FromLauncher) => {
   if (message.type === 'end') return host?.tellEnd()
+  if (message.type === 'closed') return void (isWindowClosed = true)
   startHost({
     home: process.env.QORVANE_HOME!,
     key: message.key,
     port: message.port,
     pageFolder: fileURLToPath(new URL('../../dist', import.meta.url)),
-    restart: () => process.exit(),
+    restart: () => end(),
     closeProgram: () => answer({ type: 'close' }),
+    isWindowClosed: () => isWindowClosed,
     workChanged: (work) => answer({ type: 'work', work }),
   }).then(
     (started) => {

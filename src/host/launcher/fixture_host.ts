@@ -9,7 +9,7 @@ const visitors: string[] = []
 
 process.on('disconnect', () => process.exit())
 process.on('message', (message: FromLauncher) => {
-  if (message.type === 'end') return
+  if (message.type !== 'start') return
   const { key, port } = message
   if (process.env.FIXTURE_FAILURE) return answer({ type: 'failed', message: process.env.FIXTURE_FAILURE })
   const server = createServer((request, response) => {

@@ -17,6 +17,8 @@ interface HostOptions {
   /** The user has closed the program from its page. */
   onClosed: () => void
   onWork: (work: HostWork) => void
+  /** Aborts when the user closes the window. */
+  windowClosed: AbortSignal
 }
 
 const steadyMs = 10_000
@@ -51,7 +53,7 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
 
 /** Runs one host to its end, and says why it ended. */
 function runHost(
-  { program, home, key, port, onClosed, onWork }: HostOptions,
+  { program, home, key, port, onClosed, onWork, windowClosed }: HostOptions,
   signal: AbortSignal,
   onReady: (port: number) => void,
 ): Promise<string> {
@@ -63,18 +65,22 @@ function runHost(
       // In a group of its own, Ctrl-C doesn't reach it: it ends when we let it go.
       detached: process.platform !== 'win32',
     })
+    const tell = (message: FromLauncher) => {
+      if (host.connected) host.send(message, () => {}) // it may have died just now
+    }
+    const tellClosed = () => tell({ type: 'closed' })
     const letGo = () => {
       if (host.connected) host.disconnect()
       killing = setTimeout(() => host.kill('SIGKILL'), farewellMs)
     }
     const end = () => {
-      const message: FromLauncher = { type: 'end' }
-      if (host.connected) host.send(message, () => {}) // it may have died just now
+      tell({ type: 'end' })
       letGo()
     }
     const finish = (reason: string) => {
       clearTimeout(killing)
       signal.removeEventListener('abort', end)
+      windowClosed.removeEventListener('abort', tellClosed)
       resolve(failure ?? reason)
     }
     signal.addEventListener('abort', end)
@@ -87,7 +93,8 @@ function runHost(
     })
     host.on('error', (error) => finish(error.message))
     host.on('exit', (code, endSignal) => finish(endSignal ?? `exit code ${code}`))
-    const start: FromLauncher = { type: 'start', key, port }
-    host.send(start)
+    tell({ type: 'start', key, port })
+    if (windowClosed.aborted) tellClosed()
+    else windowClosed.addEventListener('abort', tellClosed)
   })
 }

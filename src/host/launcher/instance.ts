@@ -18,6 +18,8 @@ interface FolderOptions {
   onClosed: () => void
   /** Only told to the one who keeps it. */
   onWork: (work: HostWork) => void
+  /** Aborts when the user closes the window of this launcher. */
+  windowClosed: AbortSignal
 }
 
 /**
@@ -25,7 +27,7 @@ interface FolderOptions {
  * address and stand by. When that launcher ends, we start the host again with the same port and key.
  */
 export async function serveFolder(options: FolderOptions, tellAddress: (address: string) => void, signal: AbortSignal) {
-  const { home, program, onClosed, onWork } = options
+  const { home, program, onClosed, onWork, windowClosed } = options
   const file = join(home, 'instance.json')
   const lock = new ProcessLock(join(home, 'instance.lock'))
   const startedAt = Date.now()
@@ -58,7 +60,8 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
       writeInstance(file, { ...readInstance(file)!, closedAt: Date.now() })
       onClosed()
     }
-    const host = { program, home, key, port, isPortFixed, wasReady: others !== undefined, onClosed: close, onWork }
+    const wasReady = others !== undefined
+    const host = { program, home, key, port, isPortFixed, wasReady, onClosed: close, onWork, windowClosed }
     await keepHost(host, onReady, signal)
   } finally {
     lock.release()

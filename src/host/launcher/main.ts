@@ -36,7 +36,7 @@ if (!new DiskRoom(home).makeRoom(neededToStart)) emptyProfile(home)
 const closing = new AbortController()
 const isClosed = () => closing.signal.aborted
 let work: HostWork = { hasRecordings: false, hasPage: false }
-const options = { home, program, port, onClosed: close, onWork: takeWork }
+const options = { home, program, port, onClosed: close, onWork: takeWork, windowClosed: closing.signal }
 const tasks = [serveFolder(options, tellAddress, stopping.signal).finally(stop)]
 const chromium = findChromium()
 if (chromium && isWindowWanted()) {
