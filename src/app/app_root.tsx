@@ -73,6 +73,6 @@ function useTheme() {
 function finishBoot(container: Container, guideChecks: EpgAutoRefreshTicker) {
   bootTimeline.record(`first frame painted at ${bootTimeline.elapsedMs}ms`)
   runDeferredBootSteps(deferredBootSteps(container), bootTimeline)
-    .then(() => guideChecks.startPeriodicCheck(false))
+    .then(() => guideChecks.start())
     .catch(reportError)
 }

@@ -29,7 +29,7 @@ test('a picture above other windows is watched, and no longer than it is there',
   const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
   vi.stubGlobal('document', page)
   const c = new Container().override(platform, () => ({ networkHealth: { suspendProbes: async () => {} } }) as never)
-  const stop = watchPageLifecycle(c, { stop() {}, startPeriodicCheck() {} } as never)
+  const stop = watchPageLifecycle(c, { stop() {}, start() {} } as never)
   const show = (visibilityState: DocumentVisibilityState) => {
     page.visibilityState = visibilityState
     page.dispatchEvent(new Event('visibilitychange'))

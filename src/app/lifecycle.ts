@@ -22,7 +22,7 @@ export function watchPageLifecycle(c: Container, guideChecks: EpgAutoRefreshTick
       guideChecks.stop()
     } else {
       watchdog.resumed(Date.now())
-      guideChecks.startPeriodicCheck(true)
+      guideChecks.start()
       startPortalSync(c)
       hidden?.abort()
       hidden = null

@@ -4,7 +4,7 @@ import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { EpgException } from '../data/epg_exceptions.ts'
 import type { EpgRefreshService } from './epg_refresh_service.ts'
-import { isEpgRetryEarly } from './epg_retries.ts'
+import { hasEpgFailed, isEpgRetryEarly } from './epg_retries.ts'
 import { epgRefreshPeriodsMs } from './epg_schedule.ts'
 
 /** Refreshes the guides that are too old, one after another. */
@@ -39,8 +39,12 @@ export class EpgFreshnessSweeper {
     const now = Date.now()
     let refreshed = 0
     let fresh = 0
+    // A slow provider keeps the others waiting: first the playlist that is in use.
+    playlists.sort((one, other) => Number(other.lastUsedAt) - Number(one.lastUsedAt))
     for (const playlist of playlists) {
-      if (!isEpgRefreshDue(playlist, now, maxAgeMs, force)) fresh++
+      // What failed was due, if only because the program had been opened: a television may start before its network.
+      const isDue = isEpgRefreshDue(playlist, now, maxAgeMs, force) || hasEpgFailed(settings, playlist.id)
+      if (!isDue) fresh++
       else if (isEpgRetryEarly(settings, playlist.id, now, maxAgeMs))
         logDebug(`EPG freshness sweep: playlist ${playlist.id} has failed and waits`)
       else if (await this.#refresh(playlist.id)) refreshed++
@@ -51,7 +55,8 @@ export class EpgFreshnessSweeper {
   async #refresh(id: number): Promise<boolean> {
     const sweep = `EPG freshness sweep: playlist ${id}`
     try {
-      const { programmesImported, channelsImported } = await this.#service.refreshPlaylist(id)
+      const report = await this.#service.refreshPlaylist(id, undefined, { isUnasked: true })
+      const { programmesImported, channelsImported } = report
       logDebug(`${sweep} refreshed — ${programmesImported} programmes across ${channelsImported} channels`)
       return true
     } catch (error) {

@@ -17,14 +17,21 @@ export class EpgRefreshService {
     this.#readGuide = readGuide
   }
 
-  /** Joins a running refresh, without hearing of its progress. Fails with an `EpgException` when there is no guide to be had. */
-  refreshPlaylist(playlistId: number, onProgress: GuideProgress = () => {}): Promise<EpgRefreshReport> {
+  /**
+   * Joins a running refresh, without hearing of its progress. Fails with an `EpgException` when there is no guide to be
+   * had. One that nobody has asked for takes its time.
+   */
+  refreshPlaylist(
+    playlistId: number,
+    onProgress: GuideProgress = () => {},
+    { isUnasked = false } = {},
+  ): Promise<EpgRefreshReport> {
     const running = this.#running.get(playlistId)
     if (running) {
       logDebug(`EPG refresh for playlist ${playlistId} already in flight — joining`)
       return running
     }
-    const started = this.#refresh(playlistId, onProgress).finally(() => {
+    const started = this.#refresh(playlistId, onProgress, isUnasked).finally(() => {
       this.#running.delete(playlistId)
       this.#tellWatchers()
     })
@@ -46,7 +53,7 @@ export class EpgRefreshService {
     for (const tell of this.#watchers) tell()
   }
 
-  async #refresh(playlistId: number, onProgress: GuideProgress): Promise<EpgRefreshReport> {
+  async #refresh(playlistId: number, onProgress: GuideProgress, isUnasked: boolean): Promise<EpgRefreshReport> {
     const { database, settings } = this.#runtime
     const claim = await RefreshClaim.take(database, playlistId)
     if (!claim) {
@@ -59,7 +66,7 @@ export class EpgRefreshService {
       let report: EpgRefreshReport
       let guide: GuideImport
       do {
-        guide = new GuideImport(this.#runtime, this.#readGuide, playlistId, claim, onProgress)
+        guide = new GuideImport(this.#runtime, this.#readGuide, playlistId, claim, onProgress, isUnasked)
         report = await guide.run()
         // Whoever has just refreshed the playlist itself has joined us and counts on its new channels.
       } while (await guide.hasNewChannels())

@@ -32,31 +32,37 @@ export const playlistEpgSources = keyed('playlistEpgSources', (ref, playlistId: 
 )
 
 const checkPeriodMs = 30 * 60_000
+/** A slow television has enough to do until then, and who has just come has, too. */
+const firstPauseMs = 5000
 
 /** Keeps guides fresh while the program is in use. */
 export class EpgAutoRefreshTicker {
   readonly #container: Container
-  #timer: ReturnType<typeof setInterval> | null = null
+  #timers: ReturnType<typeof setTimeout>[] = []
+  /** Whoever opens the program gets a guide of today, however seldom it is to be refreshed. */
+  #isOpening = true
 
   constructor(container: Container) {
     this.#container = container
   }
 
-  /** `runNow` also checks at once. */
-  startPeriodicCheck(runNow: boolean) {
-    this.#timer ??= setInterval(() => this.#check(), checkPeriodMs)
-    if (runNow) this.#check()
+  /** Checks soon, and then every half an hour. */
+  start() {
+    this.stop()
+    const check = () => this.#check()
+    this.#timers = [setTimeout(check, firstPauseMs), setInterval(check, checkPeriodMs)]
   }
 
   stop() {
-    if (this.#timer !== null) clearInterval(this.#timer)
-    this.#timer = null
+    for (const timer of this.#timers) clearTimeout(timer)
   }
 
   #check() {
+    const force = this.#isOpening
+    this.#isOpening = false
     this.#container
       .read(epgFreshnessSweeper)
-      .runForInterval(this.#container.read(epgRefreshIntervalSetting))
+      .runForInterval(this.#container.read(epgRefreshIntervalSetting), { force })
       .catch((error: unknown) => AppLogger.warn(`EPG auto-refresh check failed — ${String(error)}`))
   }
 }

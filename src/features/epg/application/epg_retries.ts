@@ -28,6 +28,8 @@ export async function forgetEpgFailures(settings: SettingsStore, playlistId: num
   if (failuresOf(settings, playlistId)) await settings.remove(keyOf(playlistId))
 }
 
+export const hasEpgFailed = (settings: SettingsStore, playlistId: number) => failuresOf(settings, playlistId) !== null
+
 /** Whether it's too early to try again unasked. The pause doubles with each failure. */
 export function isEpgRetryEarly(settings: SettingsStore, playlistId: number, now: number, longestPauseMs: number) {
   const failures = failuresOf(settings, playlistId)

@@ -35,6 +35,7 @@ export class GuideImport {
   readonly #playlistId: number
   readonly #claim: RefreshClaim
   readonly #onProgress: GuideProgress
+  readonly #isUnasked: boolean
   readonly #writer: GuideWriter
   readonly #errors: string[] = []
   /** The playlist's: nobody could see the programmes of others. */
@@ -50,12 +51,14 @@ export class GuideImport {
     playlistId: number,
     claim: RefreshClaim,
     onProgress: GuideProgress,
+    isUnasked: boolean,
   ) {
     this.#runtime = runtime
     this.#readGuide = readGuide
     this.#playlistId = playlistId
     this.#claim = claim
     this.#onProgress = onProgress
+    this.#isUnasked = isUnasked
     this.#writer = new GuideWriter(runtime.database, playlistId, claim)
   }
 
@@ -186,8 +189,11 @@ export class GuideImport {
   async #importFeed(feed: AsyncIterable<Uint8Array>, source: string) {
     let waitingSince = performance.now()
     for await (const batch of this.#readGuide(this.#keepingClaim(feed), { source, channelIds: this.#channelIds })) {
-      this.#parseMs += performance.now() - waitingSince
+      const readAt = performance.now()
+      this.#parseMs += readAt - waitingSince
       await this.#writer.write(batch)
+      // A picture may be running, on a processor that has just enough for it.
+      if (this.#isUnasked) await new Promise((resolve) => setTimeout(resolve, performance.now() - readAt))
       if (batch.isCutOff) {
         this.#isIncomplete = true
         this.#errors.push(`EPG feed from ${source} ended early`)

@@ -38,6 +38,10 @@ export async function* fetchGuideFeed(http: HttpClient, url: string): AsyncGener
     }
     // The client has already unpacked what the server has packed by itself.
     const maxBytes = headers['content-encoding'] ? maxUnpackedBytes : maxSentBytes
+    if (Number(headers['content-length']) > maxBytes) {
+      await body.cancel()
+      throw tooLarge(redactUrl(url), maxBytes)
+    }
     yield* refuseDripping(limitFeed(body, maxBytes, redactUrl(url)), redactUrl(url))
   } catch (error) {
     if (!(error instanceof HttpFailure)) throw error
@@ -53,10 +57,13 @@ export async function* limitFeed(
   let length = 0
   for await (const chunk of feed) {
     length += chunk.length
-    if (length > maxBytes) throw new GuideTooLarge(`EPG feed from ${source} exceeds the ${maxBytes >> 20}MB cap`)
+    if (length > maxBytes) throw tooLarge(source, maxBytes)
     yield chunk
   }
 }
+
+const tooLarge = (source: string, maxBytes: number) =>
+  new GuideTooLarge(`EPG feed from ${source} exceeds the ${maxBytes >> 20}MB cap`)
 
 /** Silence ends a connection by itself; a byte now and then doesn't. */
 async function* refuseDripping(feed: AsyncIterable<Uint8Array>, source: string): AsyncGenerator<Uint8Array> {
