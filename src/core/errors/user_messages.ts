@@ -55,6 +55,7 @@ export interface DescribedErrors {
   EpgFetchException: { status: number | null }
   NoGuideSource: unknown
   GuideTooLarge: unknown
+  NoFittingProgramme: unknown
   EpgFormatException: unknown
   HttpFailure: { kind: HttpFailureKind }
   PortalApiException: { code: string }
@@ -108,6 +109,7 @@ const messages: {
   EpgFetchException: (texts, { status }) => (status == null ? texts.epgDownload : texts.epgStatus(status)),
   NoGuideSource: (texts) => texts.epgNoSource,
   GuideTooLarge: (texts) => texts.epgTooLarge,
+  NoFittingProgramme: (texts) => texts.epgFitsNothing,
   EpgFormatException: (texts) => texts.epgMalformed,
   HttpFailure: (texts, { kind }, context) =>
     ({
@@ -311,6 +313,12 @@ const failureTexts = defineTexts({
     fr: 'Ce guide est trop volumineux : plus de 128 Mo.',
     es: 'Esta guía es demasiado grande: más de 128 MB.',
     ar: 'دليل البرامج هذا كبير جداً: أكثر من 128 ميغابايت.',
+  },
+  epgFitsNothing: {
+    en: 'This guide has nothing for the channels of this playlist.',
+    fr: "Ce guide n'a rien pour les chaînes de cette playlist.",
+    es: 'Esta guía no tiene nada para los canales de esta lista.',
+    ar: 'لا يتضمّن هذا الدليل شيئاً لقنوات هذه القائمة.',
   },
   epgMalformed: {
     en: 'EPG file was malformed.',

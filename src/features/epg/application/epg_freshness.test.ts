@@ -193,7 +193,7 @@ test('the page knows which guides are being refreshed, also behind a worker that
     ),
   )
   const container = new Container().override(catalogue, () => services)
-  const shown = () => [...container.read(guideRefreshingPlaylists)]
+  const shown = () => [...container.read(guideRefreshingPlaylists).keys()]
   await vi.waitUntil(() => shown().includes(ids[0]!))
   const dead = peer
   peer = startWorker(ids[1]!)

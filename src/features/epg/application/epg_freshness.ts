@@ -1,6 +1,6 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import type { EpgRefreshInterval } from '../../../core/settings/app_settings.ts'
-import { playlistFromRow, type Playlist } from '../../../database/records.ts'
+import { playlistFromRow, type EpgSource, type Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { EpgException } from '../data/epg_exceptions.ts'
 import type { EpgRefreshService } from './epg_refresh_service.ts'
@@ -43,7 +43,10 @@ export class EpgFreshnessSweeper {
     playlists.sort((one, other) => Number(other.lastUsedAt) - Number(one.lastUsedAt))
     for (const playlist of playlists) {
       // What failed was due, if only because the program had been opened: a television may start before its network.
-      const isDue = isEpgRefreshDue(playlist, now, maxAgeMs, force) || hasEpgFailed(settings, playlist.id)
+      const isDue =
+        isEpgRefreshDue(playlist, now, maxAgeMs, force) ||
+        hasEpgFailed(settings, playlist.id) ||
+        (await database.epgSources.selectSources(playlist.id)).some(isNew)
       if (!isDue) fresh++
       else if (isEpgRetryEarly(settings, playlist.id, now, maxAgeMs))
         logDebug(`EPG freshness sweep: playlist ${playlist.id} has failed and waits`)
@@ -66,6 +69,9 @@ export class EpgFreshnessSweeper {
     }
   }
 }
+
+/** The program was closed before a source that had just been added was in. */
+const isNew = ({ isEnabled, lastRefreshedAt }: EpgSource) => isEnabled && lastRefreshedAt === null
 
 const forcedLimitMs = 6 * 3_600_000
 

@@ -1,4 +1,3 @@
-import { gzipSync } from 'node:zlib'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { Catalogue } from '../../../../tools/provider/catalogue.ts'
@@ -36,7 +35,6 @@ beforeEach(async () => {
     const path = request.url!.slice(1)
     asked.push(path)
     const feed = feeds[path] ?? 404
-    if (path.endsWith('packed')) response.setHeader('content-encoding', 'gzip')
     if (typeof feed === 'number') response.writeHead(feed).end('no')
     else if (typeof feed === 'string' && feed.endsWith('BREAKS')) {
       response.write(feed.slice(0, -6), () => response.destroy())
@@ -361,30 +359,36 @@ for (const { what, feed, fails, error } of [
   })
 }
 
-test('a guide may be longer unpacked than it could be as it is sent, and one that is too long says so', async () => {
+test('what was missing at the last refresh is known until it is there', async () => {
   const id = await addPlaylist()
-  await addSources(id, 'guide.gz', 'packed', 'plain')
-  const megabyte = Buffer.alloc(2 ** 20, '<!---->')
-  const filling = Array<Uint8Array>(130).fill(gzipSync(megabyte))
-  const packed = (text: string) => Buffer.concat([gzipSync(text), ...filling, gzipSync('</tv>')])
+  await addSources(id, 'long', 'foreign', 'good')
   feeds = {
-    'guide.gz': packed(`<tv>${channel('a')}${programmes('a', '20 Film').join('')}`),
-    packed: packed(`<tv>${channel('b')}${programmes('b', '20 News').join('')}`),
-    plain: Buffer.concat([Buffer.from('<tv>'), ...Array<Uint8Array>(130).fill(megabyte)]),
+    long: Buffer.alloc(130 * 2 ** 20),
+    foreign: guide(channel('x'), programmes('x', '20 Film')),
+    good: guide(channel('a'), programmes('a', '20 Film')),
   }
   await service.refreshPlaylist(id)
-  expect(await shownGuide(id)).toEqual(['a 20 Film', 'b 20 News'])
   const sources = await runtime.database.epgSources.selectSources(id)
   expect(sources.map(({ lastError }) => lastError && readSourceError(lastError).name)).toEqual([
-    null,
-    null,
     'GuideTooLarge',
+    'NoFittingProgramme',
+    null,
   ])
-  expect(guideProblem(id).readFrom(runtime.settings)).toMatchObject({ name: 'GuideTooLarge' })
-
-  feeds.plain = guide(channel('a'))
+  const problem = () => guideProblem(id).readFrom(runtime.settings)
+  expect(problem()).toMatchObject({ name: 'GuideTooLarge' })
+  feeds.long = guide(channel('b'))
   await service.refreshPlaylist(id)
-  expect(guideProblem(id).readFrom(runtime.settings)).toBeNull()
+  expect(problem()).toBeNull()
+})
+
+test('a source that is added while the others fail is fetched before anybody hears of that', async () => {
+  const id = await addPlaylist({ epgUrl: `${origin}/gone` })
+  const refresh = service.refreshPlaylist(id)
+  await addSources(id, 'added')
+  feeds.added = guide(channel('a'), programmes('a', '20 Film'))
+  expect(service.refreshPlaylist(id)).toBe(refresh)
+  await refresh
+  expect(await shownGuide(id)).toEqual(['a 20 Film'])
 })
 
 test('a source that drips for hours is given up, and the next one comes in', async () => {

@@ -3,13 +3,27 @@ import { untilAborted } from '../../../core/state/until_aborted.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { ClaimLost, RefreshClaim } from '../data/refresh_claim.ts'
 import { forgetEpgFailures, noteEpgFailure } from './epg_retries.ts'
-import { GuideImport, type EpgRefreshReport, type GuideProgress, type ReadGuide } from './guide_import.ts'
+import { EpgException } from '../data/epg_exceptions.ts'
+import {
+  GuideImport,
+  type EpgRefreshReport,
+  type FetchedSource,
+  type GuideProgress,
+  type ReadGuide,
+} from './guide_import.ts'
+
+/** A refresh that runs, and which source it is at, if the user has added that. */
+export interface GuideRefresh {
+  playlistId: number
+  fetching: FetchedSource | null
+}
 
 /** The one way to refresh a guide. There is one service for each worker that does it. */
 export class EpgRefreshService {
   readonly #runtime: WorkerRuntime
   readonly #readGuide: ReadGuide
   readonly #running = new Map<number, Promise<EpgRefreshReport>>()
+  readonly #imports = new Map<number, GuideImport>()
   readonly #watchers = new Set<() => void>()
 
   constructor(runtime: WorkerRuntime, readGuide: ReadGuide) {
@@ -33,6 +47,7 @@ export class EpgRefreshService {
     }
     const started = this.#refresh(playlistId, onProgress, isUnasked).finally(() => {
       this.#running.delete(playlistId)
+      this.#imports.delete(playlistId)
       this.#tellWatchers()
     })
     this.#running.set(playlistId, started)
@@ -40,9 +55,15 @@ export class EpgRefreshService {
     return started
   }
 
-  /** Tells the ids of the playlists whose guide is being refreshed, now and after each change, until the signal aborts. */
-  async watchRefreshing(emit: (playlistIds: number[]) => void, signal: AbortSignal) {
-    const tell = () => emit([...this.#running.keys()])
+  /** Tells which guides are being refreshed, now and after each step, until the signal aborts. */
+  async watchRefreshing(emit: (refreshes: GuideRefresh[]) => void, signal: AbortSignal) {
+    const tell = () =>
+      emit(
+        [...this.#running.keys()].map((playlistId) => ({
+          playlistId,
+          fetching: this.#imports.get(playlistId)?.fetching ?? null,
+        })),
+      )
     this.#watchers.add(tell)
     tell()
     await untilAborted(signal)
@@ -63,13 +84,21 @@ export class EpgRefreshService {
     const startedAt = Date.now()
     let stamp = {}
     try {
-      let report: EpgRefreshReport
+      const progress: GuideProgress = (...step) => {
+        onProgress(...step)
+        this.#tellWatchers()
+      }
       let guide: GuideImport
+      let result: PromiseSettledResult<EpgRefreshReport>
       do {
-        guide = new GuideImport(this.#runtime, this.#readGuide, playlistId, claim, onProgress, isUnasked)
-        report = await guide.run()
-        // Whoever has just refreshed the playlist itself has joined us and counts on its new channels.
-      } while (await guide.hasNewChannels())
+        guide = new GuideImport(this.#runtime, this.#readGuide, playlistId, claim, progress, isUnasked)
+        this.#imports.set(playlistId, guide)
+        ;[result] = await Promise.allSettled([guide.run()])
+        if (result.status === 'rejected' && !(result.reason instanceof EpgException)) throw result.reason
+        // Whoever has just refreshed the playlist itself, or added a source, has joined us and counts on what is new.
+      } while (await guide.isOutdated())
+      if (result.status === 'rejected') throw result.reason
+      const report = result.value
       const now = new Date()
       stamp = { epgLastRefreshedAt: now, updatedAt: now }
       await forgetEpgFailures(settings, playlistId)

@@ -3,7 +3,7 @@ import { redactUrl } from '../../../core/log/redaction.ts'
 import { createSourceHttpClient } from '../../../core/network/provider_client.ts'
 import { playlistFromRow, type EpgSource } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { EpgException, EpgFetchException, NoGuideSource } from '../data/epg_exceptions.ts'
+import { EpgException, EpgFetchException, NoFittingProgramme, NoGuideSource } from '../data/epg_exceptions.ts'
 import { fetchGuideFeed, ownGuideUrl } from '../data/guide_feed.ts'
 import type { GuideBatch, GuideRequest } from '../data/guide_reader.ts'
 import { GuideWriter } from '../data/guide_writer.ts'
@@ -25,6 +25,13 @@ export interface EpgRefreshReport {
 /** Tells the running step by its key, and how many programmes are written. */
 export type GuideProgress = (phaseKey: string, done?: number) => void
 
+/** An added source that is being fetched. */
+export interface FetchedSource {
+  id: number
+  /** That it has brought so far for the playlist's channels. */
+  programmes: number
+}
+
 /** Reads a feed, packed or not. */
 export type ReadGuide = (feed: AsyncIterable<Uint8Array>, request: GuideRequest) => AsyncIterable<GuideBatch>
 
@@ -40,10 +47,13 @@ export class GuideImport {
   readonly #errors: string[] = []
   /** The playlist's: nobody could see the programmes of others. */
   #channelIds: ReadonlySet<string> = new Set()
+  #sourceIds: ReadonlySet<number> = new Set()
+  readonly #fetchedIds: number[] = []
   /** The old guide fills the gaps then, unless the user has taken a source away since. */
   #isIncomplete = false
   #isOldWanted = false
   #parseMs = 0
+  fetching: FetchedSource | null = null
 
   constructor(
     runtime: WorkerRuntime,
@@ -84,6 +94,8 @@ export class GuideImport {
       await this.#carryOver()
       await writer.publish()
       success = true
+      // Not before: a source that was just added is fetched again if this refresh dies.
+      for (const id of this.#fetchedIds) await database.epgSources.markRefreshed(id, null)
       channelsMatched = await this.#finish()
     } catch (error) {
       if (!(error instanceof ClaimLost)) await this.#discard()
@@ -112,10 +124,12 @@ export class GuideImport {
     }
   }
 
-  /** Whether the playlist has got channels meanwhile whose programmes were left out. */
-  async hasNewChannels(): Promise<boolean> {
-    const ids = await this.#runtime.database.epgChannels.selectWantedIds(this.#playlistId)
-    return ids.some((id) => !this.#channelIds.has(id))
+  /** Whether the playlist has got channels or sources meanwhile that were left out. */
+  async isOutdated(): Promise<boolean> {
+    const { epgChannels, epgSources } = this.#runtime.database
+    const channelIds = await epgChannels.selectWantedIds(this.#playlistId)
+    const sources = await epgSources.selectSources(this.#playlistId)
+    return channelIds.some((id) => !this.#channelIds.has(id)) || sources.some(({ id }) => !this.#sourceIds.has(id))
   }
 
   /** Nothing of this makes a published guide worse, so failures are only logged. */
@@ -150,6 +164,7 @@ export class GuideImport {
     const playlist = playlistFromRow(row)
     const http = createSourceHttpClient(this.#runtime, playlist)
     const sources = await database.epgSources.selectSources(this.#playlistId)
+    this.#sourceIds = new Set(sources.map(({ id }) => id))
     const enabled = sources.filter(({ isEnabled }) => isEnabled)
     const feeds: { url: string; source: EpgSource | null }[] = enabled.map((source) => ({ url: source.url, source }))
     const ownUrl = ownGuideUrl(playlist, sources)
@@ -161,10 +176,13 @@ export class GuideImport {
       failure = new NoGuideSource('Playlist has no EPG URL configured and is not an Xtream playlist')
     }
     for (const [index, { url, source }] of feeds.entries()) {
+      this.fetching = source && { id: source.id, programmes: 0 }
       this.#onProgress(source ? `downloading_epg_source:${index + 1}:${enabled.length}` : 'downloading_epg')
       try {
         await this.#importFeed(fetchGuideFeed(http, url), redactUrl(url))
-        if (source) await database.epgSources.markRefreshed(source.id, null)
+        if (source && this.fetching?.programmes === 0)
+          await this.#noteFailure(source, new NoFittingProgramme('nothing for the playlist'))
+        else if (source) this.#fetchedIds.push(source.id)
         hasGuide = true
       } catch (error) {
         if (!(error instanceof EpgException)) throw error
@@ -175,6 +193,7 @@ export class GuideImport {
       }
       await this.#writer.endSource()
     }
+    this.fetching = null
     const { settings } = this.#runtime
     const { key } = guideProblem(this.#playlistId)
     await (failure ? settings.set(key, writeSourceError(failure)) : settings.remove(key))
@@ -198,6 +217,7 @@ export class GuideImport {
         this.#isIncomplete = true
         this.#errors.push(`EPG feed from ${source} ended early`)
       }
+      if (this.fetching) this.fetching.programmes += batch.programmes.length
       this.#onProgress('writing_epg', this.#writer.counts.programmes)
       waitingSince = performance.now()
     }

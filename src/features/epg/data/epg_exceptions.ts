@@ -32,6 +32,13 @@ export class GuideTooLarge extends EpgFetchException {
   }
 }
 
+/** The feed has programmes for none of the playlist's channels. */
+export class NoFittingProgramme extends EpgException {
+  static {
+    sendableError('NoFittingProgramme', this)
+  }
+}
+
 /** The feed arrives, but can't be read. */
 export class EpgFormatException extends EpgException {
   static {

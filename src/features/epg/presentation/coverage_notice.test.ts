@@ -25,3 +25,36 @@ test('the guide is fetched when the program opens, and one that is too large say
   const page = await program.open('/epg-grid')
   await page.getByText('This guide is too large: more than 128 MB.').waitFor()
 })
+
+test('a source that is added is fetched at once, and its row says how that goes', async () => {
+  const time = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString().replace(/\D/g, '').slice(0, 14)
+  const answering = Promise.withResolvers<void>()
+  const { origin } = await serveForTest((request, response) => {
+    if (request.url !== '/good') return response.writeHead(404).end()
+    response.write('<tv><channel id="sample.0"><display-name>A</display-name></channel>')
+    const programme = `<programme start="${time(-1)}" stop="${time(1)}" channel="sample.0"><title>Found film</title></programme>`
+    answering.promise.then(
+      () => response.end(`${programme}</tv>`),
+      () => {},
+    )
+  })
+  const page = await program.open('/epg-grid')
+  await page.getByRole('button', { name: 'Add a guide source' }).click()
+  const add = async (path: string) => {
+    await page
+      .locator('[data-focused]')
+      .and(page.getByRole('button', { name: 'Add EPG source' }))
+      .waitFor()
+    await page.keyboard.press('Enter')
+    await page.getByRole('textbox', { name: 'XMLTV URL' }).fill(`${origin}/${path}`)
+    await page.getByRole('button', { name: 'Save' }).click()
+  }
+  await add('good')
+  await page.getByText('Fetching the guide…').waitFor()
+  // While the first is still being fetched.
+  await add('bad')
+  answering.resolve()
+  await page.getByText('EPG download failed (HTTP 404).').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByText('Found film').waitFor()
+})
