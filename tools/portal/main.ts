@@ -1,10 +1,14 @@
 import { parseArgs } from 'node:util'
 import { stopSignal } from '../stop_signal.ts'
 import { endIfPortIsTaken } from '../taken_port.ts'
+import { samplePlaylists } from './portal.ts'
 import { startPortal } from './server.ts'
 
-const { values } = parseArgs({ options: { port: { type: 'string', default: '8898' } } })
-const portal = await startPortal(Number(values.port)).catch(
+const { values } = parseArgs({
+  options: { port: { type: 'string', default: '8898' }, playlists: { type: 'string', default: '0' } },
+})
+const playlists = samplePlaylists(Number(values.playlists), 'http://127.0.0.1:8899')
+const portal = await startPortal(Number(values.port), playlists).catch(
   endIfPortIsTaken('Choose another: npm run portal -- --port 8900'),
 )
 const { origin } = new URL(portal.address)
@@ -17,6 +21,8 @@ Stand-in for the web portal, until Ctrl+C
   Put this into the file .env in the folder of QORVANE_HOME, and start Qorvane:
     API_BASE_URL=${portal.address}
     PLATFORM_WEB_URL=${origin}
+
+  With --playlists 5000 each new device has so many, all of the sample provider (npm run provider).
 `)
 
 await stopSignal()

@@ -29,7 +29,12 @@ ${Object.entries(portalFaults)
 function deviceSection({ id, key, nextKey, isKeyUsed, entries }: PortalDevice): string {
   return `<h2>Device ${id}</h2>
 <form method="post">Key ${nextKey ?? key} ${hidden({ device: id })}
-${isKeyUsed ? '<button name="do" value="forget">Let it ask again</button>' : '(not used yet)'}</form>
+${
+  isKeyUsed
+    ? `<button name="do" value="refuse">Take its key no more</button>
+       <button name="do" value="forget">Let it ask again</button>`
+    : '(not used yet)'
+}</form>
 ${entries.map((entry) => entryForm(id, entry)).join('\n')}
 <h3>Add a playlist</h3>
 ${entryForm(id, null)}`
@@ -62,6 +67,7 @@ function change(portal: Portal, form: URLSearchParams) {
   const content = { ...typed, name: typed.name ?? 'Playlist', kind: typed.m3u_url ? 'm3u_url' : 'xtream' } as const
   const action = form.get('do')
   if (action === 'forget') device.isKeyUsed = false
+  else if (action === 'refuse') portal.refuseKey(device)
   else if (action === 'add') portal.add(device, content)
   else if (!entry) return
   else if (action === 'save') portal.change(entry, content)

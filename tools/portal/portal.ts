@@ -17,6 +17,8 @@ export interface PortalEntry {
   client_ref?: string
 }
 
+export type NewEntry = Partial<PortalEntry> & Pick<PortalEntry, 'name' | 'kind'>
+
 export interface PortalDevice {
   readonly id: string
   /** Good from its first use on. */
@@ -29,6 +31,8 @@ export interface PortalDevice {
 
 /** What a portal may do wrong, or refuse. */
 export const portalFaults = {
+  silent: 'takes requests and never answers',
+  slow: 'sends a byte a second',
   unavailable: 'answers 503',
   readOnly: 'answers 503 to changes',
   noJson: 'answers with a web page',
@@ -45,18 +49,30 @@ export type PortalFault = keyof typeof portalFaults
 export class Portal {
   readonly devices = new Map<string, PortalDevice>()
   readonly faults = new Set<PortalFault>()
+  readonly #ownEntries: readonly NewEntry[]
   #lastId = 0
   #lastChange = 0
+
+  /** Each new device has these playlists. */
+  constructor(ownEntries: readonly NewEntry[] = []) {
+    this.#ownEntries = ownEntries
+  }
 
   deviceOf(id: string): PortalDevice {
     const known = this.devices.get(id)
     if (known) return known
     const device: PortalDevice = { id, key: newKey(), isKeyUsed: false, nextKey: null, entries: [] }
     this.devices.set(id, device)
+    for (const entry of this.#ownEntries) this.add(device, entry)
     return device
   }
 
-  add(device: PortalDevice, entry: Partial<PortalEntry> & Pick<PortalEntry, 'name' | 'kind'>): PortalEntry {
+  /** Takes the device's key no longer. It gets another one once it may ask again. */
+  refuseKey(device: PortalDevice) {
+    Object.assign(device, { key: newKey(), isKeyUsed: true, nextKey: null })
+  }
+
+  add(device: PortalDevice, entry: NewEntry): PortalEntry {
     const added = {
       manage_source: 'user',
       locked: false,
@@ -78,5 +94,15 @@ export class Portal {
     return new Date(this.#lastChange).toISOString()
   }
 }
+
+/** So many playlists, all of the sample provider at that address. */
+export const samplePlaylists = (count: number, provider: string): NewEntry[] =>
+  Array.from({ length: count }, (_, i) => ({
+    name: `Playlist ${i + 1}`,
+    kind: 'xtream',
+    host: provider,
+    username: 'demo',
+    password: 'demo',
+  }))
 
 export const newKey = () => String(randomInt(1_000_000)).padStart(6, '0')

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { portalPage } from './page.ts'
-import { newKey, Portal, type PortalDevice, type PortalEntry, type PortalFault } from './portal.ts'
+import { newKey, Portal, type NewEntry, type PortalDevice, type PortalEntry, type PortalFault } from './portal.ts'
 
 export interface RunningPortal extends Portal {
   /** Of the interface for devices: the value of `API_BASE_URL`. */
@@ -14,8 +14,8 @@ export interface RunningPortal extends Portal {
 }
 
 /** A stand-in for the web portal on this machine, for tests and for trying things by hand. */
-export async function startPortal(port = 0): Promise<RunningPortal> {
-  const portal = new Portal()
+export async function startPortal(port = 0, ownEntries?: readonly NewEntry[]): Promise<RunningPortal> {
+  const portal = new Portal(ownEntries)
   const requests: string[] = []
   const server = createServer((request, response) => {
     answer(portal, request, response, requests).catch((error: unknown) => response.writeHead(500).end(String(error)))
@@ -41,9 +41,14 @@ async function answer(portal: Portal, request: IncomingMessage, response: Server
 
   const path = url.pathname.slice('/api/v1'.length)
   requests.push(`${method} ${path}`)
-  const send = (status: number, answered: object) =>
-    response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(answered))
   const has = (fault: PortalFault) => portal.faults.has(fault)
+  const send = (status: number, answered: object) => {
+    response.writeHead(status, { 'Content-Type': 'application/json' })
+    const answerText = JSON.stringify(answered)
+    if (has('slow')) sendSlowly(response, answerText)
+    else response.end(answerText)
+  }
+  if (has('silent')) return
   if (has('unavailable') || (has('readOnly') && method !== 'GET'))
     return send(503, { ok: false, error: { code: 'server_error', message: 'Later' } })
   if (has('noJson')) return response.end('<html>Welcome</html>')
@@ -56,6 +61,15 @@ async function answer(portal: Portal, request: IncomingMessage, response: Server
     if (error.code === null) return send(422, { detail: 'This playlist is not taken' })
     send(error.status, { ok: false, error: { code: error.code, message: 'Refused' } })
   }
+}
+
+function sendSlowly(response: ServerResponse, answer: string) {
+  let sent = 0
+  const timer = setInterval(() => {
+    response.write(answer.charAt(sent++))
+    if (sent >= answer.length) response.end()
+  }, 1000)
+  response.once('close', () => clearInterval(timer))
 }
 
 class Refused extends Error {
