@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { FocusNeighbours, FocusZone } from '../focus/focus_zone.ts'
+import type { FocusNeighbours, FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion } from '../focus/react.tsx'
 
 /** The choices of a sheet. The focus begins at the present one, or at the first. */
@@ -13,6 +13,7 @@ export function ChoiceSheetZone({
   axis?: 'vertical' | 'horizontal'
   columns?: number
   neighbours?: FocusNeighbours
+  reveal?: FocusZoneConfig['reveal']
   className?: string
   children: (zone: FocusZone) => ReactNode
 }) {

@@ -2,7 +2,13 @@ import { fromDatabase } from '../../../platform/services.ts'
 import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
 import { latestOf, mapData, valueOr, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, state, type Ref } from '../../../core/state/container.ts'
-import { categoryFromRow, playlistFromRow, type CategoryKind, type Playlist } from '../../../database/records.ts'
+import {
+  categoryFromRow,
+  playlistFromRow,
+  type CategoryKind,
+  type Playlist,
+  type StoredPlaylist,
+} from '../../../database/records.ts'
 
 export const selectedPlaylistId = state<number | null>('selectedPlaylistId', null)
 
@@ -12,9 +18,18 @@ export const playlistList = provider('playlistList', (ref) =>
     ref,
     (db) => db.playlists.selectLivePlaylists,
     [],
-    (rows) => rows.map(playlistFromRow),
+    (rows) => rows.map(playlistOf),
   ),
 )
+
+const known = new WeakMap<StoredPlaylist, Playlist>()
+
+/** Each change of one brings all of them again, and there may be thousands. */
+function playlistOf(row: StoredPlaylist): Playlist {
+  const playlist = known.get(row) ?? playlistFromRow(row)
+  known.set(row, playlist)
+  return playlist
+}
 
 /** The selected playlist if it is still there, else the default one, else the first. */
 export const effectivePlaylistId = provider(

@@ -1,12 +1,14 @@
+import { useMemo } from 'react'
 import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
-import { latestOf } from '../../../core/state/async.ts'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { TypingDots } from '../../../ui/controls/marks.tsx'
+import { useLanguage } from '../../../ui/language.ts'
 import { messageContext } from '../../../ui/message_context.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
@@ -14,95 +16,126 @@ import { hiddenLiveCategories } from '../../library/application/channel_lists.ts
 import { selectPlaylist } from '../../library/application/playlist_selection.ts'
 import { choosePlaylist, playlistList } from '../../library/application/playlist_state.ts'
 import { refreshedText } from '../../playlists/shared/refreshed_text.ts'
-import { sectionZone, SettingRow, SettingsNote, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
+import { LongSettingsRows, sectionZone, SettingRow, SettingsNote, SettingsPickerRow } from './settings_rows.tsx'
+
+/** One of them, or what stands below them. */
+type Row = Playlist | 'retry' | 'manage' | 'hiddenCategories' | 'default'
+
+const rowKey = (row: Row) => `playlists.${typeof row === 'string' ? row : `source.${row.id}`}`
 
 export function PlaylistsPage() {
-  const c = useContainer()
-  const navigator = useNavigator()
-  const context = useWatch(messageContext)
-  const { language } = context
-  const text = texts(language)
+  const text = texts(useLanguage())
   const list = useWatch(playlistList, latestOf)
-  const playlists = list.status === 'data' ? list.value : []
-  const wanted = useWatch(defaultPlaylistSetting)
-  const hidden = useWatch(hiddenLiveCategories, latestOf)
-  const manage = () => navigator.replace('/playlists')
-  const sources = playlists.map((playlist) => {
-    const { id, name, kind, lastRefreshedAt } = playlist
-    const state = `${kind === 'xtream' ? 'Xtream Codes' : text.m3uUrl} · ${refreshedText(lastRefreshedAt, language)}`
-    const row = (
-      <SettingRow
-        icon="playlists"
-        title={name}
-        subtitle={state}
-        help={text.sourceHelp}
-        current={state}
-        onSelect={manage}
-      />
-    )
-    return [`playlists.source.${id}`, row] as const
-  })
+  const rows = useMemo<readonly Row[]>(() => {
+    const playlists = valueOr(list, [])
+    const below = ['manage', 'hiddenCategories'] as const
+    return [
+      ...(list.status === 'error' ? ['retry' as const] : playlists),
+      ...below,
+      ...(playlists[0] ? ['default' as const] : []),
+    ]
+  }, [list])
   return (
     <>
       {list.status === 'loading' && <TypingDots />}
-      {list.status === 'data' && playlists.length === 0 && <SettingsNote>{text.none}</SettingsNote>}
-      <SettingsRows
-        zoneId={sectionZone('playlists')}
-        rows={{
-          'playlists.retry': list.status === 'error' && (
-            <SettingRow
-              icon="refresh"
-              title={text.retry}
-              subtitle={text.loadFailed + userMessageForError(list.error, context)}
-              onSelect={() => c.invalidate(playlistList)}
-            />
-          ),
-          ...Object.fromEntries(sources),
-          'playlists.manage': (
-            <>
-              <SettingRow
-                icon="edit"
-                title={text.managePlaylists}
-                subtitle={text.manageHint}
-                help={text.manageHelp}
-                onSelect={manage}
-              />
-              <SettingsNote>{text.notEncrypted}</SettingsNote>
-            </>
-          ),
-          'playlists.hiddenCategories': (
-            <SettingRow
-              icon="hidden"
-              title={text.hiddenCategories}
-              subtitle={
-                hidden.status === 'data'
-                  ? text.hidden(hidden.value.length)
-                  : hidden.status === 'error'
-                    ? text.hiddenUnknown
-                    : text.loading
-              }
-              help={text.hiddenCategoriesHelp}
-              current={hidden.status === 'data' ? String(hidden.value.length) : '—'}
-              onSelect={() => navigator.open('/settings/hidden-categories')}
-            />
-          ),
-          'playlists.default': playlists.length > 0 && (
-            <SettingsPickerRow<number | null>
-              icon="favorites"
-              title={text.default}
-              subtitle={text.defaultHint}
-              help={text.defaultHelp}
-              options={[
-                { value: null, label: text.first },
-                ...playlists.map(({ id, name }) => ({ value: id, label: name })),
-              ]}
-              value={wanted}
-              onChoose={(id) => chooseDefaultPlaylist(c, playlists, id)}
-            />
-          ),
+      {list.status === 'data' && list.value.length === 0 && <SettingsNote>{text.none}</SettingsNote>}
+      <LongSettingsRows zoneId={sectionZone('playlists')} rows={rows} rowKey={rowKey}>
+        {(row) => {
+          if (row === 'retry') return <RetryRow />
+          if (row === 'manage') return <ManageRow />
+          if (row === 'hiddenCategories') return <HiddenCategoriesRow />
+          return row === 'default' ? <DefaultPlaylistRow /> : <SourceRow playlist={row} />
         }}
-      />
+      </LongSettingsRows>
     </>
+  )
+}
+
+function RetryRow() {
+  const c = useContainer()
+  const context = useWatch(messageContext)
+  const text = texts(context.language)
+  const list = useWatch(playlistList, latestOf)
+  return (
+    <SettingRow
+      icon="refresh"
+      title={text.retry}
+      subtitle={list.status === 'error' ? text.loadFailed + userMessageForError(list.error, context) : undefined}
+      onSelect={() => c.invalidate(playlistList)}
+    />
+  )
+}
+
+function SourceRow({ playlist: { name, kind, lastRefreshedAt } }: { playlist: Playlist }) {
+  const navigator = useNavigator()
+  const language = useLanguage()
+  const text = texts(language)
+  const state = `${kind === 'xtream' ? 'Xtream Codes' : text.m3uUrl} · ${refreshedText(lastRefreshedAt, language)}`
+  return (
+    <SettingRow
+      icon="playlists"
+      title={name}
+      subtitle={state}
+      help={text.sourceHelp}
+      current={state}
+      onSelect={() => navigator.replace('/playlists')}
+    />
+  )
+}
+
+function ManageRow() {
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  return (
+    <>
+      <SettingRow
+        icon="edit"
+        title={text.managePlaylists}
+        subtitle={text.manageHint}
+        help={text.manageHelp}
+        onSelect={() => navigator.replace('/playlists')}
+      />
+      <SettingsNote>{text.notEncrypted}</SettingsNote>
+    </>
+  )
+}
+
+function HiddenCategoriesRow() {
+  const navigator = useNavigator()
+  const text = texts(useLanguage())
+  const hidden = useWatch(hiddenLiveCategories, latestOf)
+  return (
+    <SettingRow
+      icon="hidden"
+      title={text.hiddenCategories}
+      subtitle={
+        hidden.status === 'data'
+          ? text.hidden(hidden.value.length)
+          : hidden.status === 'error'
+            ? text.hiddenUnknown
+            : text.loading
+      }
+      help={text.hiddenCategoriesHelp}
+      current={hidden.status === 'data' ? String(hidden.value.length) : '—'}
+      onSelect={() => navigator.open('/settings/hidden-categories')}
+    />
+  )
+}
+
+function DefaultPlaylistRow() {
+  const c = useContainer()
+  const text = texts(useLanguage())
+  const playlists = valueOr(useWatch(playlistList, latestOf), [])
+  return (
+    <SettingsPickerRow<number | null>
+      icon="favorites"
+      title={text.default}
+      subtitle={text.defaultHint}
+      help={text.defaultHelp}
+      options={[{ value: null, label: text.first }, ...playlists.map(({ id, name }) => ({ value: id, label: name }))]}
+      value={useWatch(defaultPlaylistSetting)}
+      onChoose={(id) => chooseDefaultPlaylist(c, playlists, id)}
+    />
   )
 }
 

@@ -1,4 +1,4 @@
-import { createContext, use, type ComponentProps, type ReactNode } from 'react'
+import { createContext, use, useMemo, type ComponentProps, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import type { Setting } from '../../../core/settings/setting.ts'
 import { state } from '../../../core/state/container.ts'
@@ -11,6 +11,7 @@ import type { FocusNeighbours } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
+import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
 import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
 import { OptionList, showOptionPicker, type PickerOption } from '../../../ui/popups/option_picker.tsx'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
@@ -56,6 +57,47 @@ export function SettingsRows({
           </RowContext>
         ))
       }
+    </FocusZoneRegion>
+  )
+}
+
+/** Thousands of rows, if need be: only those in sight exist. */
+export function LongSettingsRows<Row>({
+  zoneId,
+  rows,
+  rowKey,
+  children,
+}: {
+  zoneId: string
+  rows: readonly Row[]
+  rowKey: (row: Row) => string
+  children: (row: Row) => ReactNode
+}) {
+  const c = useContainer()
+  const window = useRowWindow()
+  const keyText = rows.map(rowKey).join()
+  const itemKeys = useMemo(() => keyText.split(','), [keyText])
+  return (
+    <FocusZoneRegion
+      zoneId={zoneId}
+      memoryKey={{ scope: 'settings', section: zoneId }}
+      itemKeys={itemKeys}
+      neighbours={{ start: railZone }}
+      reveal={(index) => window.reveal(index)}
+      onFocus={(key) => c.set(explainedRow, key)}
+    >
+      {(zone) => (
+        <WindowedRows window={window} items={rows} itemKeys={itemKeys} gap={12}>
+          {(row) => {
+            const key = rowKey(row)
+            return (
+              <RowContext value={{ key, zoneId, node: zone.nodeFor(key) }}>
+                <div className={styles.rows}>{children(row)}</div>
+              </RowContext>
+            )
+          }}
+        </WindowedRows>
+      )}
     </FocusZoneRegion>
   )
 }
