@@ -164,8 +164,7 @@ test('playlists are found by what the portal knows of them', () => {
   const live = addPlaylist(objects, { remoteId: 9, remoteSource: 'reseller', sortOrder: 1 })
   const unlinked = addPlaylist(objects, { clientRef: 'ref' })
 
-  expect(playlists.findByRemoteId(9)?.id).toBe(live)
-  expect(playlists.findByRemoteId(8)).toBeNull()
+  expect([...playlists.mapByRemoteId()].map(([remoteId, { id }]) => [remoteId, id])).toEqual([[9, live]])
   expect([...playlists.listByRemoteSources(['portal', 'reseller'])].map(({ id }) => id)).toEqual([live, deleted])
   expect([...playlists.listUnlinkedWithClientRef()].map(({ id }) => id)).toEqual([unlinked])
   expect([...playlists.selectLivePlaylists()].map(({ id }) => id)).toEqual([1, unlinked, live])

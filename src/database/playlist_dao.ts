@@ -59,9 +59,19 @@ export class PlaylistDao {
     return this.#first('WHERE id = ?', id)
   }
 
-  /** The playlist with this id on the portal; one that isn't deleted comes first. */
-  findByRemoteId(remoteId: number): PlaylistRow | null {
-    return this.#first('WHERE remote_id = ? ORDER BY deleted_at LIMIT 1', remoteId)
+  /** The playlists that the portal has, by their ids there; one that isn't deleted goes before one that is. */
+  mapByRemoteId(): Map<number, PlaylistRow> {
+    const rows = this.#db.select(
+      playlists.columns,
+      'FROM playlists WHERE remote_id IS NOT NULL ORDER BY deleted_at DESC',
+    )
+    return new Map(Array.from(rows, (row) => [row.remoteId!, row]))
+  }
+
+  /** The one that the user chose last. */
+  findLastUsedId(): number | null {
+    const found = 'SELECT id FROM playlists WHERE deleted_at IS NULL ORDER BY last_used_at DESC LIMIT 1'
+    return (this.#db.values(found)[0]?.[0] as number | undefined) ?? null
   }
 
   /** Playlists sent to the portal that have no id from there yet. */

@@ -23,7 +23,11 @@ test.each([
   [named('XtreamServerException', { status: null, hint: 'none' }), 'Provider server returned an error.'],
   [named('EpgFetchException', { status: null }), "Couldn't download the EPG."],
   [named('PortalApiException', { code: 'server_error' }), "The portal couldn't answer. Try again later."],
-  [named('PortalApiException', { code: 'portal_key_missing' }), 'check did not reach the server'],
+  [
+    named('PortalApiException', { code: 'portal_key_missing' }),
+    'This device has no portal key. Ask your reseller for one.',
+  ],
+  [named('NoPortalKeyException', {}), 'check did not reach the server'],
   [new DOMException('raw', 'AbortError'), 'Request was cancelled.'],
   [new TypeError('fetch failed', { cause: named('Error', { code: 'ENOTFOUND' }) }), 'Network unreachable.'],
   [named('Error', { code: 'EROFS' }), 'Storage error.'],

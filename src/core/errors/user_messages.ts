@@ -60,6 +60,7 @@ export interface DescribedErrors {
   HttpFailure: { kind: HttpFailureKind }
   PortalApiException: { code: string }
   PortalContentRefusedException: unknown
+  PortalTooSlow: unknown
   NoPortalKeyException: unknown
   SchemaOpenLeaseTimeout: unknown
   NewerSchema: unknown
@@ -124,6 +125,7 @@ const messages: {
     })[kind],
   PortalApiException: (texts, { code }) => texts[portalReasons[code] ?? 'portalFailed'],
   PortalContentRefusedException: (texts) => texts.portalFailed,
+  PortalTooSlow: (texts) => texts.portalFailed,
   NoPortalKeyException: (texts) => texts.portalNotAsked,
   SchemaOpenLeaseTimeout: (texts) => texts.dbBusy,
   NewerSchema: (texts) => texts.dbNewer,
@@ -132,8 +134,8 @@ const messages: {
   AbortError: (texts) => texts.cancelled,
 }
 
-const portalReasons: Record<string, 'portalNotAsked' | 'portalKeyRefused' | 'portalBusy' | 'portalOutdated'> = {
-  portal_key_missing: 'portalNotAsked',
+const portalReasons: Record<string, 'portalNoKey' | 'portalKeyRefused' | 'portalBusy' | 'portalOutdated'> = {
+  portal_key_missing: 'portalNoKey',
   portal_key_invalid: 'portalKeyRefused',
   device_revoked: 'portalKeyRefused',
   rate_limited: 'portalBusy',
@@ -265,6 +267,12 @@ const failureTexts = defineTexts({
     fr: "la vérification n'a pas atteint le serveur",
     es: 'la comprobación no llegó al servidor',
     ar: 'لم يصل التحقق إلى الخادم',
+  },
+  portalNoKey: {
+    en: 'This device has no portal key. Ask your reseller for one.',
+    fr: "Cet appareil n'a pas de clé du portail. Demandes-en une à ton revendeur.",
+    es: 'Este dispositivo no tiene clave del portal. Pide una a tu revendedor.',
+    ar: 'لا يوجد مفتاح بوابة على هذا الجهاز. اطلب واحدًا من الموزّع.',
   },
   portalKeyRefused: {
     en: "The portal no longer accepts this device's key.",

@@ -52,7 +52,8 @@ export class PlaylistOutbox {
     this.#api = api
   }
 
-  async run(): Promise<OutboxRun> {
+  /** Ends early with what has been sent when the signal aborts. */
+  async run(signal?: AbortSignal): Promise<OutboxRun> {
     const entries: PlaylistOutboxEntry[] = []
     const waits: number[] = []
     let isFull = false
@@ -69,7 +70,8 @@ export class PlaylistOutbox {
         let outcome: PlaylistPushOutcome = 'retryLater'
         let failure: unknown
         try {
-          outcome = isFull && !row.deletedAt && row.remoteId === null ? await this.#giveUp(row) : await this.#send(row)
+          outcome =
+            isFull && !row.deletedAt && row.remoteId === null ? await this.#giveUp(row) : await this.#send(row, signal)
         } catch (error) {
           failure = error
           const reason = error instanceof PortalApiException ? error.code : (error as Error).name
@@ -83,15 +85,15 @@ export class PlaylistOutbox {
     return { entries, nextMs: leastOf(waits) }
   }
 
-  #send(row: PlaylistRow): Promise<PlaylistPushOutcome> {
-    if (row.deletedAt) return this.#remove(row)
-    return row.remoteId === null ? this.#create(row) : this.#update(row, row.remoteId)
+  #send(row: PlaylistRow, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
+    if (row.deletedAt) return this.#remove(row, signal)
+    return row.remoteId === null ? this.#create(row, signal) : this.#update(row, row.remoteId, signal)
   }
 
-  async #create(sent: PlaylistRow): Promise<PlaylistPushOutcome> {
+  async #create(sent: PlaylistRow, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
     let entry: RemotePlaylist
     try {
-      entry = await this.#api.create(playlistFromRow(sent))
+      entry = await this.#api.create(playlistFromRow(sent), signal)
     } catch (error) {
       if (isRefusal(error, 'playlist_cap_reached')) return this.#giveUp(sent)
       if (!(error instanceof PortalContentRefusedException)) throw error
@@ -110,9 +112,9 @@ export class PlaylistOutbox {
     return (await this.#settle(sent, {})) ? 'serverFull' : 'retryLater'
   }
 
-  async #update(sent: PlaylistRow, remoteId: number): Promise<PlaylistPushOutcome> {
+  async #update(sent: PlaylistRow, remoteId: number, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
     try {
-      const entry = await this.#api.update(remoteId, playlistFromRow(sent))
+      const entry = await this.#api.update(remoteId, playlistFromRow(sent), signal)
       // Whatever the portal made of it comes with its next list.
       await this.#settle(sent, { remoteUpdatedAt: isAsListed(sent, entry) ? entry.updatedAt : null })
       return 'sent'
@@ -135,11 +137,11 @@ export class PlaylistOutbox {
     }
   }
 
-  async #remove(sent: PlaylistRow): Promise<PlaylistPushOutcome> {
+  async #remove(sent: PlaylistRow, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
     // It may have been created there by a request whose answer was lost.
-    const remoteId = sent.remoteId ?? (await this.#findCreated(sent.clientRef))
+    const remoteId = sent.remoteId ?? (await this.#findCreated(sent.clientRef, signal))
     try {
-      if (remoteId !== null) await this.#api.delete(remoteId)
+      if (remoteId !== null) await this.#api.delete(remoteId, signal)
     } catch (error) {
       if (isRefusal(error, 'playlist_locked')) {
         await this.#runtime.database.transaction((db) => {
@@ -161,9 +163,9 @@ export class PlaylistOutbox {
     return 'deleted'
   }
 
-  async #findCreated(clientRef: string | null): Promise<number | null> {
+  async #findCreated(clientRef: string | null, signal?: AbortSignal): Promise<number | null> {
     if (clientRef === null) return null
-    return (await this.#api.list()).findLast((entry) => entry.clientRef === clientRef)?.remoteId ?? null
+    return (await this.#api.list(signal)).findLast((entry) => entry.clientRef === clientRef)?.remoteId ?? null
   }
 
   /** Ends the waiting unless the user has changed the playlist again. */

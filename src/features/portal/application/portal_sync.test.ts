@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startPortal, type RunningPortal } from '../../../../tools/portal/server.ts'
 import type { PortalDevice, PortalEntry, PortalFault } from '../../../../tools/portal/portal.ts'
+import { FaultSwitches } from '../../../../tools/provider/faults.ts'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import type { HttpClient } from '../../../core/network/http.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
@@ -40,7 +41,7 @@ let repository: PlaylistRepository
 /** The portal's lists arrive once this has come. */
 let listsMayArrive: Promise<void>
 /** As after a restart of the program. */
-function begin(address: string | null = portal.address) {
+function begin(address: string | null = portal.address, longestWaitMs?: number) {
   const guides = { refreshPlaylist: async () => ({ channelsImported: 0, programmesImported: 0 }) }
   const refreshes = new PlaylistRefreshes(runtime, guides)
   listsMayArrive = Promise.resolve()
@@ -49,7 +50,7 @@ function begin(address: string | null = portal.address) {
     if (request.url === `${portal.address}/playlists` && !request.method) await listsMayArrive
     return response
   }
-  sync = new PortalSync({ ...runtime, http }, refreshes, address, { wait: async () => {} })
+  sync = new PortalSync({ ...runtime, http }, refreshes, address, { wait: async () => {}, longestWaitMs })
   repository = new PlaylistRepository(runtime, refreshes, sync)
 }
 
@@ -316,4 +317,80 @@ test('a new key is used once it is stored, and ends the old one', async () => {
   await sync.pullServerPlaylists()
   expect(device.key).not.toBe(old)
   expect(runtime.settings.get('portal_key_v1')).toBe(device.key)
+})
+
+test('a device whose key the portal takes no longer has another one as soon as the portal agrees', async () => {
+  await sync.pullServerPlaylists()
+  portal.refuseKey(device)
+  const refusal = { name: 'PortalApiException', code: 'portal_key_invalid' }
+  await expect(sync.pullServerPlaylists()).rejects.toMatchObject(refusal)
+  await expect(sync.rotateKey()).rejects.toMatchObject(refusal)
+  device.isKeyUsed = false
+  await sync.pullServerPlaylists()
+  expect(runtime.settings.get('portal_key_v1')).toBe(device.key)
+
+  portal.refuseKey(device)
+  device.isKeyUsed = false
+  await sync.rotateKey()
+  await sync.pullServerPlaylists()
+  expect(runtime.settings.get('portal_key_v1')).toBe(device.key)
+})
+
+for (const fault of ['silent', 'slow'] as const) {
+  test(`a "${fault}" portal is given up after one wait for the whole answer`, async () => {
+    await sync.pullServerPlaylists()
+    begin(portal.address, 1500)
+    portal.faults.add(fault)
+    portal.requests.length = 0
+    await expect(sync.pullServerPlaylists()).rejects.toMatchObject({ name: 'PortalTooSlow' })
+    expect(portal.requests).toEqual(['GET /playlists'])
+  })
+}
+
+test('what the user asks for waits for nothing that runs by itself, and that begins anew afterwards', async () => {
+  const { id } = await addShared()
+  portal.faults.add('silent')
+  const asked = (request: string) => vi.waitUntil(() => portal.requests.at(-1)?.startsWith(request))
+  await repository.renamePlaylist(id, 'Renamed')
+  await asked('PATCH')
+  const change = new AbortController()
+  const changed = sync.rotateKey(change.signal)
+  await asked('POST /portal/key/rotate')
+  change.abort()
+  await expect(changed).rejects.toMatchObject({ kind: 'cancelled' })
+
+  const check = sync.checkNow(() => {})
+  await asked('PATCH')
+  sync.cancelCheck()
+  await expect(check).rejects.toMatchObject({ name: 'AbortError' })
+  portal.faults.clear()
+  await sync.rotateKey()
+  await sync.checkNow(() => {})
+  expect(listed()).toEqual(['Renamed'])
+})
+
+test('many new playlists are imported a few at a time, and the one that the user chooses is the next', async () => {
+  const importing = Promise.withResolvers<void>()
+  provider.faults.answer = async function (this: FaultSwitches, request, usual) {
+    if (request.path.includes('get_live_streams')) await importing.promise
+    return FaultSwitches.prototype.answer.call(this, request, usual)
+  }
+  for (let i = 0; i < 12; i++) addRemote({ name: `${i}`, custom_headers: { 'X-Number': `${i}` } })
+  const begun = () =>
+    provider.requests.flatMap(({ path, headers }) =>
+      path.includes('get_live_streams') ? [Number(headers['x-number'])] : [],
+    )
+  await sync.pullServerPlaylists()
+  // The same once more asks for nothing twice.
+  await sync.pullServerPlaylists()
+  await vi.waitUntil(() => begun().length === 3)
+  const chosen = (await rows())[9]!
+  await runtime.database.playlists.updatePlaylist(chosen.id, { lastUsedAt: new Date() })
+  device.entries = device.entries.filter(({ name }) => name !== '0' && name !== '11')
+  await sync.pullServerPlaylists()
+  importing.resolve()
+  await sync.checkNow(() => {})
+  expect(begun().slice(0, 3).toSorted()).toEqual([0, 1, 2])
+  expect(begun()[3]).toBe(9)
+  expect(begun().toSorted((a, b) => a - b)).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10])
 })

@@ -1,16 +1,12 @@
-import { AppLogger, logDebug } from '../../../core/log/logger.ts'
-import type { RetryOptions } from '../../../core/network/interceptors.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
-import { playlistFromRow } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { connectionFingerprint } from '../../catalogue/application/connection_fingerprint.ts'
 import type { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
-import { getPlaylist, preferAccount } from '../../catalogue/application/playlist_repository.ts'
 import { creationMarks, markForPortal, type PortalSender } from '../../catalogue/application/portal_marks.ts'
-import { PortalApi } from '../data/portal_api.ts'
-import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
+import { PortalApi, type PortalApiOptions } from '../data/portal_api.ts'
 import { PlaylistOutbox, type OutboxRun, type PlaylistOutboxEntry } from './playlist_outbox.ts'
-import { applyServerPlaylists, type WantedRefresh } from './server_playlists.ts'
+import { applyServerPlaylists } from './server_playlists.ts'
+import { ServerRefreshes } from './server_refreshes.ts'
 
 export type UpdateCheckState = 'idle' | 'checking' | 'loadingPlaylists'
 
@@ -24,14 +20,14 @@ export type SavedToPortal = 'saved' | 'noRoom' | 'refused' | 'later'
 export class PortalSync implements PortalSender {
   readonly isOn: boolean
   readonly #runtime: WorkerRuntime
-  readonly #refreshes: PlaylistRefreshes
+  readonly #refreshes: ServerRefreshes
   readonly #api: PortalApi
   readonly #outbox: PlaylistOutbox
-  /** The newest revision of each playlist whose content was asked for. */
-  readonly #revisions = new Map<number, Date>()
+  /** Aborted when the user asks for something: what runs by itself gives way, and begins anew after it. */
+  #ownWork = new AbortController()
   #lastTurn: Promise<unknown> = Promise.resolve()
   #nextRun: Promise<OutboxRun> | null = null
-  #check: Promise<void> | null = null
+  #check: { readonly ended: Promise<void>; readonly cancelling: AbortController } | null = null
   #checkState: UpdateCheckState = 'idle'
   readonly #checkWatchers = new Set<(state: UpdateCheckState) => void>()
   readonly #sentWatchers = new Set<(entries: readonly PlaylistOutboxEntry[]) => void>()
@@ -41,11 +37,11 @@ export class PortalSync implements PortalSender {
     runtime: WorkerRuntime,
     refreshes: PlaylistRefreshes,
     address: string | null,
-    options?: Pick<RetryOptions, 'wait'>,
+    options?: PortalApiOptions,
   ) {
     this.isOn = address !== null
     this.#runtime = runtime
-    this.#refreshes = refreshes
+    this.#refreshes = new ServerRefreshes(runtime, refreshes)
     this.#api = new PortalApi(runtime, address ?? '', options)
     this.#outbox = new PlaylistOutbox(runtime, this.#api)
   }
@@ -65,28 +61,39 @@ export class PortalSync implements PortalSender {
 
   /** Sends what waits. Whoever asks before the run has begun shares it. */
   requestRun(): Promise<OutboxRun> {
-    this.#nextRun ??= this.#inTurn(() => {
+    this.#nextRun ??= this.#byItself((signal) => {
       this.#nextRun = null
-      return this.#push()
+      return this.#push(signal)
     })
     return this.#nextRun
   }
 
   /** Sends what waits, then makes this device's list agree with the portal's. Fails when the portal can't be asked. */
   async pullServerPlaylists() {
-    if (this.isOn) await this.#pull()
+    if (this.isOn) await this.#byItself((signal) => this.#pull(signal))
   }
 
-  /** Pulls for a user who waits for it: ends when the content is there, too, and fails with what went wrong first. */
+  /**
+   * Pulls for a user who waits for it: ends when the content is there, too, and fails with what went wrong first, or because
+   * it was cancelled.
+   */
   async checkNow(onState: (state: UpdateCheckState) => void) {
-    this.#check ??= this.#checkOnce()
+    if (!this.#check) {
+      const cancelling = new AbortController()
+      this.#check = { ended: this.#checkOnce(cancelling.signal), cancelling }
+    }
     this.#checkWatchers.add(onState)
     onState(this.#checkState)
     try {
-      await this.#check
+      await this.#check.ended
     } finally {
       this.#checkWatchers.delete(onState)
     }
+  }
+
+  /** Imports that it has begun go on. */
+  cancelCheck() {
+    this.#check?.cancelling.abort()
   }
 
   /** A page that was loaded anew may join. */
@@ -94,20 +101,22 @@ export class PortalSync implements PortalSender {
     return this.#check !== null
   }
 
-  async #checkOnce() {
+  async #checkOnce(signal: AbortSignal) {
     const show = (state: UpdateCheckState) => {
       this.#checkState = state
       for (const onState of this.#checkWatchers) onState(state)
     }
     try {
       show('checking')
-      const { sent, refreshes } = await this.#pull()
+      const { sent, refreshes } = await this.#forUser(() => this.#pull(signal))
       if (sent.failure !== undefined) throw sent.failure
       show('loadingPlaylists')
-      const failure = (await Promise.all(refreshes)).find((one) => one !== null)
+      const results = await Promise.race([Promise.all(refreshes), untilAborted(signal)])
+      signal.throwIfAborted()
+      const failure = results?.find((one) => one !== null)
       if (failure) throw failure
     } catch (error) {
-      AppLogger.warn('check for updates failed', error)
+      if (!signal.aborted) AppLogger.warn('check for updates failed', error)
       throw error
     } finally {
       this.#check = null
@@ -115,30 +124,25 @@ export class PortalSync implements PortalSender {
     }
   }
 
-  async #pull() {
-    const { sent, wanted } = await this.#inTurn(async () => {
-      const run = await this.#push()
-      const entries = await this.#api.list()
-      return { sent: run, wanted: await this.#runtime.database.transaction((db) => applyServerPlaylists(db, entries)) }
+  async #pull(signal: AbortSignal) {
+    const sent = await this.#push(signal)
+    const entries = await this.#api.list(signal)
+    const { wanted, lost } = await this.#runtime.database.transaction((db) => {
+      const selected = db.playlists.findLastUsedId()
+      const refreshes = applyServerPlaylists(db, entries)
+      const row = selected === null ? null : db.playlists.selectPlaylistById(selected)
+      return { wanted: refreshes, lost: row?.deletedAt ? row : null }
     })
-    const refreshes = wanted.map((one) =>
-      this.#refresh(one).then(
-        () => null,
-        (error: unknown) => {
-          // Its revision isn't stamped, so the next list brings it again.
-          AppLogger.warn(`server playlist ${one.id}: refresh failed: ${String(error)}`)
-          return new PortalPlaylistNotLoaded(one.name, error)
-        },
-      ),
-    )
-    return { sent, refreshes }
+    // It goes before the user's eyes.
+    if (lost) this.#tellSent([{ playlistId: lost.id, name: lost.name, outcome: 'removedOnServer' }])
+    return { sent, refreshes: wanted.map((one) => this.#refreshes.refresh(one)) }
   }
 
   /** None for a playlist that is on its way there already, or has gone. */
   async savePlaylist(id: number): Promise<SavedToPortal | null> {
     const { database } = this.#runtime
     if (!this.isOn || !(await markForPortal(database, id))) return null
-    const run = await this.requestRun().catch((error: unknown) => {
+    const run = await this.#forUser(() => this.#push()).catch((error: unknown) => {
       AppLogger.warn(`playlist outbox: a run failed (${(error as Error).name})`)
     })
     const outcome = run?.entries.find(({ playlistId }) => playlistId === id)?.outcome
@@ -149,16 +153,16 @@ export class PortalSync implements PortalSender {
     return row.remoteId !== null ? 'saved' : row.pendingOp === 'create' ? 'later' : null
   }
 
-  /** Tells what becomes of each playlist that is sent from now on. */
+  /** Tells what becomes of each playlist that is sent from now on, and that the selected one was deleted on the web. */
   async watchSent(emit: (entries: readonly PlaylistOutboxEntry[]) => void, signal: AbortSignal) {
     this.#sentWatchers.add(emit)
     await untilAborted(signal)
     this.#sentWatchers.delete(emit)
   }
 
-  /** Nothing is sent meanwhile: a new key may be used only once it is stored. */
-  rotateKey(): Promise<void> {
-    return this.#inTurn(() => this.#api.rotateKey())
+  /** Waits for nothing else. */
+  rotateKey(signal?: AbortSignal): Promise<void> {
+    return this.#api.rotateKey(signal)
   }
 
   /** The user has agreed: all playlists of this device go to the portal, the one used last first. */
@@ -178,36 +182,45 @@ export class PortalSync implements PortalSender {
     return count
   }
 
-  async #push(): Promise<OutboxRun> {
-    await this.#api.registerDevice()
-    const run = await this.#outbox.run()
-    for (const emit of this.#sentWatchers) emit(run.entries)
+  async #push(signal?: AbortSignal): Promise<OutboxRun> {
+    await this.#api.registerDevice(signal)
+    const run = await this.#outbox.run(signal)
+    this.#tellSent(run.entries)
     if (run.nextMs !== null) {
       clearTimeout(this.#heldBack)
       this.#heldBack = setTimeout(() => this.changed(), run.nextMs + 100)
     }
+    signal?.throwIfAborted()
     return run
+  }
+
+  #tellSent(entries: readonly PlaylistOutboxEntry[]) {
+    for (const emit of this.#sentWatchers) emit(entries)
+  }
+
+  async #byItself<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    for (;;) {
+      const { signal } = this.#ownWork
+      try {
+        return await this.#inTurn(() => {
+          signal.throwIfAborted()
+          return work(signal)
+        })
+      } catch (error) {
+        if (!signal.aborted) throw error
+      }
+    }
+  }
+
+  #forUser<T>(work: () => Promise<T>): Promise<T> {
+    this.#ownWork.abort()
+    this.#ownWork = new AbortController()
+    return this.#inTurn(work)
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
     const turn = this.#lastTurn.then(work)
     this.#lastTurn = turn.catch(() => {}) // whoever asked hears of it
     return turn
-  }
-
-  async #refresh({ id, revision }: WantedRefresh) {
-    const { database } = this.#runtime
-    this.#revisions.set(id, revision)
-    const known = await getPlaylist(database, id)
-    const playlist = known.lastRefreshedAt === null ? await preferAccount(this.#runtime, id) : known
-    await this.#refreshes.refresh(playlist, true)
-    const isStamped = await database.transaction((db) => {
-      const row = db.playlists.findPlaylistRow(id)
-      const isCurrent = row && connectionFingerprint(playlistFromRow(row)) === connectionFingerprint(playlist)
-      if (!isCurrent || this.#revisions.get(id) !== revision) return false
-      db.playlists.updatePlaylist(id, { remoteUpdatedAt: revision })
-      return true
-    })
-    if (!isStamped) logDebug(`server playlist ${id}: revision not stamped (superseded, or changed while it ran)`)
   }
 }

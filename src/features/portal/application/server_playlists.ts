@@ -23,7 +23,8 @@ type RemoteEntry = RemotePlaylist & { readonly remoteId: number }
  */
 export function applyServerPlaylists(db: DatabaseTransaction, entries: readonly RemotePlaylist[]): WantedRefresh[] {
   const known = entries.filter((entry): entry is RemoteEntry => entry.remoteId !== null)
-  const refreshes = known.flatMap((entry) => applyEntry(db, entry) ?? [])
+  const rows = db.playlists.mapByRemoteId()
+  const refreshes = known.flatMap((entry) => applyEntry(db, rows.get(entry.remoteId), entry) ?? [])
   if (known.length < entries.length) {
     AppLogger.warn('server playlists: an entry came without an id; nothing is deleted for this answer')
     return refreshes
@@ -36,19 +37,26 @@ export function applyServerPlaylists(db: DatabaseTransaction, entries: readonly 
   return refreshes
 }
 
-function applyEntry(db: DatabaseTransaction, entry: RemoteEntry): WantedRefresh | null {
-  const row = db.playlists.findByRemoteId(entry.remoteId) ?? adoptByReference(db, entry)
+function applyEntry(
+  db: DatabaseTransaction,
+  linked: PlaylistRow | undefined,
+  entry: RemoteEntry,
+): WantedRefresh | null {
+  const row = linked ?? adoptByReference(db, entry)
   if (row?.deletedAt && row.pendingOp) return null
   const isThere = row && (row.deletedAt === null || db.playlists.restoreDeleted(row.id))
   const id = isThere ? row.id : insertPlaylist(db, entry)
-  db.playlists.updatePlaylist(id, {
+  const marks = {
     remoteId: entry.remoteId,
     remoteSource: entry.isOwn ? 'portal' : 'reseller',
     remoteLocked: entry.locked,
     ...(entry.clientRef !== null && { clientRef: entry.clientRef }),
     // Later the user's own playlists keep what this device has.
     ...(!isThere && { customHeaders: entry.customHeaders }),
-  })
+  }
+  // There may be thousands, as a rule with nothing new.
+  const isKnown = isThere && Object.entries(marks).every(([name, value]) => row[name as keyof typeof row] === value)
+  if (!isKnown) db.playlists.updatePlaylist(id, marks)
   const current = db.playlists.findPlaylistRow(id)!
   return current.pendingOp === null && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
 }

@@ -12,10 +12,17 @@ import {
   PortalApiException,
   PortalContentRefusedException,
   PortalKeyNotStored,
+  PortalTooSlow,
 } from './portal_errors.ts'
 import { readRemotePlaylist, type RemotePlaylist } from './remote_playlist.ts'
 
 const maxAnswerBytes = 8 * 1024 * 1024
+/** For a whole answer, however often it is asked for. */
+const longestWaitMs = 30_000
+
+export interface PortalApiOptions extends Pick<RetryOptions, 'wait'> {
+  longestWaitMs?: number
+}
 
 export type SentPlaylist = Pick<Playlist, 'name' | 'kind' | 'host' | 'username' | 'password' | 'm3uUrl' | 'clientRef'>
 
@@ -24,53 +31,68 @@ export class PortalApi {
   readonly #runtime: WorkerRuntime
   readonly #address: string
   readonly #http: HttpClient
+  readonly #longestWaitMs: number
+  /** Until it ends, a key stands in the settings that may be taken back. */
+  #storing: Promise<unknown> = Promise.resolve()
 
-  constructor(runtime: WorkerRuntime, address: string, { wait }: Pick<RetryOptions, 'wait'> = {}) {
+  constructor(runtime: WorkerRuntime, address: string, options: PortalApiOptions = {}) {
+    const { wait } = options
     this.#runtime = runtime
     this.#address = address
+    this.#longestWaitMs = options.longestWaitMs ?? longestWaitMs
     const retrying = withRetries(runtime.http, { retryServerErrors: true, wait })
     this.#http = withHealthReports(retrying, runtime.platform.networkHealth)
   }
 
-  async list(): Promise<RemotePlaylist[]> {
-    return this.#ask('/playlists', {}, ({ playlists }) => {
+  async list(signal?: AbortSignal): Promise<RemotePlaylist[]> {
+    return this.#ask('/playlists', { signal }, ({ playlists }) => {
       if (!Array.isArray(playlists)) throw new Error('no list of playlists')
       return playlists.map(readRemotePlaylist)
     })
   }
 
   /** Asked twice with the same `clientRef`, the portal gives the entry that it has. */
-  create(playlist: SentPlaylist): Promise<RemotePlaylist & { remoteId: number }> {
+  create(playlist: SentPlaylist, signal?: AbortSignal): Promise<RemotePlaylist & { remoteId: number }> {
     if (!playlist.clientRef) throw new Error('A playlist is created with a client reference')
     const body = { ...bodyOf(playlist), client_ref: playlist.clientRef }
-    return this.#ask('/playlists', { method: 'POST', body: JSON.stringify(body) }, (data) => {
+    return this.#ask('/playlists', { method: 'POST', body: JSON.stringify(body), signal }, (data) => {
       const entry = readRemotePlaylist(data.playlist)
       if (entry.remoteId === null) throw new Error('the new entry has no id')
       return { ...entry, remoteId: entry.remoteId }
     })
   }
 
-  update(remoteId: number, playlist: SentPlaylist): Promise<RemotePlaylist> {
-    const request = { method: 'PATCH', body: JSON.stringify(bodyOf(playlist)) } as const
+  update(remoteId: number, playlist: SentPlaylist, signal?: AbortSignal): Promise<RemotePlaylist> {
+    const request = { method: 'PATCH', body: JSON.stringify(bodyOf(playlist)), signal } as const
     return this.#ask(`/playlists/${remoteId}`, request, (data) => readRemotePlaylist(data.playlist))
   }
 
-  delete(remoteId: number): Promise<void> {
-    return this.#ask(`/playlists/${remoteId}`, { method: 'DELETE' }, () => {})
+  delete(remoteId: number, signal?: AbortSignal): Promise<void> {
+    return this.#ask(`/playlists/${remoteId}`, { method: 'DELETE', signal }, () => {})
   }
 
   /** Gets this device its first key. Does nothing when there is one. */
-  async registerDevice() {
-    const { settings, platform } = this.#runtime
-    if (portalKeySetting.readFrom(settings)) return
-    const headers = { 'X-Device-Id': await platform.device.getDeviceId() }
-    const key = await this.#send('/portal/key', { method: 'POST' }, headers, readKey)
+  async registerDevice(signal?: AbortSignal) {
+    if (this.#key !== null) return
+    const key = await this.#askForKey(signal)
     if (await this.#storeKey(key)) AppLogger.info('portal key stored for this device')
   }
 
   /** Whoever is signed in with the old key is signed out once the new one is used. */
-  async rotateKey() {
-    const key = await this.#ask('/portal/key/rotate', { method: 'POST' }, readKey)
+  async rotateKey(signal?: AbortSignal) {
+    await this.#replaceKey(await this.#ask('/portal/key/rotate', { method: 'POST', signal }, readKey))
+  }
+
+  get #key(): string | null {
+    return portalKeySetting.readFrom(this.#runtime.settings)
+  }
+
+  async #askForKey(signal?: AbortSignal): Promise<string> {
+    const headers = { 'X-Device-Id': await this.#runtime.platform.device.getDeviceId() }
+    return this.#send('/portal/key', { method: 'POST', signal }, headers, readKey)
+  }
+
+  async #replaceKey(key: string) {
     if (!(await this.#storeKey(key)) && !(await this.#storeKey(key))) throw new PortalKeyNotStored()
     AppLogger.info('portal key replaced (server issued a new one)')
   }
@@ -80,35 +102,59 @@ export class PortalApi {
     const { settings } = this.#runtime
     const { key: name } = portalKeySetting
     const before = settings.get(name)
-    const isStored = await confirmSettingPersisted(name, settings.set(name, key)).catch(() => false)
-    if (!isStored) settings.keepValue(name, before)
-    return isStored
+    const storing = confirmSettingPersisted(name, settings.set(name, key))
+      .catch(() => false)
+      .then((isStored) => {
+        if (!isStored) settings.keepValue(name, before)
+        return isStored
+      })
+    this.#storing = storing
+    return storing
   }
 
-  async #ask<T>(path: string, request: Omit<HttpRequest, 'url'>, read: (data: Record<string, unknown>) => T) {
-    const { settings, platform } = this.#runtime
-    const key = portalKeySetting.readFrom(settings)
+  async #ask<T>(path: string, request: PortalRequest, read: (data: Record<string, unknown>) => T): Promise<T> {
+    const deviceId = await this.#runtime.platform.device.getDeviceId()
+    await this.#storing
+    const key = this.#key
     if (!key) throw new NoPortalKeyException('this device has no portal key')
-    const headers = { 'X-Device-Id': await platform.device.getDeviceId(), 'X-Portal-Key': key }
-    return this.#send(path, request, headers, read)
+    const send = (currentKey: string) =>
+      this.#send(path, request, { 'X-Device-Id': deviceId, 'X-Portal-Key': currentKey }, read)
+    try {
+      return await send(key)
+    } catch (error) {
+      if (!isKeyRefusal(error)) throw error
+      return send(await this.#keyAfter(key, error, request.signal))
+    }
+  }
+
+  /** In place of one that the portal takes no longer. Until it agrees to another one, its refusal stands. */
+  async #keyAfter(refused: string, refusal: PortalApiException, signal?: AbortSignal): Promise<string> {
+    await this.#storing
+    // Else it was changed while the request was on its way.
+    if (this.#key === refused) {
+      const key = await this.#askForKey(signal).catch((error: unknown) => {
+        throw error instanceof PortalApiException ? refusal : error
+      })
+      await this.#replaceKey(key)
+    }
+    return this.#key!
   }
 
   async #send<T>(
     path: string,
-    request: Omit<HttpRequest, 'url'>,
+    request: PortalRequest,
     headers: Record<string, string>,
     read: (data: Record<string, unknown>) => T,
   ): Promise<T> {
-    const response = await this.#http({
+    const { status, text } = await this.#exchange({
       ...request,
       url: this.#address + path,
       headers: { Accept: 'application/json', 'Content-Type': 'application/json; charset=utf-8', ...headers },
       connectTimeoutMs: 10_000,
-      receiveTimeoutMs: 30_000,
+      receiveTimeoutMs: this.#longestWaitMs,
       maxRedirects: 0,
     })
-    const { status } = response
-    const answer = parseJson(await readText(response, maxAnswerBytes))
+    const answer = parseJson(text)
     if (status === 422 && isObject(answer) && !('ok' in answer)) throw new PortalContentRefusedException()
     if (isObject(answer) && answer.ok === false && isObject(answer.error)) {
       const { code } = answer.error
@@ -122,7 +168,23 @@ export class PortalApi {
     }
     throw new PortalApiException('server_error', status)
   }
+
+  async #exchange(request: HttpRequest): Promise<{ status: number; text: string }> {
+    const tooLate = AbortSignal.timeout(this.#longestWaitMs)
+    const signal = request.signal ? AbortSignal.any([request.signal, tooLate]) : tooLate
+    try {
+      const response = await this.#http({ ...request, signal })
+      return { status: response.status, text: await readText(response, maxAnswerBytes) }
+    } catch (error) {
+      throw tooLate.aborted && !request.signal?.aborted ? new PortalTooSlow('no whole answer', { cause: error }) : error
+    }
+  }
 }
+
+type PortalRequest = Omit<HttpRequest, 'url'>
+
+const isKeyRefusal = (error: unknown): error is PortalApiException =>
+  error instanceof PortalApiException && ['portal_key_invalid', 'device_revoked'].includes(error.code)
 
 function readKey({ portal_key_plain: key }: Record<string, unknown>): string {
   if (typeof key !== 'string' || key === '') throw new Error('the answer holds no key')

@@ -41,6 +41,13 @@ export class PortalContentRefusedException extends Error {
   }
 }
 
+/** The portal took a request, and its answer didn't come or didn't end. */
+export class PortalTooSlow extends Error {
+  static {
+    sendableError('PortalTooSlow', this)
+  }
+}
+
 /** The portal has given this device no key, so nothing can be asked. */
 export class NoPortalKeyException extends Error {
   static {

@@ -1,17 +1,21 @@
 import { copySensitiveText } from '../../../core/device/clipboard.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
-import type { Container } from '../../../core/state/container.ts'
+import { HttpFailure } from '../../../core/network/http.ts'
+import { state, type Container } from '../../../core/state/container.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { appLanguage, useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { ConfirmDialog } from '../../../ui/popups/confirm_dialog.tsx'
 import { DialogButton, DialogContent } from '../../../ui/popups/dialog_content.tsx'
-import { tellCopied } from '../../../ui/popups/failure_notice.ts'
+import { tellCopied, tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { tellSettingNotSaved } from '../../../ui/popups/setting_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { portalSync } from '../application/playlists_on_web.ts'
 import { PortalKeyNotStored } from '../data/portal_errors.ts'
+
+/** The portal is being asked for a new key. Aborting it leaves the old one. */
+export const portalKeyChange = state<AbortController | null>('portalKeyChange', null)
 
 /** Offers to copy the key or to have it changed, and does it. */
 export async function openPortalKeyActions(c: Container, navigator: Navigator, key: string) {
@@ -45,13 +49,19 @@ async function changePortalKey(c: Container, navigator: Navigator) {
     <ConfirmDialog title={text.change} message={text.changeMessage} yes={text.continue} />
   ))
   if (isSure !== true) return
+  const change = new AbortController()
+  c.set(portalKeyChange, change)
   try {
-    await c.read(portalSync).rotateKey()
+    await c.read(portalSync).rotateKey(change.signal)
     showAppSnackBar(c, text.changed, { durationMs: 2000 })
   } catch (error) {
+    if (change.signal.aborted) return
     AppLogger.warn(`portal key rotation failed: ${String(error)}`)
     if (error instanceof PortalKeyNotStored) tellSettingNotSaved(c)
-    else showAppSnackBar(c, text.notChanged)
+    else if (error instanceof HttpFailure) showAppSnackBar(c, text.notChanged + text.checkConnection)
+    else tellFailure(c, error, text.notChanged, { durationMs: 4000 })
+  } finally {
+    c.set(portalKeyChange, null)
   }
 }
 
@@ -71,9 +81,15 @@ const texts = defineTexts({
   },
   changed: { en: 'New key ready', fr: 'Nouvelle clé prête', es: 'Nueva clave lista', ar: 'المفتاح الجديد جاهز' },
   notChanged: {
-    en: "Couldn't change the key. Check your connection and try again.",
-    fr: 'Impossible de changer la clé. Vérifie ta connexion et réessaie.',
-    es: 'No se pudo cambiar la clave. Revisa la conexión e inténtalo de nuevo.',
-    ar: 'تعذّر تغيير المفتاح. تحقق من الاتصال وحاول مرة أخرى.',
+    en: "Couldn't change the key. ",
+    fr: 'Impossible de changer la clé. ',
+    es: 'No se pudo cambiar la clave. ',
+    ar: 'تعذّر تغيير المفتاح. ',
+  },
+  checkConnection: {
+    en: 'Check your connection and try again.',
+    fr: 'Vérifie ta connexion et réessaie.',
+    es: 'Revisa la conexión e inténtalo de nuevo.',
+    ar: 'تحقق من الاتصال وحاول مرة أخرى.',
   },
 })

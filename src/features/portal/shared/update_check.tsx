@@ -1,8 +1,9 @@
 import { useEffect } from 'react'
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { failureKind, userMessageForError } from '../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { state, type Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
@@ -24,6 +25,7 @@ async function checkForUpdates(c: Container) {
     await c.read(portalSync).checkNow((now) => c.set(updateCheck, now))
     showAppSnackBar(c, texts(c.read(appLanguage)).upToDate, { icon: 'checked' })
   } catch (error) {
+    if (failureKind(error) === 'cancelled') return
     const text = texts(c.read(appLanguage))
     const reason = userMessageForError(
       error instanceof PortalPlaylistNotLoaded ? error.cause : error,
@@ -40,7 +42,9 @@ async function checkForUpdates(c: Container) {
 export function UpdateCheckButton() {
   const c = useContainer()
   const now = useWatch(updateCheck)
-  const label = texts(useLanguage())[now]
+  const language = useLanguage()
+  const text = texts(language)[now]
+  const label = now === 'idle' ? text : `${text} · ${buttonTexts.cancel[language]}`
   useEffect(() => {
     // One that began before the page was loaded anew goes on, and its user still waits.
     c.read(portalSync)
@@ -54,7 +58,8 @@ export function UpdateCheckButton() {
       tone="clear"
       radius="var(--pill-radius)"
       onSelect={() => {
-        checkForUpdates(c).catch(reportError)
+        const done = now === 'idle' ? checkForUpdates(c) : c.read(portalSync).cancelCheck()
+        done.catch(reportError)
       }}
     >
       {now === 'idle' ? <Icon name="refresh" size={20} /> : <SpinningIcon name="working" size={20} />}

@@ -1,38 +1,46 @@
-import { useTransition } from 'react'
 import { portalKeySetting } from '../../../core/settings/app_settings.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { openPortalKeyActions } from '../../portal/shared/portal_key.tsx'
+import { openPortalKeyActions, portalKeyChange } from '../../portal/shared/portal_key.tsx'
 import { SettingRow } from './settings_rows.tsx'
 
 /** The key that signs users in to their playlists on the web. */
 export function PortalAccessRow({ site }: { site: string }) {
   const c = useContainer()
   const navigator = useNavigator()
-  const text = texts(useLanguage())
+  const language = useLanguage()
+  const text = texts(language)
   const key = useWatch(portalKeySetting)
-  const [isBusy, start] = useTransition()
+  const change = useWatch(portalKeyChange)
   if (key === null) return <SettingRow icon="pin" title={text.portalAccess} subtitle={text.noKey} />
   return (
     <SettingRow
       icon="pin"
       title={text.portalAccess}
-      subtitle={text.key + key}
+      subtitle={change ? `${text.changing} · ${buttonTexts.cancel[language]}` : text.key + key}
       note={text.signIn(`${site.replace(/^https?:\/\//, '')}/portal`)}
       help={text.help}
       current={key}
-      trailing={isBusy && <SpinningIcon name="working" size={18} />}
+      trailing={change && <SpinningIcon name="working" size={18} />}
       onSelect={() => {
-        if (!isBusy) start(() => openPortalKeyActions(c, navigator, key))
+        if (change) change.abort()
+        else openPortalKeyActions(c, navigator, key).catch(reportError)
       }}
     />
   )
 }
 
 const texts = defineTexts({
+  changing: {
+    en: 'Asking for a new key…',
+    fr: "Demande d'une nouvelle clé…",
+    es: 'Pidiendo una clave nueva…',
+    ar: 'جارٍ طلب مفتاح جديد…',
+  },
   key: { en: 'Key ', fr: 'Clé ', es: 'Clave ', ar: 'المفتاح ' },
   signIn: {
     en: (address: string) => `Sign in at ${address} with this key and your device ID to manage your playlists.`,

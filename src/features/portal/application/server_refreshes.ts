@@ -1,0 +1,87 @@
+import { AppLogger, logDebug } from '../../../core/log/logger.ts'
+import { playlistFromRow } from '../../../database/records.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { connectionFingerprint } from '../../catalogue/application/connection_fingerprint.ts'
+import type { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
+import { PlaylistNotFound } from '../../catalogue/application/playlist_refusals.ts'
+import { getPlaylist, preferAccount } from '../../catalogue/application/playlist_repository.ts'
+import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
+import type { WantedRefresh } from './server_playlists.ts'
+
+/** The user's own refreshes and changes go on beside them, also on a weak device. */
+const mostAtOnce = 3
+
+interface Refresh extends WantedRefresh {
+  readonly result: PromiseWithResolvers<PortalPlaylistNotLoaded | null>
+}
+
+/** Fetches the content of playlists that have changed on the web: a few at a time, first the one that the user looks at. */
+export class ServerRefreshes {
+  readonly #runtime: WorkerRuntime
+  readonly #refreshes: PlaylistRefreshes
+  /** The newest of each playlist, also while it runs. */
+  readonly #newest = new Map<number, Refresh>()
+  readonly #waiting = new Map<number, Refresh>()
+  #running = 0
+
+  constructor(runtime: WorkerRuntime, refreshes: PlaylistRefreshes) {
+    this.#runtime = runtime
+    this.#refreshes = refreshes
+  }
+
+  /** Ends when the channels are there, with what went wrong, if anything did. The same revision is fetched once. */
+  refresh(wanted: WantedRefresh): Promise<PortalPlaylistNotLoaded | null> {
+    const { id, revision } = wanted
+    const before = this.#newest.get(id)
+    if (before?.revision.getTime() === revision.getTime()) return before.result.promise
+    const refresh = { ...wanted, result: Promise.withResolvers<PortalPlaylistNotLoaded | null>() }
+    // Whoever waited for the older one gets this.
+    this.#waiting.get(id)?.result.resolve(refresh.result.promise)
+    this.#newest.set(id, refresh)
+    this.#waiting.set(id, refresh)
+    if (this.#running < mostAtOnce)
+      this.#work().catch((error: unknown) => AppLogger.error('server playlists: refreshes ended', error))
+    return refresh.result.promise
+  }
+
+  async #work() {
+    this.#running++
+    while (this.#waiting.size > 0) {
+      const selected = await this.#runtime.database.playlists.findLastUsedId().catch(() => null)
+      const next = (selected !== null && this.#waiting.get(selected)) || this.#waiting.values().next().value
+      if (!next) break
+      this.#waiting.delete(next.id)
+      next.result.resolve(
+        await this.#run(next).then(
+          () => null,
+          (error: unknown) => {
+            if (error instanceof PlaylistNotFound) return null // deleted meanwhile
+            // Its revision isn't stamped, so the next list brings it again.
+            AppLogger.warn(`server playlist ${next.id}: refresh failed: ${String(error)}`)
+            return new PortalPlaylistNotLoaded(next.name, error)
+          },
+        ),
+      )
+      // Films, series and guide.
+      await this.#refreshes.untilIdle(next.id)
+      if (this.#newest.get(next.id) === next) this.#newest.delete(next.id)
+    }
+    this.#running--
+  }
+
+  async #run(refresh: Refresh) {
+    const { id, revision } = refresh
+    const { database } = this.#runtime
+    const known = await getPlaylist(database, id)
+    const playlist = known.lastRefreshedAt === null ? await preferAccount(this.#runtime, id) : known
+    await this.#refreshes.refresh(playlist, true)
+    const isStamped = await database.transaction((db) => {
+      const now = db.playlists.findPlaylistRow(id)
+      const isCurrent = now && connectionFingerprint(playlistFromRow(now)) === connectionFingerprint(playlist)
+      if (!isCurrent || this.#newest.get(id) !== refresh) return false
+      db.playlists.updatePlaylist(id, { remoteUpdatedAt: revision })
+      return true
+    })
+    if (!isStamped) logDebug(`server playlist ${id}: revision not stamped (superseded, or changed while it ran)`)
+  }
+}
