@@ -7,6 +7,7 @@ import { EpgAutoRefreshTicker } from '../features/epg/application/epg_refresh_st
 import { keepPlaylistSelected } from '../features/library/application/startup_playlist.ts'
 import { offerToStopReceiver } from '../features/playback/shared/left_receiver.tsx'
 import { ImportProgressStrip, ImportResultSnackListener } from '../features/playlists/presentation/import_notices.tsx'
+import { RemovedPlaylistNotices } from '../features/portal/shared/refusal_notices.ts'
 import { focusTree } from '../ui/focus/focus_tree.ts'
 import { appLanguage } from '../ui/language.ts'
 import { layoutScreen } from '../ui/theme/screen.ts'
@@ -48,6 +49,7 @@ export function AppRoot() {
     <NavigatorView navigator={navigator}>
       <ImportProgressStrip />
       <ImportResultSnackListener />
+      <RemovedPlaylistNotices />
     </NavigatorView>
   )
 }

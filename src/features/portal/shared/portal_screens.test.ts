@@ -56,6 +56,15 @@ async function press(page: Page, key: string, then: string | RegExp) {
     .waitFor()
 }
 
+/** A test that runs alone finds none there. */
+async function letPlaylistsGoThere() {
+  const count = () => portal.devices.values().next().value?.entries.length ?? 0
+  if (count() > 0) return
+  const home = await program.open('/home')
+  await home.getByRole('button', { name: 'OK', exact: true }).click()
+  await expect.poll(count).toBe(2)
+}
+
 async function readQrCode(page: Page, code: Locator) {
   const picture = (await code.screenshot()).toString('base64')
   const { pixels, width, height } = await page.evaluate(async (base64) => {
@@ -118,13 +127,7 @@ test('by remote: the notice is answered, the panel leads to the web, and the key
 
 test('on a phone in Arabic: the panel is a sheet, and a refused change is told', async () => {
   const phone = { device: 'phone', viewport: { width: 390, height: 844 }, locale: 'ar', hasTouch: true } as const
-  const names = () => device().entries.map(({ name }) => name)
-  if (!portal.devices.size || names().length === 0) {
-    // Alone, this test has to let the playlists go there first.
-    const home = await program.open('/home')
-    await home.getByRole('button', { name: 'OK', exact: true }).click()
-    await expect.poll(names).toContain('Old')
-  }
+  await letPlaylistsGoThere()
   const page = await program.open('/playlists', phone)
   await page.getByRole('button', { name: 'الإدارة عبر الويب' }).tap()
   await page.getByRole('img', { name: 'رمز QR لتسجيل الدخول عبر الويب' }).waitFor()
@@ -136,4 +139,48 @@ test('on a phone in Arabic: the panel is a sheet, and a refused change is told',
   await page.locator('input[name=rename_field]').fill('New')
   await page.getByRole('button', { name: 'إعادة التسمية' }).first().tap()
   await page.getByText('غيّرها على \u2066127.0.0.1\u2069 باستخدام رمز PIN.').waitFor()
+})
+
+test('a refused key is told as that, a silent portal can be left, and what was deleted there goes with a word', async () => {
+  await letPlaylistsGoThere()
+  const page = await program.open('/settings?section=about')
+  const row = page.getByRole('button', { name: 'Portal access' })
+  const change = async () => {
+    await row.click()
+    await page.getByRole('button', { name: 'Change key' }).click()
+    await page.getByRole('button', { name: 'Continue' }).click()
+  }
+  await row.waitFor()
+  portal.refuseKey(device())
+  await change()
+  await page.getByText("Couldn't change the key. The portal no longer accepts this device's key.").waitFor()
+
+  portal.faults.add('silent')
+  await change()
+  await row.getByText('Asking for a new key… · Cancel').waitFor()
+  await row.click()
+  await row.getByText(/^Key \d{6}$/).waitFor()
+  portal.faults.clear()
+  device().isKeyUsed = false
+  await change()
+  await page.getByText('New key ready').waitFor()
+
+  await page.goto(new URL('/playlists', page.url()).href)
+  portal.faults.add('silent')
+  await page.getByRole('button', { name: 'Check for updates now' }).click()
+  const checking = page.getByRole('button', { name: 'Checking… · Cancel' })
+  await checking.click()
+  await checking.waitFor({ state: 'detached' })
+  portal.faults.clear()
+
+  portal.faults.add('unavailable')
+  await page.getByRole('button', { name: 'Last used', exact: true }).click()
+  await page.getByRole('button', { name: 'Rename' }).click()
+  await page.locator('input[name=rename_field]').fill('Mine')
+  await page.getByRole('button', { name: 'Rename' }).first().click()
+  await page.getByRole('button', { name: 'Mine', exact: true }).waitFor()
+  device().entries = device().entries.filter(({ name }) => name !== 'Last used')
+  portal.faults.clear()
+  await page.goto(new URL('/home', page.url()).href)
+  await page.getByText('Deleted on 127.0.0.1, and so gone from this device: Mine').waitFor()
 })
