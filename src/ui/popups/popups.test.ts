@@ -142,6 +142,18 @@ test('a toast takes the place of the last; its action gets the focus and gives i
   expect(await focusedText(page)).toBe('Undo toast')
 })
 
+test('a toast stands above where it would cover what was chosen', async () => {
+  const page = await gallery.open('popups', { device: 'phone' })
+  const button = page.getByRole('button', { name: 'Toast', exact: true })
+  const chosen = (await button.boundingBox())!
+  await page.setViewportSize({ ...page.viewportSize()!, height: Math.ceil(chosen.y + chosen.height) + 8 })
+  await button.click()
+  const toast = page.getByText('Playlist refreshed')
+  await toast.waitFor()
+  const { y, height } = (await toast.boundingBox())!
+  expect(y + height).toBeLessThan(chosen.y)
+})
+
 test('the action of a toast belongs to the page that it appeared on', async () => {
   const page = await gallery.open('popups', { device: 'phone' })
   await page.getByRole('button', { name: 'Undo toast' }).tap()

@@ -34,6 +34,8 @@ interface SnackBar extends SnackBarOptions {
   /** Of what is seen, which stays when it is told again. */
   readonly cardId: number
   readonly message: string
+  /** What had the focus when it came. */
+  readonly chosen: HTMLElement | null
 }
 
 const snackBar = state<SnackBar | null>('snackBar', null)
@@ -59,10 +61,11 @@ export function showAppSnackBar(
     if (isShown()) hideAppSnackBar(container)
   }
   const timer = setTimeout(hide, durationMs)
-  container.set(snackBar, { ...options, id, cardId, message })
+  const { element: chosen = null } = focusTree.primary ?? {}
+  container.set(snackBar, { ...options, id, cardId, message, chosen })
   return {
     setMessage(changed) {
-      if (isShown()) container.set(snackBar, { ...options, id, cardId, message: changed })
+      if (isShown()) container.set(snackBar, { ...options, id, cardId, message: changed, chosen })
     },
     hide,
   }
@@ -77,8 +80,15 @@ export function SnackBarHost() {
   // It leaves with what it said.
   const [last, setLast] = useState(shown)
   if (shown && shown !== last) setLast(shown)
+  const host = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (host.current && last) host.current.dataset.side = freeSide(host.current, last.chosen)
+    // It stays where it came.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+  }, [last?.cardId])
   return (
     <div
+      ref={host}
       className={styles.host}
       role="status"
       data-keeps-place={last?.bottomInset !== undefined || undefined}
@@ -87,6 +97,13 @@ export function SnackBarHost() {
       {last && <ToastCard key={last.cardId} {...last} isOpen={shown !== null} />}
     </div>
   )
+}
+
+/** Above, where it would cover what the user has just chosen. */
+function freeSide(host: HTMLElement, chosen: HTMLElement | null): 'above' | 'below' {
+  host.dataset.side = 'below'
+  const [place, covered] = [host.getBoundingClientRect(), chosen?.getBoundingClientRect()]
+  return covered && covered.bottom > place.top && covered.top > place.height ? 'above' : 'below'
 }
 
 function ToastCard({ message, action, icon, compact = false, isOpen }: SnackBar & { isOpen: boolean }) {
