@@ -86,7 +86,6 @@ test('what could be anything else than a stream reaches no program', async () =>
 test('a program that is missing or ends at once was not started', async () => {
   vi.stubEnv('PATH', folder)
   expect(await players.launch('vlc', stream)).toBe('notInstalled')
-  expect(await players.launch('mxPro', stream)).toBe('notInstalled')
   await install('xdg-open', 'exit 3')
   expect(await players.launch('systemChooser', stream)).toBe('failed')
   expect(lines.filter((line) => line.includes('secret'))).toEqual([])

@@ -33,9 +33,8 @@ export class ExternalPlayers implements ExternalPlayersService {
 
   async launch(player: ExternalPlayer, stream: ForeignStream) {
     const address = await this.#addressOf(stream)
-    const command = address === null ? null : commandFor(player, { ...stream, address })
-    if (!command) return address === null ? 'failed' : 'notInstalled'
-    const [program, ...args] = command
+    if (address === null) return 'failed'
+    const [program, ...args] = commandFor(player, { ...stream, address })
     // It outlives ours.
     const started = spawn(program, args, { stdio: 'ignore', detached: true })
     started.unref()
@@ -86,8 +85,8 @@ export class ExternalPlayers implements ExternalPlayersService {
   }
 }
 
-/** None for players that don't exist on a computer. What a program can't take, such as further headers, is left out. */
-function commandFor(player: ExternalPlayer, stream: ForeignStream): [string, ...string[]] | null {
+/** What a program can't take, such as further headers, is left out. */
+function commandFor(player: ExternalPlayer, stream: ForeignStream): [string, ...string[]] {
   const { address, title, startSeconds } = stream
   const header = (wanted: string) =>
     Object.entries(stream.headers).find(([name]) => name.toLowerCase() === wanted)?.[1] ?? null
@@ -105,8 +104,5 @@ function commandFor(player: ExternalPlayer, stream: ForeignStream): [string, ...
       ]
     case 'systemChooser':
       return ['xdg-open', address]
-    case 'mxFree':
-    case 'mxPro':
-      return null
   }
 }

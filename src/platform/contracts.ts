@@ -310,7 +310,7 @@ export interface ForeignStream {
   connectionLimit: number | null
 }
 
-export const externalPlayers = ['vlc', 'mxFree', 'mxPro', 'systemChooser'] as const
+export const externalPlayers = ['vlc', 'systemChooser'] as const
 export type ExternalPlayer = (typeof externalPlayers)[number]
 
 export interface ExternalPlayersService {

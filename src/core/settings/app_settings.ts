@@ -56,6 +56,6 @@ export const ambientBackdropSetting = choiceSetting('home.ambient_backdrop_mode'
 export const splitViewQualitySetting = choiceSetting('player.splitViewQuality', ['lowest', 'auto'], 'lowest')
 export const defaultPlayerSetting = choiceSetting(
   'playback.default_player',
-  ['alwaysAsk', 'vlc', 'mxFree', 'mxPro', 'internal'],
+  ['alwaysAsk', 'vlc', 'internal'],
   'internal',
 )

@@ -46,14 +46,12 @@ async function handOff(c: Container, player: ExternalPlayer, source: PlaybackSou
   const outcome = await launchExternalPlayer(c, player, source, { goesOn: !playsHereInstead })
   if (outcome === 'started') return true
   const text = texts(c.read(appLanguage))
-  const packageId = packageIds[player]
-  const isMissing = outcome === 'notInstalled' && packageId !== null
+  const isMissing = outcome === 'notInstalled' && player === 'vlc'
   const told = isMissing ? text.notInstalled : text.notOpened
   const install = () => {
-    const address = `https://play.google.com/store/apps/details?id=${packageId}`
     c.read(platform)
-      .device.openInBrowser(address)
-      .catch((error: unknown) => AppLogger.warn('the store was not opened', error))
+      .device.openInBrowser('https://www.videolan.org/vlc/')
+      .catch((error: unknown) => AppLogger.warn('the page of VLC was not opened', error))
   }
   showAppSnackBar(c, told(externalPlayerLabel(player, text), playsHereInstead), {
     durationMs: 4000,
@@ -87,16 +85,7 @@ function OpenWithSheet({ title }: { title: string }) {
 }
 
 const externalPlayerLabel = (player: ExternalPlayer, { systemChooser }: { systemChooser: string }) =>
-  player === 'systemChooser' ? systemChooser : externalPlayerNames[player]
-
-export const externalPlayerNames = { vlc: 'VLC', mxFree: 'MX Player', mxPro: 'MX Player Pro' }
-
-const packageIds: Record<ExternalPlayer, string | null> = {
-  vlc: 'org.videolan.vlc',
-  mxFree: 'com.mxtech.videoplayer.ad',
-  mxPro: 'com.mxtech.videoplayer.pro',
-  systemChooser: null,
-}
+  player === 'systemChooser' ? systemChooser : 'VLC'
 
 const texts = defineTexts({
   openWith: { en: 'Open with', fr: 'Ouvrir avec', es: 'Abrir con', ar: 'فتح باستخدام' },

@@ -104,6 +104,7 @@ test('a stop is heard at once; what a silent receiver plays on with can be stopp
 
 test('a channel goes on in another program, and nothing of it plays here', async () => {
   await writeFile(join(programs, 'vlc'), `#!/bin/sh\nprintf '%s ' "$@" > ${programs}/given\nsleep 2\n`, { mode: 0o700 })
+  await writeFile(join(programs, 'xdg-open'), '#!/bin/sh\nexit 3\n', { mode: 0o700 })
   const page = await program.open('/live')
   await expect.poll(() => focused(page)).toContain('News 1')
   await page.keyboard.press('Enter')
@@ -112,8 +113,8 @@ test('a channel goes on in another program, and nothing of it plays here', async
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
 
   await press(page, 'Open in external player')
-  await press(page, 'MX Player', 'ArrowDown')
-  await page.getByText('MX Player isn’t installed on this device.').waitFor()
+  await press(page, 'System chooser', 'ArrowDown')
+  await page.getByText('Couldn’t open System chooser.').waitFor()
   await expect.poll(() => isPlaying(page)).toBe(true)
 
   await press(page, 'Open in external player')

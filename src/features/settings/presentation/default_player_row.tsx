@@ -3,7 +3,6 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
-import { externalPlayerNames } from '../../playback/shared/external_player.tsx'
 import type { PickerOption } from '../../../ui/popups/option_picker.tsx'
 import { SettingsPickerRow } from './settings_rows.tsx'
 
@@ -12,19 +11,16 @@ export function DefaultPlayerRow() {
   const c = useContainer()
   const text = texts(useLanguage())
   const value = useWatch(defaultPlayerSetting)
-  const isOther = value !== 'internal' && value !== 'alwaysAsk'
   const options: PickerOption<typeof value>[] = [
     { value: 'internal', label: text.internal, description: text.internalHint },
     { value: 'alwaysAsk', label: text.alwaysAsk, description: text.alwaysAskHint },
-    { value: 'vlc', label: externalPlayerNames.vlc, description: text.vlcHint },
-    { value: 'mxFree', label: externalPlayerNames.mxFree, description: text.mxFreeHint },
-    { value: 'mxPro', label: externalPlayerNames.mxPro, description: text.mxProHint },
+    { value: 'vlc', label: 'VLC', description: text.vlcHint },
   ]
   return (
     <SettingsPickerRow
       icon="otherPlayer"
       title={text.title}
-      subtitle={isOther ? text.external(externalPlayerNames[value]) : text[`${value}Now`]}
+      subtitle={text[`${value}Now`]}
       help={text.help}
       options={options}
       value={value}
@@ -72,28 +68,11 @@ const texts = defineTexts({
     es: 'Preguntar siempre — selector en cada reproducción',
     ar: 'السؤال دائمًا — أداة الاختيار عند كل تشغيل',
   },
-  external: {
-    en: (player: string) => `External: ${player}`,
-    fr: (player) => `Externe : ${player}`,
-    es: (player) => `Externo: ${player}`,
-    ar: (player) => `خارجي: ${player}`,
-  },
+  vlcNow: { en: 'External: VLC', fr: 'Externe : VLC', es: 'Externo: VLC', ar: 'خارجي: VLC' },
   vlcHint: {
-    en: 'org.videolan.vlc — works on TV + phone',
-    fr: 'org.videolan.vlc — fonctionne sur TV + téléphone',
-    es: 'org.videolan.vlc — funciona en TV + teléfono',
-    ar: 'org.videolan.vlc — يعمل على التلفزيون والهاتف',
-  },
-  mxFreeHint: {
-    en: 'com.mxtech.videoplayer.ad — phone-friendly',
-    fr: 'com.mxtech.videoplayer.ad — adapté au téléphone',
-    es: 'com.mxtech.videoplayer.ad — ideal para teléfono',
-    ar: 'com.mxtech.videoplayer.ad — مناسب للهاتف',
-  },
-  mxProHint: {
-    en: 'com.mxtech.videoplayer.pro — paid, no ads',
-    fr: 'com.mxtech.videoplayer.pro — payant, sans pub',
-    es: 'com.mxtech.videoplayer.pro — de pago, sin anuncios',
-    ar: 'com.mxtech.videoplayer.pro — مدفوع، بلا إعلانات',
+    en: 'If it is installed on this device',
+    fr: "S'il est installé sur cet appareil",
+    es: 'Si está instalado en este dispositivo',
+    ar: 'إذا كان مثبّتًا على هذا الجهاز',
   },
 })

@@ -163,18 +163,18 @@ export const sectionTexts = defineTexts<Record<SettingsSection, SectionText>>({
     en: {
       label: 'About',
       caption: 'version · crash reports',
-      subtitle: 'This device, this build, and the legal small print.',
+      subtitle: 'This device and this build.',
     },
     fr: {
       label: 'À propos',
       caption: 'version · rapports',
-      subtitle: 'Cet appareil, cette version et les mentions légales.',
+      subtitle: 'Cet appareil et cette version.',
     },
     es: {
       label: 'Acerca de',
       caption: 'versión · informes',
-      subtitle: 'Este dispositivo, esta versión y la letra pequeña legal.',
+      subtitle: 'Este dispositivo y esta versión.',
     },
-    ar: { label: 'حول', caption: 'الإصدار · التقارير', subtitle: 'هذا الجهاز وهذا الإصدار والملاحظات القانونية.' },
+    ar: { label: 'حول', caption: 'الإصدار · التقارير', subtitle: 'هذا الجهاز وهذا الإصدار.' },
   },
 })
