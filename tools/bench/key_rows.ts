@@ -59,18 +59,25 @@ async function startRecordings() {
 
 type Start = () => Promise<{ address: string; close: () => Promise<void> }>
 
-async function openSlowPage(address: string) {
+async function openPage(address: string) {
   const browser = await launch()
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
   await page.goto(address)
   await page.locator('[data-focused]').first().waitFor()
+  return page
+}
+
+async function openSlowPage(address: string) {
+  const page = await openPage(address)
   const session = await page.context().newCDPSession(page)
   await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
   return page
 }
 
+type Steps = Partial<Record<Arrow, number>>
+
 /** From a key press to the next frame: the median of each of these keys, and of them the worst. */
-const keyRow = (what: string, steps: Partial<Record<Arrow, number>>, start: Start, first?: Arrow): BenchRow => ({
+const keyRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchRow => ({
   name: `key: press to the next frame, ${what}, processor 6 x slower`,
   goal: 16,
   unit: 'ms',
@@ -79,19 +86,68 @@ const keyRow = (what: string, steps: Partial<Record<Arrow, number>>, start: Star
     const page = await openSlowPage(address)
     if (first) await page.keyboard.press(`Arrow${first}`)
     await timeKeys(page)
-    return {
-      async run() {
-        const medians: number[] = []
-        for (const [key, count] of Object.entries(steps)) medians.push(await medianOf(page, `Arrow${key}`, count))
-        return Math.max(...medians)
-      },
-      async close() {
-        await page.context().browser()!.close()
-        await close()
-      },
-    }
+    return runsOf(page, close, steps, medianOf)
   },
 })
+
+/**
+ * All that the page's main thread does for a key press, before the frame and after it: the mean of each of these keys, and
+ * of them the worst. Its own processor time counts, six times: a machine that others use, too, hardly changes that.
+ */
+const workRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchRow => ({
+  name: `work: main thread for a key press, ${what}, processor 6 x slower`,
+  goal: 40,
+  unit: 'ms',
+  async prepare() {
+    const { address, close } = await start()
+    const page = await openPage(address)
+    if (first) await page.keyboard.press(`Arrow${first}`)
+    // What opens the page is still coming.
+    await page.waitForTimeout(3000)
+    return runsOf(page, close, steps, workOf)
+  },
+})
+
+const runsOf = (
+  page: Page,
+  close: () => Promise<void>,
+  steps: Steps,
+  measure: (page: Page, key: string, count: number) => Promise<number>,
+) => ({
+  async run() {
+    const found: number[] = []
+    for (const [key, count] of Object.entries(steps)) found.push(await measure(page, `Arrow${key}`, count))
+    return Math.max(...found)
+  },
+  async close() {
+    await page.context().browser()!.close()
+    await close()
+  },
+})
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** The thread's own time in microseconds. */
+  tdur?: number
+  args: { data?: { type?: string } }
+}
+
+async function workOf(page: Page, key: string, count: number): Promise<number> {
+  const browser = page.context().browser()!
+  await browser.startTracing(page, { categories: ['devtools.timeline', 'toplevel'] })
+  for (let i = 0; i < count; i++) {
+    await page.keyboard.press(key)
+    await page.waitForTimeout(60)
+  }
+  const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] }
+  const main = traceEvents.find(({ args }) => args.data?.type === 'keydown')!
+  const tasks = traceEvents.filter(
+    ({ name, pid, tid }) => name === 'ThreadControllerImpl::RunTask' && pid === main.pid && tid === main.tid,
+  )
+  return (6 * tasks.reduce((sum, { tdur = 0 }) => sum + tdur, 0)) / 1000 / count
+}
 
 type Arrow = 'Down' | 'Right' | 'Up' | 'Left'
 declare const times: number[]
@@ -258,4 +314,8 @@ export const keyRows: BenchRow[] = [
   keyRow('home', { Right: 3, Left: 3, Down: 1, Up: 1 }, startHome),
   searchRow,
   keyRow('500 rails of films', { Down: 20, Right: 20, Left: 20, Up: 20 }, startFilms, 'Right'),
+  workRow('50,000 channels', { Down: 30, Up: 30 }, startLiveTv, 'Right'),
+  workRow('500 rails of films', { Down: 20, Right: 20, Left: 20, Up: 20 }, startFilms, 'Right'),
+  workRow('home', { Right: 3, Left: 3, Down: 1, Up: 1 }, startHome),
+  workRow('guide of 10,000 channels', { Down: 30, Right: 6, Up: 30, Left: 6 }, startGuide),
 ]
