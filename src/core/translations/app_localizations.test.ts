@@ -28,10 +28,14 @@ test.each([
   ],
   [
     'a number as the caller writes it',
-    [en.channelCount(1234, '1,234'), en.channelCount(1, 'x')],
-    ['1,234 channels', '1 channel'],
+    [en.channelCount(1234, '1.2K'), en.channelCount(1, 'x')],
+    ['1.2K channels', '1 channel'],
   ],
-  ['a number with grouping', [en.movieCountFormatted(1234), en.movieCountFormatted(1)], ['1,234 movies', '1 movie']],
+  [
+    'numbers with grouping, wherever they stand',
+    [en.movieCount(1234), es.playlistRefreshed(19_999, 1), ar.playlistRefreshed(19_999, 1)],
+    ['1,234 movies', 'Actualizada: 19.999 canales, 1 categoría', 'تم التحديث: القنوات 19,999، الفئات 1'],
+  ],
   [
     'two counts in one text',
     [en.playlistImportSummary(1, 2, 850), fr.playlistImportSummary(1, 2, 850)],

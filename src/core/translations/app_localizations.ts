@@ -147,7 +147,8 @@ export const localizations = defineTexts({
     fr: (channels, categories) => `Actualisée : ${importedChannels.fr(channels)}, ${importedCategories.fr(categories)}`,
     es: (channels, categories) => `Actualizada: ${importedChannels.es(channels)}, ${importedCategories.es(categories)}`,
     // The numbers behind the words, so that these needn't agree with them.
-    ar: (channels, categories) => `تم التحديث: القنوات ${channels}، الفئات ${categories}`,
+    ar: (channels, categories) =>
+      `تم التحديث: القنوات ${formatCount('ar', channels)}، الفئات ${formatCount('ar', categories)}`,
   },
   guideRefreshed: {
     en: (programmes: number, channels: number) =>
@@ -156,17 +157,18 @@ export const localizations = defineTexts({
       `EPG actualisé : ${importedProgrammes.fr(programmes)}, ${importedChannels.fr(channels)}`,
     es: (programmes, channels) =>
       `EPG actualizada: ${importedProgrammes.es(programmes)}, ${importedChannels.es(channels)}`,
-    ar: (programmes, channels) => `تم تحديث EPG: ${importedProgrammes.ar(programmes)}، القنوات ${channels}`,
+    ar: (programmes, channels) =>
+      `تم تحديث EPG: ${importedProgrammes.ar(programmes)}، القنوات ${formatCount('ar', channels)}`,
   },
   playlistImportSummary: {
     en: (channels: number, categories: number, ms: number) =>
-      `Imported ${importedChannels.en(channels)} in ${importedCategories.en(categories)} (${ms}ms).`,
+      `Imported ${importedChannels.en(channels)} in ${importedCategories.en(categories)} (${formatCount('en', ms)}ms).`,
     fr: (channels, categories, ms) =>
-      `Importation terminée : ${importedChannels.fr(channels)} dans ${importedCategories.fr(categories)} (${ms} ms).`,
+      `Importation terminée : ${importedChannels.fr(channels)} dans ${importedCategories.fr(categories)} (${formatCount('fr', ms)} ms).`,
     es: (channels, categories, ms) =>
-      `Importación completada: ${importedChannels.es(channels)} en ${importedCategories.es(categories)} (${ms} ms).`,
+      `Importación completada: ${importedChannels.es(channels)} en ${importedCategories.es(categories)} (${formatCount('es', ms)} ms).`,
     ar: (channels, categories, ms) =>
-      `تم استيراد ${importedChannels.ar(channels)} في ${importedCategories.ar(categories)} (${ms} م.ث).`,
+      `تم استيراد ${importedChannels.ar(channels)} في ${importedCategories.ar(categories)} (${formatCount('ar', ms)} م.ث).`,
   },
   playlistImportedChannels: counted({
     en: {
@@ -271,20 +273,14 @@ export const localizations = defineTexts({
     en: { one: '1 series', other: '{n} series' },
     fr: { zero: 'aucune série', one: '1 série', other: '{n} séries' },
     es: { one: '1 serie', other: '{n} series' },
-    ar: { one: 'مسلسل واحد', two: 'مسلسلان', few: '{n} مسلسلات', other: '{n} مسلسل' },
+    ar: { one: 'مسلسل واحد', two: 'مسلسلان', few: '{n} مسلسلات', many: '{n} مسلسلاً', other: '{n} مسلسل' },
   }),
   movieCount: counted({
     en: { one: '1 movie', other: '{n} movies' },
     fr: { zero: 'aucun film', one: '1 film', other: '{n} films' },
     es: { one: '1 película', other: '{n} películas' },
-    ar: { one: 'فيلم واحد', two: 'فيلمان', few: '{n} أفلام', other: '{n} فيلم' },
+    ar: { one: 'فيلم واحد', two: 'فيلمان', few: '{n} أفلام', many: '{n} فيلمًا', other: '{n} فيلم' },
   }),
-  movieCountFormatted: inEveryLanguage(
-    (language) => (count: number) => movies[language](count, formatCount(language, count)),
-  ),
-  seriesCountFormatted: inEveryLanguage(
-    (language) => (count: number) => series[language](count, formatCount(language, count)),
-  ),
   episodeCount: counted({
     en: { one: '1 episode', other: '{n} episodes' },
     fr: { zero: 'aucun épisode', one: '1 épisode', other: '{n} épisodes' },
@@ -414,18 +410,4 @@ const savedLogos = counted({
     many: 'تم حفظ {n} شعارًا',
     other: 'تم حفظ {n} شعار',
   },
-})
-
-const movies = counted({
-  en: { one: '1 movie', other: '{n} movies' },
-  fr: { zero: '{n} films', one: '1 film', other: '{n} films' },
-  es: { one: '1 película', other: '{n} películas' },
-  ar: { one: 'فيلم واحد', two: 'فيلمان', few: '{n} أفلام', many: '{n} فيلمًا', other: '{n} فيلم' },
-})
-
-const series = counted({
-  en: { one: '1 series', other: '{n} series' },
-  fr: { zero: 'aucune série', one: '1 série', other: '{n} séries' },
-  es: { one: '1 serie', other: '{n} series' },
-  ar: { one: 'مسلسل واحد', two: 'مسلسلان', few: '{n} مسلسلات', many: '{n} مسلسلاً', other: '{n} مسلسل' },
 })

@@ -1,4 +1,4 @@
-import { inEveryLanguage, type Language } from './languages.ts'
+import { formatCount, inEveryLanguage, type Language } from './languages.ts'
 
 /**
  * A text that changes with a number, `{n}` in its forms. "one" is for exactly 1, so it may say "a channel"; a form
@@ -7,11 +7,11 @@ import { inEveryLanguage, type Language } from './languages.ts'
 export function counted(forms: CountedForms): Record<Language, CountedText> {
   return inEveryLanguage((language) => {
     const own: ArabicForms = typeof forms[language] === 'string' ? { other: forms[language] } : forms[language]
-    return (count, shown = String(count)) => chooseForm(own, count).replace('{n}', () => shown)
+    return (count, shown = formatCount(language, count)) => chooseForm(own, count).replace('{n}', () => shown)
   })
 }
 
-/** `shown` is the number as it should stand in the text, such as "1,234". */
+/** `shown` stands in the text in place of "1,234", such as "1.2K" where there is little room. */
 export type CountedText = (count: number, shown?: string) => string
 
 interface Forms {

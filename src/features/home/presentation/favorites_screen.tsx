@@ -4,7 +4,7 @@ import { data, latestOf, withLast, type Async } from '../../../core/state/async.
 import { keyed, type Ref } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { defineTexts, formatCompactCount } from '../../../core/translations/languages.ts'
+import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { ListedTitle } from '../../../database/title_dao.ts'
 import { FailedPanel } from '../../../ui/controls/failed_panel.tsx'
@@ -63,9 +63,7 @@ export function FavoritesScreen() {
   const shown = available.includes(chosen) || available.length === 0 ? chosen : available[0]!
   const summary = sections
     .filter((section) => countOf(section) > 0)
-    .map((section) =>
-      localizations(language)[countName[section]](countOf(section), formatCompactCount(language, countOf(section))),
-    )
+    .map((section) => localizations(language)[countName[section]](countOf(section)))
   const isLoading = sections.some((section) => lists[section].status === 'loading')
   return (
     <SecondaryPageFrame section="favorites" title={text.title} overline={summary.join(' · ') || undefined}>
@@ -95,7 +93,7 @@ export function FavoritesScreen() {
                     key={section}
                     chip={upright}
                     label={text[section]}
-                    count={formatCompactCount(language, countOf(section))}
+                    count={formatCount(language, countOf(section))}
                     selected={section === shown}
                     node={zone.nodeFor(section)}
                     onSelect={() => choose(section)}

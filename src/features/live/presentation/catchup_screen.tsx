@@ -1,7 +1,7 @@
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { counted } from '../../../core/translations/counted.ts'
 import { normalisedTitle } from '../../../core/text/title.ts'
-import { defineTexts, formatCompactCount } from '../../../core/translations/languages.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
@@ -27,7 +27,7 @@ export function CatchupScreen() {
       title={text.title}
       summary={(channels) => {
         const { length } = channels
-        const count = localizations(language).playlistChannelCount(length, formatCompactCount(language, length))
+        const count = localizations(language).playlistChannelCount(length)
         const longest = channels.reduce((days, channel) => Math.max(days, archiveDays(channel)), 0)
         return `${count} · ${daysText(longest)}`
       }}

@@ -1,6 +1,7 @@
 import { isNarrowPortrait } from '../../../core/device/layout.ts'
 import { latestOf } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Category } from '../../../database/records.ts'
 import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
@@ -98,12 +99,12 @@ function Row({
 }
 
 const texts = defineTexts({
-  count: {
-    en: (count: number) => `${count} hidden`,
-    fr: (count) => `${count} masquée(s)`,
-    es: (count) => `${count} oculta(s)`,
-    ar: (count) => `${count} مخفية`,
-  },
+  count: counted({
+    en: '{n} hidden',
+    fr: { zero: 'aucune masquée', one: '1 masquée', other: '{n} masquées' },
+    es: { one: '1 oculta', other: '{n} ocultas' },
+    ar: '{n} مخفية',
+  }),
   showAll: { en: 'Show all', fr: 'Tout afficher', es: 'Mostrar todo', ar: 'إظهار الكل' },
   showCategory: {
     en: (name: string) => `Show ${name}`,

@@ -3,7 +3,7 @@ import { playConfirmHaptic } from '../../../core/device/haptics.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { counted } from '../../../core/translations/counted.ts'
-import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
@@ -42,9 +42,9 @@ export function MarkedBar() {
   const confirmHiding = (count: number) =>
     showAppDialog<boolean>(navigator, () => (
       <ConfirmDialog
-        title={text.hideMany(count, formatCount(language, count))}
+        title={text.hideMany(count)}
         message={text.canBeShown}
-        yes={localizations(language).hideSelectedLabel(count, formatCount(language, count))}
+        yes={localizations(language).hideSelectedLabel(count)}
       />
     ))
   const toggle = async () => {
@@ -59,9 +59,7 @@ export function MarkedBar() {
     cancel: { label: text.cancel, run: () => void toList().then(unmark).catch(reportError) },
     all: { label: text.selectAll, run: markAll },
     hide: {
-      label: hasVisible
-        ? localizations(language).hideSelectedLabel(marked.size, formatCount(language, marked.size))
-        : text.show,
+      label: hasVisible ? localizations(language).hideSelectedLabel(marked.size) : text.show,
       run: () => void toggle().catch(reportError),
     },
   }

@@ -1,6 +1,6 @@
 import { useContainer } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { defineTexts, formatCompactCount } from '../../../core/translations/languages.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
@@ -21,9 +21,7 @@ export function RecentsScreen() {
     <OwnListPage
       section="recents"
       title={text.recentlyWatched}
-      summary={({ length }) =>
-        localizations(language).playlistChannelCount(length, formatCompactCount(language, length))
-      }
+      summary={({ length }) => localizations(language).playlistChannelCount(length)}
       channels={recentChannels}
       empty={<StatusPanel icon="noRecents" title={text.empty} message={text.emptyHint} action={browse} />}
       labelOf={(channel) => labelOf(channel, false)}

@@ -1,7 +1,6 @@
 import type { Container } from '../../../core/state/container.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { buttonTexts } from '../../../core/translations/button_texts.ts'
-import { formatCount } from '../../../core/translations/languages.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
@@ -15,7 +14,7 @@ export async function hideChannels(c: Container, ids: readonly number[]) {
     channels.setHidden(hidden, false).catch(reportError)
   }
   const { length } = hidden
-  showAppSnackBar(c, localizations(language).hiddenChannelsCount(length, formatCount(language, length)), {
+  showAppSnackBar(c, localizations(language).hiddenChannelsCount(length), {
     durationMs: 4000,
     action: { label: buttonTexts.undo[language], run: undo },
   })

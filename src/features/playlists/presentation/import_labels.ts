@@ -1,6 +1,6 @@
 import { userMessageForError, type MessageContext } from '../../../core/errors/user_messages.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { defineTexts, formatCount, type Language } from '../../../core/translations/languages.ts'
+import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import {
   ImportCancelled,
   importPhases,
@@ -44,7 +44,7 @@ function phaseCountLabel(phase: ImportPhase, count: number, language: Language):
     series: text.seriesImportedCount,
     epg: text.programmesImportedCount,
   }[phase]
-  return label(count, formatCount(language, count))
+  return label(count)
 }
 
 /** How much of the running step is done; none where nobody knows. */

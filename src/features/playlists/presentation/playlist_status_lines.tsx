@@ -29,7 +29,7 @@ export function PlaylistChannelsLine({ playlist: { id, lastRefreshedAt } }: { pl
   const count = useWatch(playlistChannelCount(id), latestOf)
   const channels =
     count.status === 'data'
-      ? localizations(language).playlistChannelCount(count.value, formatCount(language, count.value))
+      ? localizations(language).playlistChannelCount(count.value)
       : (count.status === 'loading' ? '… ' : '— ') + text.channels
   return <div className={styles.channels}>{`${channels}  ·  ${refreshedText(lastRefreshedAt, language)}`}</div>
 }

@@ -1,6 +1,6 @@
 import { formatFileSize } from '../../../core/text/file_size.ts'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { defineTexts, formatCount, type Language } from '../../../core/translations/languages.ts'
+import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { Recording } from '../../../database/records.ts'
 import { recordingOutcomeText } from '../application/outcome_text.ts'
 import { isPlayable } from '../../library/application/recording.ts'
@@ -13,8 +13,8 @@ export function recordingsSummary(recordings: readonly Recording[], language: La
   if (running + saved + bytes === 0) return null
   const text = localizations(language)
   const parts = [
-    running > 0 && text.recordingsInProgressCount(running, formatCount(language, running)),
-    text.savedRecordingsCount(saved, formatCount(language, saved)),
+    running > 0 && text.recordingsInProgressCount(running),
+    text.savedRecordingsCount(saved),
     bytes > 0 && states(language).onDisk(formatFileSize(bytes, language)),
   ]
   return parts.filter(Boolean).join(' · ')

@@ -5,7 +5,7 @@ import { latestOf, valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { counted } from '../../../core/translations/counted.ts'
-import { defineTexts } from '../../../core/translations/languages.ts'
+import { defineTexts, formatCount } from '../../../core/translations/languages.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { TypingDots } from '../../../ui/controls/marks.tsx'
 import { useLanguage } from '../../../ui/language.ts'
@@ -102,7 +102,8 @@ function ManageRow() {
 
 function HiddenCategoriesRow() {
   const navigator = useNavigator()
-  const text = texts(useLanguage())
+  const language = useLanguage()
+  const text = texts(language)
   const hidden = useWatch(hiddenLiveCategories, latestOf)
   return (
     <SettingRow
@@ -116,7 +117,7 @@ function HiddenCategoriesRow() {
             : text.loading
       }
       help={text.hiddenCategoriesHelp}
-      current={hidden.status === 'data' ? String(hidden.value.length) : '—'}
+      current={hidden.status === 'data' ? formatCount(language, hidden.value.length) : '—'}
       onSelect={() => navigator.open('/settings/hidden-categories')}
     />
   )

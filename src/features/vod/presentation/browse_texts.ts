@@ -43,7 +43,7 @@ const common = {
 const sectionTexts = {
   movies: defineTexts({
     ...common,
-    count: inEveryLanguage((language) => localizations(language).movieCountFormatted),
+    count: inEveryLanguage((language) => localizations(language).movieCount),
     all: { en: 'All Movies', fr: 'Tous les films', es: 'Todas las películas', ar: 'كل الأفلام' },
     newest: { en: 'Recently added', fr: 'Ajoutés récemment', es: 'Añadidas recientemente', ar: 'أُضيفت حديثاً' },
     newestHint: { ...common.newestHint, es: 'Recién llegadas de tu proveedor' },
@@ -82,7 +82,7 @@ const sectionTexts = {
   }),
   series: defineTexts({
     ...common,
-    count: inEveryLanguage((language) => localizations(language).seriesCountFormatted),
+    count: inEveryLanguage((language) => localizations(language).seriesCount),
     all: { en: 'All Series', fr: 'Toutes les séries', es: 'Todas las series', ar: 'كل المسلسلات' },
     newest: { en: 'Recently added', fr: 'Ajouts récents', es: 'Añadidas recientemente', ar: 'المضافة حديثاً' },
     topRated: { en: 'Top rated', fr: 'Les mieux notées', es: 'Mejor valoradas', ar: 'الأعلى تقييماً' },
