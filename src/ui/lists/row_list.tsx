@@ -97,6 +97,7 @@ export function ZoneRowList<T>({
   header,
   place,
   sizes,
+  column,
   children,
   className,
   style,
@@ -114,8 +115,9 @@ export function ZoneRowList<T>({
   /** For screens that move their users themselves. */
   place?: { readonly pool: RowPool<T>; readonly across: RowsAcross }
   sizes?: AcrossSizes
-  /** `columnZone` is for a column at the start of the rows, in which Up and Down stay. */
-  children: (row: T, index: number, zone: RowZoneConfig, columnZone: RowZoneConfig) => ReactNode
+  /** What stays in view at the start of a row, with a zone in which Up and Down stay. */
+  column?: (row: T, index: number, zone: RowZoneConfig) => ReactNode
+  children: (row: T, index: number, zone: RowZoneConfig) => ReactNode
 }) {
   const [{ pool, across }] = useState(() => place ?? { pool: new RowPool<T>(), across: new RowsAcross() })
   const itemKeys = useItemKeys(rows, rowKey)
@@ -136,13 +138,21 @@ export function ZoneRowList<T>({
           rowWidth={rowWidth}
           padding={paddingBlock}
           paddingEnd={paddingEnd}
+          column={column && (({ row, index }) => column(row, index, beside(columnZoneOf(index), 'end', zoneOf(index))))}
         >
-          {({ row, index }) => children(row, index, zoneOf(index), columnZoneOf(index))}
+          {({ row, index }) =>
+            children(row, index, column ? beside(zoneOf(index), 'start', columnZoneOf(index)) : zoneOf(index))
+          }
         </Viewport>
       </AcrossContext>
     </div>
   )
 }
+
+const beside = (zone: RowZoneConfig, side: 'start' | 'end', { zoneId }: RowZoneConfig): RowZoneConfig => ({
+  ...zone,
+  neighbours: { ...zone.neighbours, [side]: zoneId },
+})
 
 /** The keys stay the same list as long as the rows do: zones compare lists by identity first. */
 function useItemKeys<T>(rows: readonly T[], rowKey: (row: T) => string): readonly string[] {
@@ -167,6 +177,7 @@ function Viewport<T>({
   paddingEnd = padding,
   list,
   beginsAt,
+  column,
   children,
 }: {
   pool: RowPool<T>
@@ -183,6 +194,7 @@ function Viewport<T>({
   paddingEnd?: number
   list?: string
   beginsAt?: () => number
+  column?: (content: SlotContent<T>) => ReactNode
   children: (content: SlotContent<T>) => ReactNode
 }) {
   const parent = useFocusParent()
@@ -231,7 +243,17 @@ function Viewport<T>({
           // On a television it ends where a row begins at the top.
           blockSize: isTelevision ? `calc(100% + round(up, ${length} - 100% - 1px, ${rowHeight}px))` : length,
         }}
-      />
+      >
+        {column && (
+          <div className={styles.column} style={{ inlineSize: sizes.columnWidth }}>
+            {slots.map((slot) => (
+              <SlotView key={slot.id} slot={slot} height={rowHeight} isInColumn>
+                {column}
+              </SlotView>
+            ))}
+          </div>
+        )}
+      </div>
       {slots.map((slot) => (
         <SlotView key={slot.id} slot={slot} height={rowHeight}>
           {children}
@@ -244,13 +266,19 @@ function Viewport<T>({
 interface SlotViewProps<T> {
   slot: Slot<T>
   height: number
+  isInColumn?: boolean
   children: (content: SlotContent<T>) => ReactNode
 }
 
-const SlotView = memo(<T,>({ slot, height, children }: SlotViewProps<T>) => {
+const SlotView = memo(<T,>({ slot, height, isInColumn = false, children }: SlotViewProps<T>) => {
   const content = useSyncExternalStore(slot.listen, () => slot.content)
   return (
-    <div ref={slot.mount} className={styles.slot} style={{ height }} role="listitem">
+    <div
+      ref={isInColumn ? slot.mountInColumn : slot.mount}
+      className={styles.slot}
+      style={{ height }}
+      role={isInColumn ? undefined : 'listitem'}
+    >
       {content && children(content)}
     </div>
   )

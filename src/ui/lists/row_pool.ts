@@ -16,6 +16,8 @@ export class Slot<T> {
   readonly id: number
   content: SlotContent<T> | null = null
   element: HTMLElement | null = null
+  /** Its part of the column that stays at the start of the rows, where there is one. */
+  columnElement: HTMLElement | null = null
   readonly #listeners = new Set<() => void>()
   readonly #mounted: (slot: Slot<T>) => void
 
@@ -26,6 +28,11 @@ export class Slot<T> {
 
   readonly mount = (element: HTMLElement | null) => {
     this.element = element
+    if (element) this.#mounted(this)
+  }
+
+  readonly mountInColumn = (element: HTMLElement | null) => {
+    this.columnElement = element
     if (element) this.#mounted(this)
   }
 
@@ -283,8 +290,8 @@ export class RowPool<T> {
   }
 
   #focused(): Slot<T> | undefined {
-    const elements = this.slots.map(({ element }) => element)
-    return this.slots[focusedAmong(elements, this.#config!.parent)]
+    const parts = this.slots.flatMap(({ element, columnElement }) => [element, columnElement])
+    return this.slots[Math.floor(focusedAmong(parts, this.#config!.parent) / 2)]
   }
 
   /** True when something else stands in it now. */
@@ -306,16 +313,15 @@ export class RowPool<T> {
   }
 
   #place(slot: Slot<T>) {
-    const { element, content } = slot
-    if (!element) return
-    element.style.visibility = content ? '' : 'hidden'
-    if (!content) {
-      // Left where it was, it would let a finger scroll past the end of a list that has become shorter.
-      element.style.transform = ''
-      return
-    }
+    const { element, columnElement, content } = slot
     const { padding, rowHeight, rows, parent } = this.#config!
-    element.style.transform = `translateY(${padding + content.index * rowHeight}px)`
+    for (const part of [element, columnElement]) {
+      if (!part) continue
+      part.style.visibility = content ? '' : 'hidden'
+      // Left where it was, it would let a finger scroll past the end of a list that has become shorter.
+      part.style.transform = content ? `translateY(${padding + content.index * rowHeight}px)` : ''
+    }
+    if (!element || !content) return
     element.ariaPosInSet = String(content.index + 1)
     element.ariaSetSize = String(rows.length)
     content.node?.attach(element, parent)

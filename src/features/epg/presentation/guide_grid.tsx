@@ -14,7 +14,7 @@ import { computeGuideBounds, floorToHalfHour } from '../application/guide_window
 import styles from './guide_grid.module.css'
 import { guideMetrics, GuideScale } from './guide_metrics.ts'
 import { guideRows, type GuidePage } from './guide_page.ts'
-import { GuideRow } from './guide_row.tsx'
+import { GuideRow, GuideRowChannel } from './guide_row.tsx'
 import { TimeAxis } from './time_axis.tsx'
 
 /** Channels from top to bottom, time in reading direction. */
@@ -81,14 +81,21 @@ export function GuideGrid({
         place={page}
         sizes={sizes}
         className={styles.grid}
-      >
-        {(channel, index, zone, columnZone) => (
-          <GuideRow
+        column={(channel, _, zone) => (
+          <GuideRowChannel
             channel={channel}
             number={numbers.get(channel.id)}
+            zone={zone}
+            page={page}
+            metrics={metrics}
+          />
+        )}
+      >
+        {(channel, index, zone) => (
+          <GuideRow
+            channel={channel}
             index={index}
             zone={zone}
-            columnZone={columnZone}
             page={page}
             scale={scale}
             blocks={blocks}

@@ -62,6 +62,12 @@ export class GuidePage {
     this.#shown = shown
   }
 
+  /** The focus is there, or will be. */
+  enterRow(channelId: number | null, isInColumn: boolean) {
+    this.channelId = channelId
+    this.isInColumn = isInColumn
+  }
+
   #hasEntered = false
 
   /** What stands in the place of the rows has the one thing that helps. */
@@ -130,8 +136,7 @@ export class GuidePage {
     const isNewest = this.#moves.start()
     if (!this.#shown) return
     const { scale, channels } = this.#shown
-    this.channelId = channelId
-    this.isInColumn = false
+    this.enterRow(channelId, false)
     this.across.cursor = scale.placeOf(time)
     this.#showTime(time)
     this.revealLastRow()
