@@ -6,7 +6,7 @@ import type { Recording } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { adultContentUnlocked, builtInAdultPattern } from './adult_content.ts'
-import { isAdultRecording, visibleRecordings } from './recording_list.ts'
+import { isAdultRecording, visibleRecordings, type VisibleRecordings } from './recording_list.ts'
 
 const [news, adults, none] = ['News', 'Adults', null].map((categoryName) => ({ categoryName }))
 test.each([
@@ -54,8 +54,9 @@ test('locked and hidden recordings leave the list, or lose their names while the
   })
   await settings.set('parental.lock_enabled_v1', true)
   const c = new Container().override(appDatabase, () => database).override(settingsStore, () => settings)
+  const visible = (): VisibleRecordings => valueOr(c.read(visibleRecordings), { recordings: [], maskedIds: new Set() })
   const shown = () => {
-    const { recordings, maskedIds } = valueOr(c.read(visibleRecordings), { recordings: [], maskedIds: new Set() })
+    const { recordings, maskedIds } = visible()
     const text = ({ id, status }: Recording) => `${maskedIds.has(id) ? 'locked' : 'open'} ${status} ${id}`
     return recordings.map(text).toSorted()
   }
@@ -63,6 +64,14 @@ test('locked and hidden recordings leave the list, or lose their names while the
   await expect
     .poll(shown)
     .toEqual(['locked running 4', 'open completed 1', 'open completed 5', 'open running 2', 'open running 6'])
+
+  // A row is drawn anew when its recording is another object, and all are when the masked ones are another set.
+  const before = visible()
+  await database.recordings.setFileSize(2, 1e6)
+  await vi.waitUntil(() => visible() !== before)
+  expect(visible().maskedIds).toBe(before.maskedIds)
+  expect(visible().recordings.filter((one) => !before.recordings.includes(one))).toMatchObject([{ id: 2 }])
+
   c.set(adultContentUnlocked, true)
   expect(shown()).toHaveLength(6)
   await database.categories.setHidden([3], true)

@@ -1,4 +1,4 @@
-import { allData, latestOf, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
+import { allData, latestOf, loading, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
 import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import type { RecordedChannel, RecordedSource } from '../../../database/channel_dao.ts'
@@ -102,10 +102,13 @@ export const visibleRecordings = provider(
   (ref: Ref<Async<VisibleRecordings>>): Async<VisibleRecordings> => {
     const known = mapData(allData([ref.watch(allRecordings), ref.watch(recordingMask)]), ([recordings, mask]) => {
       const masked = new Set(recordings.filter(mask))
+      const maskedIds = new Set([...masked].map(({ id }) => id))
+      const before = valueOr(latestOf(ref.current() ?? loading), null)?.maskedIds
       const isActive = ({ status }: Recording) => status === 'pending' || status === 'running'
       return {
         recordings: recordings.filter((recording) => isActive(recording) || !masked.has(recording)),
-        maskedIds: new Set([...masked].map(({ id }) => id)),
+        // While one grows, only its own row is drawn anew.
+        maskedIds: before?.symmetricDifference(maskedIds).size === 0 ? before : maskedIds,
       }
     })
     return known.status === 'data' ? known : withLast(known, ref.current())
