@@ -199,6 +199,7 @@ export async function replaceSeriesEpisodes(
   db: DatabaseTransaction,
   scope: Pick<NewEpisode, 'playlistId' | 'seriesId'>,
   list: readonly Omit<NewEpisode, 'playlistId'>[],
+  areNumbered: boolean,
 ) {
   const { back } = await replaceRows(
     db.connection,
@@ -206,7 +207,8 @@ export async function replaceSeriesEpisodes(
       table: episodes,
       scope,
       rowOf: (episode: (typeof list)[number]) => episode,
-      traitsOf: episodeTraits,
+      // Without a number, an episode has another place as soon as one comes before it.
+      traitsOf: areNumbered ? episodeTraits : ({ providerEpisodeId = '' }) => ({ name: providerEpisodeId }),
       isUsed: wasBegun('episode'),
     },
     list,

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
+import type { HttpClient } from '../../../core/network/http.ts'
 import { playlistFromRow } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { XtreamFormatException } from '../import_errors.ts'
@@ -102,6 +103,41 @@ test('episodes without title and number stand where the provider lists them', ()
     ['6', 8, ''],
     ['4', 9, 'Q&A'],
     ['9', 1, ''],
+  ])
+})
+
+test('an episode without a number that was begun is the same one when others come before it', async () => {
+  const { series, episodes } = runtime.database
+  let ids = [3, 2, 1]
+  const http: HttpClient = async ({ url }) => {
+    const answer = { info: {}, episodes: { 1: ids.map((id) => ({ id })) } }
+    return { status: 200, headers: {}, url, body: new Blob([JSON.stringify(answer)]).stream() }
+  }
+  await series.insertSeries([{ playlistId, providerSeriesId: 'newest first', name: 'Show' }])
+  const [show] = [...(await series.selectProviderIds(playlistId))].slice(-1)
+  await enrichSeries({ ...runtime, http }, show!.id)
+  const listPlaces = async () =>
+    [...(await episodes.listSeriesEpisodes(show!.id))].map(({ episodeNumber, positionMs }) => [
+      episodeNumber,
+      positionMs,
+    ])
+  await runtime.database.transaction((db) =>
+    db.connection.exec(`UPDATE series SET enriched_at = NULL;
+      INSERT INTO watch_progress SELECT playlist_id, 'episode', id, provider_episode_id, 50, 99, 1
+      FROM episodes WHERE series_id = ${show!.id} AND provider_episode_id = '2'`),
+  )
+  expect(await listPlaces()).toEqual([
+    [1, 0],
+    [2, 50],
+    [3, 0],
+  ])
+  ids = [4, ...ids]
+  await enrichSeries({ ...runtime, http }, show!.id)
+  expect(await listPlaces()).toEqual([
+    [1, 0],
+    [2, 0],
+    [3, 50],
+    [4, 0],
   ])
 })
 

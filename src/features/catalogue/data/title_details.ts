@@ -27,12 +27,12 @@ export async function enrichSeries(runtime: ImportRuntime, id: number) {
   const one = await database.series.findSeriesById(id)
   const client = one && (await clientToAsk(runtime, one))
   if (!client) return
-  const { details, episodes } = await client.getSeriesInfo(one.providerSeriesId)
+  const { details, episodes, areNumbered } = await client.getSeriesInfo(one.providerSeriesId)
   await database.transaction(async (db) => {
     if (db.series.findSeriesById(id)?.providerSeriesId !== one.providerSeriesId) return
     updateRow(db.connection, series, id, { ...details, episodeCount: episodes.length, enrichedAt: new Date() })
     const rows = episodes.map((episode) => ({ ...episode, seriesId: id }))
-    await replaceSeriesEpisodes(db, { playlistId: one.playlistId, seriesId: id }, rows)
+    await replaceSeriesEpisodes(db, { playlistId: one.playlistId, seriesId: id }, rows, areNumbered)
   })
 }
 

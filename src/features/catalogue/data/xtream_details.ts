@@ -19,15 +19,21 @@ export function readVodInfo(answer: unknown) {
 
 export type XtreamEpisode = Omit<NewEpisode, 'playlistId' | 'seriesId'>
 
+/** Episodes without a number have that of their place; `areNumbered` tells that there are none. */
 export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) {
   if (!isObject(answer)) throw new XtreamFormatException('expected JSON object for get_series_info')
   const addressOf = streamAddresses(credentials, 'series')
+  const found = entriesBySeason(answer['episodes']).flatMap(
+    ([season, entry]) => readEpisode(entry, season, addressOf) ?? [],
+  )
+  const areNumbered = found.every(({ episodeNumber }) => episodeNumber !== null)
   /** By season, the number of its last episode so far. */
   const numbers = new Map<number, number>()
-  const episodes = entriesBySeason(answer['episodes']).flatMap(([season, entry]) => {
-    const episode = readEpisode(entry, season, (numbers.get(season) ?? 0) + 1, addressOf)
-    if (episode) numbers.set(season, episode.episodeNumber)
-    return episode ?? []
+  const episodes = found.map((episode): XtreamEpisode => {
+    const { seasonNumber } = episode
+    const episodeNumber = episode.episodeNumber ?? (numbers.get(seasonNumber) ?? 0) + 1
+    numbers.set(seasonNumber, episodeNumber)
+    return { ...episode, episodeNumber }
   })
   // An error of the provider's: taken at its word, it would delete all episodes.
   if (!isObject(answer['info']) && episodes.length === 0)
@@ -39,7 +45,7 @@ export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) 
     rating: detail(info, 'rating'),
     year: readYear(info) ?? undefined,
   }
-  return { details, episodes }
+  return { details, episodes, areNumbered }
 }
 
 /** By season, or as a list of episodes or of seasons. */
@@ -58,10 +64,8 @@ function entriesBySeason(value: unknown): [season: number, entry: Entry][] {
 function readEpisode(
   entry: Entry,
   seasonNumber: number,
-  /** Where the provider gives it none. */
-  nextNumber: number,
   addressOf: (id: string, extension: string) => string,
-): XtreamEpisode | null {
+): (Omit<XtreamEpisode, 'episodeNumber'> & { episodeNumber: number | null }) | null {
   const info = isObject(entry['info']) ? entry['info'] : {}
   const id = looseString(entry, 'id')
   if (!id) return null
@@ -69,7 +73,7 @@ function readEpisode(
   return {
     providerEpisodeId: id,
     seasonNumber,
-    episodeNumber: looseInt(entry, 'episode_num') ?? looseInt(entry, 'episode_number') ?? nextNumber,
+    episodeNumber: looseInt(entry, 'episode_num') ?? looseInt(entry, 'episode_number'),
     title: readText(entry, 'title') ?? '',
     plot: words(info, 'plot', 'description'),
     runtimeMin: readRuntime(info),
