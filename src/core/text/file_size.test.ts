@@ -9,6 +9,9 @@ test.each([
   [1_610_612_736, '1.5 GB'],
 ])('%i bytes are %s', (bytes, text) => {
   expect(formatFileSize(bytes, 'en')).toBe(text)
-  expect(formatFileSize(bytes, 'ar')).toBe(text)
   expect(formatFileSize(bytes, 'fr')).toBe(text.replace('.', ',').replace('B', 'o'))
+})
+
+test('Arabic has units of its own', () => {
+  expect(formatFileSize(1_572_864, 'ar')).toBe('1.5 ميغابايت')
 })

@@ -1,13 +1,19 @@
 import { numberFormatLocale, type Language } from '../translations/languages.ts'
 
-/** "512 B", "1.5 KB", "1.0 MB"; in French "512 o", "1,5 Ko", "1,0 Mo". */
+/** "512 B", "1.5 KB", "1.0 MB", or with the language's own units. */
 export function formatFileSize(bytes: number, language: Language): string {
-  const byte = language === 'fr' ? 'o' : 'B'
+  const [byte, ...larger] = units[language]
   if (bytes < 1024) return `${Math.max(bytes, 0)} ${byte}`
-  const [unit, size] = bytes < 1024 ** 2 ? ['K', 1024] : bytes < 1024 ** 3 ? ['M', 1024 ** 2] : ['G', 1024 ** 3]
+  const step = bytes < 1024 ** 2 ? 0 : bytes < 1024 ** 3 ? 1 : 2
   const digits = { minimumFractionDigits: 1, maximumFractionDigits: 1 }
   formats[language] ??= new Intl.NumberFormat(numberFormatLocale(language), digits)
-  return `${formats[language].format(bytes / size)} ${unit}${byte}`
+  return `${formats[language].format(bytes / 1024 ** (step + 1))} ${larger[step]}`
 }
 
+const units = {
+  en: ['B', 'KB', 'MB', 'GB'],
+  fr: ['o', 'Ko', 'Mo', 'Go'],
+  es: ['B', 'KB', 'MB', 'GB'],
+  ar: ['بايت', 'كيلوبايت', 'ميغابايت', 'غيغابايت'],
+}
 const formats: Partial<Record<Language, Intl.NumberFormat>> = {}

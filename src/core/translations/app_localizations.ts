@@ -296,6 +296,9 @@ export const localizations = defineTexts({
     ar: (hours, minutes) => (hours > 0 ? `${hours} س ${minutes} د` : `${minutes} د`),
   },
 
+  seconds: counted({ en: '{n}s', fr: '{n} s', es: '{n} s', ar: '{n} ث' }),
+  milliseconds: counted({ en: '{n} ms', fr: '{n} ms', es: '{n} ms', ar: '{n} م.ث' }),
+
   // Settings and diagnostics
   receiveTimeoutHelp: {
     en: (count: number) =>

@@ -2,7 +2,7 @@ import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import type { EpgRefreshInterval } from '../../../core/settings/app_settings.ts'
 import { playlistFromRow, type EpgSource, type Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
-import { EpgException } from '../data/epg_exceptions.ts'
+import { EpgException, NoGuideSource } from '../data/epg_exceptions.ts'
 import type { EpgRefreshService } from './epg_refresh_service.ts'
 import { hasEpgFailed, isEpgRetryEarly } from './epg_retries.ts'
 import { epgRefreshPeriodsMs } from './epg_schedule.ts'
@@ -63,7 +63,8 @@ export class EpgFreshnessSweeper {
       logDebug(`${sweep} refreshed — ${programmesImported} programmes across ${channelsImported} channels`)
       return true
     } catch (error) {
-      if (error instanceof EpgException) AppLogger.warn(`${sweep} skipped — ${error.message}`)
+      if (error instanceof NoGuideSource) logDebug(`${sweep} has no source`)
+      else if (error instanceof EpgException) AppLogger.warn(`${sweep} skipped — ${error.message}`)
       else AppLogger.warn(`${sweep} failed — ${String(error)}`, error)
       return false
     }

@@ -14,6 +14,7 @@ import { tellCopied, tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useClosePopup } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import type { MediaProbeReport, StreamProbeResult, StreamProbes } from '../../playback/application/stream_probe.ts'
+import { failureSentence } from '../../playback/application/failure_sentence.ts'
 import { buildStreamTestReport, httpErrorText, playbackSummary } from '../../playback/application/stream_test_report.ts'
 import styles from './stream_test_sheet.module.css'
 
@@ -88,7 +89,7 @@ function Verdict({ report, language }: { report: MediaProbeReport; language: Lan
       <Icon name={icons[outcome]} size={24} className={styles.icon} />
       <div>
         {outcome === 'fail'
-          ? text.failed(httpErrorText(report) || text.unknownError)
+          ? text.failed(failureSentence(httpErrorText(report), language) || text.unknownError)
           : isRefused
             ? text.refused(answer)
             : text.reachable(answer)}

@@ -1,4 +1,4 @@
-import { inEveryLanguage } from '../../../core/translations/languages.ts'
+import { inEveryLanguage, numberFormatLocale, type Language } from '../../../core/translations/languages.ts'
 
 /** How people read what an engine measures. What isn't known is "—". */
 export const unknownValue = '—'
@@ -7,11 +7,23 @@ export function resolutionLabel(width: number | null, height: number | null): st
   return width === null || height === null ? unknownValue : `${width}×${height}`
 }
 
-export function bitrateLabel(kilobitsPerSecond: number | null): string {
+export function bitrateLabel(kilobitsPerSecond: number | null, language: Language): string {
   if (kilobitsPerSecond === null || kilobitsPerSecond <= 0) return unknownValue
-  if (kilobitsPerSecond < 1000) return `${kilobitsPerSecond.toFixed(0)} kbps`
-  const megabits = kilobitsPerSecond / 1000
-  return `${megabits.toFixed(megabits < 10 ? 1 : 0)} Mbps`
+  const [kilobits, megabits] = bitrateUnits[language]
+  const isLarge = kilobitsPerSecond >= 1000
+  const digits = isLarge && kilobitsPerSecond < 10_000 ? 1 : 0
+  const format = new Intl.NumberFormat(numberFormatLocale(language), {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+  })
+  return `${format.format(kilobitsPerSecond / (isLarge ? 1000 : 1))} ${isLarge ? megabits : kilobits}`
+}
+
+const bitrateUnits = {
+  en: ['kbps', 'Mbps'],
+  fr: ['kbit/s', 'Mbit/s'],
+  es: ['kbps', 'Mbps'],
+  ar: ['كيلوبت/ث', 'ميغابت/ث'],
 }
 
 export function frameRateLabel(framesPerSecond: number | null): string {

@@ -1,5 +1,6 @@
 import { redactErrorText, redactUrlCredentials } from '../../../core/log/redaction.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
+import { failureSentence } from './failure_sentence.ts'
 import {
   audioCodecLabel,
   bitrateLabel,
@@ -52,7 +53,8 @@ export function playbackSummary(
     const { width, height, videoCodec, audioCodec } = stats
     return [resolutionLabel(width, height), videoCodecLabel(videoCodec), audioCodecLabel(audioCodec)].join(' · ')
   }
-  return playbackError && texts(language).wouldNotPlay + httpErrorText({ error: playbackError, secrets })
+  if (!playbackError) return null
+  return texts(language).wouldNotPlay + failureSentence(httpErrorText({ error: playbackError, secrets }), language)
 }
 
 /** Why the server gave no answer, without addresses and logins. */
@@ -84,8 +86,8 @@ function playbackLines(report: MediaProbeReport, language: Language): string[] {
     `  ${text.resolution}: ${resolutionLabel(stats.width, stats.height)}`,
     `  ${text.videoCodec}: ${videoCodecLabel(stats.videoCodec)}`,
     `  ${text.audioCodec}: ${audioCodecLabel(stats.audioCodec)}`,
-    `  ${text.videoBitrate}: ${bitrateLabel(stats.videoBitrateKbps)}`,
-    `  ${text.audioBitrate}: ${bitrateLabel(stats.audioBitrateKbps)}`,
+    `  ${text.videoBitrate}: ${bitrateLabel(stats.videoBitrateKbps, language)}`,
+    `  ${text.audioBitrate}: ${bitrateLabel(stats.audioBitrateKbps, language)}`,
     `  ${text.frameRate}: ${frameRateLabel(stats.framesPerSecond)}`,
     `  ${text.firstFrame}: ${Math.trunc(firstFrameMs)} ms`,
   ]

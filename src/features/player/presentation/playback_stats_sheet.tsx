@@ -24,14 +24,15 @@ export const showPlaybackStats = (navigator: Navigator, title: string) =>
 /** What the engine measures, new each second. */
 function PlaybackStatsSheet({ title }: { title: string }) {
   const stats = useWatch(paneStats(useWatch(focusedPaneId)))
-  const text = texts(useLanguage())
+  const language = useLanguage()
+  const text = texts(language)
   const { droppedFrames } = stats
   const rows = [
     [text.resolution, resolutionLabel(stats.width, stats.height)],
     [text.videoCodec, videoCodecLabel(stats.videoCodec)],
     [text.audioCodec, audioCodecLabel(stats.audioCodec)],
-    [text.videoBitrate, bitrateLabel(stats.videoBitrateKbps)],
-    [text.audioBitrate, bitrateLabel(stats.audioBitrateKbps)],
+    [text.videoBitrate, bitrateLabel(stats.videoBitrateKbps, language)],
+    [text.audioBitrate, bitrateLabel(stats.audioBitrateKbps, language)],
     [text.frameRate, frameRateLabel(stats.framesPerSecond)],
     [text.droppedFrames, droppedFrames === null || droppedFrames < 0 ? unknownValue : droppedFrames],
     [text.decoder, stats.decoder || unknownValue],
@@ -42,7 +43,7 @@ function PlaybackStatsSheet({ title }: { title: string }) {
         {rows.map(([label, value]) => (
           <div key={label} className={styles.row}>
             <dt>{label}</dt>
-            <dd className={styles.value} dir="ltr">
+            <dd className={styles.value} dir="auto">
               {value}
             </dd>
           </div>

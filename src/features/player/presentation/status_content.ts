@@ -7,6 +7,7 @@ import {
   type PlayerState,
   type PlayerUnavailableState,
 } from '../../playback/application/player_state.ts'
+import { failureSentence } from '../../playback/application/failure_sentence.ts'
 import { audioCodecLabel, unknownValue, videoCodecLabel } from '../../playback/application/stream_labels.ts'
 import { codecLabelFromMime } from '../../playback/media_types.ts'
 import { statusTexts } from './status_texts.ts'
@@ -70,7 +71,7 @@ export function statusContent(state: PlayerState, at: Situation, language: Langu
   })
   const failure = lastingFailure(state)
   if (failure) {
-    const content = failure.gone ? missingContent('providerGone') : errorContent(failure, at, text, offer)
+    const content = failure.gone ? missingContent('providerGone') : errorContent(failure, at, language, offer)
     return state.phase === 'failed' ? content : { ...content, footnote: text.stillTrying }
   }
   switch (state.phase) {
@@ -97,11 +98,16 @@ export function statusContent(state: PlayerState, at: Situation, language: Langu
 type Texts = ReturnType<typeof statusTexts>
 type Offer = (...ids: (StatusActionId | false)[]) => StatusAction[]
 
-function errorContent(error: PlayerError, at: Situation, text: Texts, offer: Offer): StatusContent {
+function errorContent(error: PlayerError, at: Situation, language: Language, offer: Offer): StatusContent {
+  const text = statusTexts(language)
   const detail = errorDetail(error, text)
   const report = [detail, error.message].filter(Boolean).join('\n')
   const isUnclear = error.kind === 'generic' || error.kind === 'audioUnsupported'
-  return { ...errorWords(error, at, text, offer), detail: detail ?? (isUnclear ? error.message : null), report }
+  return {
+    ...errorWords(error, at, text, offer),
+    detail: detail ?? (isUnclear ? failureSentence(error.message, language) : null),
+    report,
+  }
 }
 
 function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer) {

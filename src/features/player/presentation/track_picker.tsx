@@ -1,5 +1,5 @@
 import { useWatch } from '../../../core/state/react.tsx'
-import { defineTexts } from '../../../core/translations/languages.ts'
+import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { OptionPickerContent, type PickerOption } from '../../../ui/popups/option_picker.tsx'
@@ -7,6 +7,7 @@ import { showAppBottomSheet } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 import { paneTracks } from '../../playback/application/players.ts'
+import { bitrateLabel } from '../../playback/application/stream_labels.ts'
 import { focusedPaneId } from '../application/split_view.ts'
 import { trackNames } from '../../playback/application/track_names.ts'
 import { noSubtitles } from '../../playback/application/track_preferences.ts'
@@ -32,13 +33,17 @@ function TrackPicker({ kind }: { kind: TrackKind }) {
     const value = selection.subtitle ?? noSubtitles
     return <OptionPickerContent title={text.subtitle} options={[off, ...options]} value={value} />
   }
-  const options = list.audio.map((track, i) => ({ value: track.id, label: names[i]!, description: detailsOf(track) }))
+  const options = list.audio.map((track, i) => ({
+    value: track.id,
+    label: names[i]!,
+    description: detailsOf(track, language),
+  }))
   if (options.length === 0) return <SheetFrame title={text.audio}>{text.noAudio}</SheetFrame>
   return <OptionPickerContent title={text.audio} options={options} value={selection.audio} />
 }
 
-function detailsOf({ codec, bitrate }: AudioTrack) {
-  return [codec, bitrate && `${Math.round(bitrate / 1000)} kbps`].filter(Boolean).join(' · ')
+function detailsOf({ codec, bitrate }: AudioTrack, language: Language) {
+  return [codec, bitrate && bitrateLabel(bitrate / 1000, language)].filter(Boolean).join(' · ')
 }
 
 const texts = defineTexts({

@@ -49,7 +49,7 @@ const states = defineTexts({
     fr: (size) => `${size} sur le disque`,
     es: (size) => `${size} en el disco`,
     // Behind Arabic words the unit would come before its number.
-    ar: (size) => `\u2066${size}\u2069 على القرص`,
+    ar: (size) => `${size} على القرص`,
   },
   locked: { en: 'Locked recording', fr: 'Enregistrement verrouillé', es: 'Grabación bloqueada', ar: 'تسجيل مقفل' },
   running: { en: 'Recording…', fr: 'Enregistrement…', es: 'Grabando…', ar: 'جاري التسجيل…' },

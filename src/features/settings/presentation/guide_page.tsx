@@ -1,3 +1,4 @@
+import { userMessageForError } from '../../../core/errors/user_messages.ts'
 import {
   epgRefreshIntervalSetting,
   epgRefreshIntervals,
@@ -10,11 +11,13 @@ import { defineTexts, formatCount, numberFormatLocale } from '../../../core/tran
 import type { Playlist } from '../../../database/records.ts'
 import { platform } from '../../../platform/services.ts'
 import { useLanguage } from '../../../ui/language.ts'
+import { messageContext } from '../../../ui/message_context.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import { relativeAgoText } from '../../../ui/relative_ago.ts'
 import { guideRefreshingPlaylists } from '../../epg/application/epg_refresh_state.ts'
 import { applyEpgRefreshInterval } from '../../epg/application/epg_schedule.ts'
+import { guideProblem } from '../../epg/application/source_errors.ts'
 import { openEpgSourcesSheet } from '../../epg/shared/epg_sources_sheet.tsx'
 import { refreshGuideWithNotices } from '../../epg/shared/refresh_guide.ts'
 import { playlistChannelCount, playlistMatchedChannelCount } from '../../library/application/playlist_counts.ts'
@@ -79,6 +82,9 @@ function GuideCoverageRow({ playlist }: { playlist: Playlist }) {
       ? undefined
       : new Intl.NumberFormat(numberFormatLocale(language), { style: 'percent' }).format(share)
   const isLow = share !== undefined && share < 0.5
+  const problem = useWatch(guideProblem(id))
+  const context = useWatch(messageContext)
+  const advice = problem ? userMessageForError(problem, context) : text.addSource
   return (
     <SettingRow
       icon="guideSources"
@@ -86,7 +92,7 @@ function GuideCoverageRow({ playlist }: { playlist: Playlist }) {
       help={text.coverageHelp}
       current={percent ?? text.notCounted}
       subtitle={isCounted ? text.covered(formatCount(language, covered), formatCount(language, all)) : text.notCounted}
-      note={isCounted ? (isLow ? text.addSource : text.streamsAnyway) : undefined}
+      note={isCounted ? (isLow ? advice : text.streamsAnyway) : undefined}
       trailing={percent && <strong className="typeBodyStrong">{percent}</strong>}
       onSelect={() => {
         openEpgSourcesSheet(navigator, playlist).catch(reportError)

@@ -1,10 +1,12 @@
 import type { CSSProperties } from 'react'
 import type { boundedSetting } from '../../../core/settings/setting.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { localizations } from '../../../core/translations/app_localizations.ts'
 import { directionOf } from '../../../ui/focus/focus_zone.ts'
 import type { KeyPress } from '../../../ui/focus/keys.ts'
 import { KeyRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
+import { useLanguage } from '../../../ui/language.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import { SettingRow, type SettingRowProps } from './settings_rows.tsx'
 import styles from './seconds_stepper_row.module.css'
@@ -22,6 +24,7 @@ export function SecondsStepperRow({
   current: (seconds: number) => string
 }) {
   const c = useContainer()
+  const text = localizations(useLanguage())
   const seconds = useWatch(setting)
   const { lowest, highest } = setting
   const step = (by: number) => {
@@ -39,7 +42,7 @@ export function SecondsStepperRow({
     <button
       type="button"
       tabIndex={-1}
-      aria-label={`${seconds + by} s`}
+      aria-label={text.seconds(seconds + by)}
       disabled={!isPossible}
       className={styles.button}
       onClick={(event) => {
@@ -63,7 +66,9 @@ export function SecondsStepperRow({
         trailing={
           <div className={styles.controls}>
             {button(-1, seconds > lowest)}
-            <span className={styles.value} dir="ltr" role="status">{`${seconds}s`}</span>
+            <span className={styles.value} role="status">
+              {text.seconds(seconds)}
+            </span>
             {button(1, seconds < highest)}
             <span className={styles.bar} style={{ '--share': share } as CSSProperties} />
           </div>

@@ -70,19 +70,19 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   // From here on Left leads on, and steps up.
   await focus(page, 'لغة التطبيق')
   await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowLeft', 'ArrowDown', 'ArrowDown', 'ArrowDown')
-  await focus(page, '8s')
+  await focus(page, '8 ث')
   for (let i = 0; i < 14; i++) await press(page, 'ArrowLeft')
-  await focus(page, '20s')
+  await focus(page, '20 ث')
   const kept = () => readFile(join(program.home, 'preferences.json'), 'utf8')
   // On the way there it has been 19 already.
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 20')
   await press(page, 'ArrowRight')
-  await focus(page, '19s')
+  await focus(page, '19 ث')
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 19')
   await program.host.close()
   await program.startHostAgain()
   const after = await program.open('/settings?section=playback')
-  await expect.poll(() => after.getByText('19s').isVisible()).toBe(true)
+  await expect.poll(() => after.getByText('19 ث', { exact: true }).isVisible()).toBe(true)
   expect([await root(after).getAttribute('data-theme'), await root(after).getAttribute('dir')]).toEqual([
     'light',
     'rtl',
@@ -113,7 +113,7 @@ test('on a phone: another default playlist, its guide, and a change that can’t
   const file = join(program.home, 'preferences.json')
   await rename(file, `${file}.away`)
   await mkdir(file) // nothing can take its place now
-  await page.getByRole('button', { name: '11 s' }).tap()
+  await page.getByRole('button', { name: '11s' }).tap()
   await page.getByText("Couldn't save that setting. Try again.").waitFor()
   await page.getByText('10s', { exact: true }).waitFor()
   await rmdir(file)

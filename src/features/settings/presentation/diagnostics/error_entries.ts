@@ -2,6 +2,7 @@ import type { ErrorLogEntry } from '../../../../core/errors/error_log.ts'
 import { localIsoTime } from '../../../../core/text/clock.ts'
 import { countedSeconds } from '../../../../core/translations/app_localizations.ts'
 import { defineTexts, type Language } from '../../../../core/translations/languages.ts'
+import { failureSentence } from '../../../playback/application/failure_sentence.ts'
 
 /** "3/7 21:04" */
 export function shortTime(time: Date): string {
@@ -11,7 +12,7 @@ export function shortTime(time: Date): string {
 
 /** What went wrong, for the user. The stored message is English, for whoever helps. */
 export function errorSentence({ reasonKey, reasonNumber = 0, message }: ErrorLogEntry, language: Language): string {
-  return texts(language)[reasonKey ?? '']?.(reasonNumber) ?? message
+  return texts(language)[reasonKey ?? '']?.(reasonNumber) ?? failureSentence(message, language)
 }
 
 /** For the clipboard. */

@@ -1,4 +1,5 @@
 import { useWatch } from '../../../../core/state/react.tsx'
+import { localizations } from '../../../../core/translations/app_localizations.ts'
 import { defineTexts, formatCount, type Language } from '../../../../core/translations/languages.ts'
 import { Icon } from '../../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
@@ -56,7 +57,9 @@ function Timings({ title, timings, language }: { title: string; timings: EpgRefr
         {success ? text.completed : text.failed}
         {!Number.isNaN(completedAt.getTime()) && <span className={styles.faint}>{shortTime(completedAt)}</span>}
       </p>
-      <p className={styles.faint}>{steps.map(([step, ms]) => `${step}: ${Math.trunc(ms)}\u00a0ms`).join(' · ')}</p>
+      <p className={styles.faint}>
+        {steps.map(([step, ms]) => `${step}: ${localizations(language).milliseconds(Math.trunc(ms))}`).join(' · ')}
+      </p>
       {/* A refresh that failed leaves the guide as it was. */}
       {success && (
         <p className={styles.faint}>

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
-import { defineTexts } from '../../../../core/translations/languages.ts'
+import { localizations } from '../../../../core/translations/app_localizations.ts'
+import { defineTexts, type Language } from '../../../../core/translations/languages.ts'
 import { useLanguage } from '../../../../ui/language.ts'
 import { Icon } from '../../../../ui/icons/icon.tsx'
 import { runNetworkProbe, type ProbeFailure, type ProbeResult } from '../../../diagnostics/application/network_probe.ts'
@@ -29,7 +30,8 @@ export function NetworkProbeRow({ onResults }: { onResults: (results: readonly P
 }
 
 export function ProbeResultsRow({ results }: { results: readonly ProbeResult[] }) {
-  const text = texts(useLanguage())
+  const language = useLanguage()
+  const text = texts(language)
   const list = useRef<HTMLUListElement>(null)
   const isAwaited = useWatch(explainedRow, (key) => key === probeRow)
   const wasAwaited = useRef(isAwaited)
@@ -53,7 +55,7 @@ export function ProbeResultsRow({ results }: { results: readonly ProbeResult[] }
                   </span>
                 )}
               </span>
-              <span className={styles.outcome}>{outcomeText(outcome, text)}</span>
+              <span className={styles.outcome}>{outcomeText(outcome, language)}</span>
             </li>
           )
         })}
@@ -67,9 +69,10 @@ function qualityOf(outcome: ProbeResult['outcome']) {
   return outcome.status >= 200 && outcome.status < 400 ? 'good' : 'doubtful'
 }
 
-function outcomeText(outcome: ProbeResult['outcome'], text: ReturnType<typeof texts>): string {
+function outcomeText(outcome: ProbeResult['outcome'], language: Language): string {
+  const text = texts(language)
   if (typeof outcome === 'string') return text.failures[outcome]
-  const answer = `${outcome.status} · ${Math.trunc(outcome.elapsedMs)} ms`
+  const answer = `${outcome.status} · ${localizations(language).milliseconds(Math.trunc(outcome.elapsedMs))}`
   return qualityOf(outcome) === 'good' ? answer : text.said(answer)
 }
 
