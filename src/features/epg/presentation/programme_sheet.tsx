@@ -78,9 +78,11 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
       </div>
       <div className={styles.time}>
         <Icon name="time" size={20} />
-        <span dir="ltr">
-          <bdi>{clockTime(start)}</bdi> – <bdi>{clockTime(stop)}</bdi> ·{' '}
-          {localizations(language).runtime(Math.floor(minutes / 60), minutes % 60)}
+        <span>
+          <bdi dir="ltr">
+            <bdi>{clockTime(start)}</bdi> – <bdi>{clockTime(stop)}</bdi>
+          </bdi>{' '}
+          · {localizations(language).runtime(Math.floor(minutes / 60), minutes % 60)}
         </span>
       </div>
       {details?.rating && isScore.test(details.rating) && (

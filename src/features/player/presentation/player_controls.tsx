@@ -39,7 +39,8 @@ export function PlayerTopBar({
   onBack: () => void
 }) {
   const title = titleOf({ channel, source })
-  const isLive = source?.kind === 'live'
+  const isPlaying = useWatch(paneState(0), ({ phase }) => phase === 'playing')
+  const isLive = source?.kind === 'live' && isPlaying
   return (
     <header className={styles.top}>
       <PlayerIconButton icon="back" label={backLabel} mirrored onSelect={onBack} />
@@ -51,8 +52,8 @@ export function PlayerTopBar({
         </h1>
         <ProgrammeThere channel={channel} source={source} />
       </div>
-      <TimeOfDay />
       {isLive && <LiveBadge compact={!isOverPicture} overPicture={isOverPicture} />}
+      <TimeOfDay />
     </header>
   )
 }

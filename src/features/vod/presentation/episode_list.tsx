@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useContainer } from '../../../core/state/react.tsx'
+import { isolated } from '../../../core/text/isolated.ts'
 import { counted } from '../../../core/translations/counted.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
@@ -172,7 +173,9 @@ function EpisodeRow({
   const text = texts(useLanguage())
   const { episodeNumber, positionMs, durationMs, runtimeMin, airDate, plot, thumbnailUrl } = episode
   const title = parseChannelNameTags(episode.title).displayName || text.episode(episodeNumber)
-  const about = [runtimeMin !== null && text.minutes(runtimeMin), airDate].filter(Boolean).join(' · ')
+  const about = [runtimeMin !== null && text.minutes(runtimeMin), airDate && isolated(airDate)]
+    .filter(Boolean)
+    .join(' · ')
   const state = isInProgress(episode) ? 'resume' : positionMs > 0 && durationMs > 0 ? 'watched' : 'play'
   return (
     <FocusSurfaceButton {...press} label={text[state](episodeNumber, title)} className={styles.episode}>
