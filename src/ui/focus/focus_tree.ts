@@ -1,3 +1,4 @@
+import { afterNextFrame } from '../motion/frames.ts'
 import { finishMoves } from '../motion/motion.ts'
 import { keyPressOf, type KeyHandler, type KeyPress } from './keys.ts'
 
@@ -113,6 +114,8 @@ class FocusTree {
   #settling = false
   #waiting: ReturnType<typeof setTimeout> | undefined
   #repeatedThisFrame = false
+  /** Arrows from before the page in front had anything to focus. They are pressed again where it begins. */
+  #early: string[] = []
   #lastId = 0
   /** Asked before the focused item: the on-screen keyboard, while it is open. */
   keyGrab: KeyHandler | null = null
@@ -177,6 +180,8 @@ class FocusTree {
     for (const one of oldPath) if (!newPath.has(one)) one.tell(false)
     // A listener may have moved the focus on already.
     for (const one of newPath) if (this.primary === node && !oldPath.has(one)) one.tell(true)
+    // Then all that belongs to the page is there.
+    if (this.#early.length > 0) afterNextFrame(() => this.primary !== this.#makeshift && this.#pressEarly())
     return true
   }
 
@@ -220,6 +225,7 @@ class FocusTree {
   enterScope(scope: FocusNode) {
     // A step of the page has come to the front with it.
     if (this.#front !== scope && this.#front?.isAttached && pathOf(this.#front).has(scope)) return
+    if (this.#front !== scope) this.#early = []
     this.#front = scope
     if (scope.hasFocus && !this.#isPrimaryLost) return
     if (scope.lastFocused?.isFocusable) return void this.focus(scope.lastFocused)
@@ -286,6 +292,13 @@ class FocusTree {
     for (const phase of ['down', 'up'] as const) this.#handle({ key: 'back', phase, raw: 'GoBack' })
   }
 
+  #pressEarly() {
+    const keys = this.#early
+    this.#early = []
+    for (const key of keys)
+      for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key, cancelable: true }))
+  }
+
   #onKey(event: KeyboardEvent) {
     if (event.defaultPrevented || event.isComposing) return
     // With these a key is the browser's, such as its Back.
@@ -299,6 +312,7 @@ class FocusTree {
       this.#repeatedThisFrame = true
       requestAnimationFrame(() => (this.#repeatedThisFrame = false))
     }
+    if (press.phase === 'down' && !this.#isPrimaryLost) this.#pressEarly()
     if (press.phase !== 'up') this.#setHighlightMode('traditional')
     // Menu would open the browser's own, with "Reload" and "Inspect".
     if (this.#handle(press) || press.key === 'menu') event.preventDefault()
@@ -310,12 +324,16 @@ class FocusTree {
     if (press.phase === 'down' && this.#isPrimaryLost && this.#front?.isAttached) this.#focusFirstIn(this.#front)
     for (let node = this.primary; node; node = node.parent) if (node.onKey?.(press)) return true
     if (this.unhandledKey?.(press)) return true
-    return press.phase !== 'up' && this.#moveByArrow(press)
+    if (press.phase === 'up') return false
+    if (this.#moveByArrow(press)) return true
+    if (press.phase === 'down' && isArrow(press.key) && this.#isPrimaryLost && !this.#front?.lastFocused)
+      this.#early.push(press.raw)
+    return false
   }
 
   /** Where no zone says otherwise, an arrow goes to the nearest item on that side, inside the same page or sheet. */
   #moveByArrow({ key }: KeyPress): boolean {
-    if (key !== 'up' && key !== 'down' && key !== 'left' && key !== 'right') return false
+    if (!isArrow(key)) return false
     const from = this.primary
     if (!from && this.#front) return firstOf(focusablesIn(this.#front))?.requestFocus() ?? false
     const scope = from?.scope
@@ -344,6 +362,8 @@ class FocusTree {
 export const focusTree = new FocusTree()
 
 type Arrow = 'up' | 'down' | 'left' | 'right'
+
+const isArrow = (key: KeyPress['key']): key is Arrow => ['up', 'down', 'left', 'right'].includes(key)
 
 function pathOf(node: FocusNode | null): Set<FocusNode> {
   const path = new Set<FocusNode>()

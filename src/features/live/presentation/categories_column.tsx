@@ -37,12 +37,17 @@ export function CategoriesColumn() {
     )
   }
   if (categories.status === 'loading') {
+    // Should the channels be there first, they don't take the focus.
     return (
-      <div className={styles.skeleton}>
-        {Array.from({ length: 9 }, (_, i) => (
-          <SkeletonBlock key={i} width={i === 0 ? '60%' : undefined} height={rowHeight - 8} />
-        ))}
-      </div>
+      <PanelZone {...zone} status="loading" autofocus>
+        {() => (
+          <div className={styles.skeleton}>
+            {Array.from({ length: 9 }, (_, i) => (
+              <SkeletonBlock key={i} width={i === 0 ? '60%' : undefined} height={rowHeight - 8} />
+            ))}
+          </div>
+        )}
+      </PanelZone>
     )
   }
   return (

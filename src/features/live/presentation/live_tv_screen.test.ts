@@ -85,7 +85,12 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await focus(page, 'Cinema 3 HD')
 })
 
-test('arrows pressed before the channels are there lead to where they would have led', async () => {
+// What the host holds back first: before the playlist or its categories are there, nothing has the focus.
+test.each([
+  { missing: 'playlist', begins: '"Sample"' },
+  { missing: 'categories', begins: '"Cinema"' },
+  { missing: 'channels', begins: 'News 1 HD' },
+])('arrows pressed before the $missing are there lead to where they would have led', async ({ missing, begins }) => {
   const page = await program.open('/home')
   const held: (() => void)[] = []
   let isHeld = true
@@ -94,16 +99,20 @@ test('arrows pressed before the channels are there lead to where they would have
     host.onMessage((message) => {
       const pass = () => socket.send(message)
       // The rest of the list comes in further messages.
-      if (isHeld && (held.length > 0 || String(message).includes('News 1 HD'))) held.push(pass)
+      if (isHeld && (held.length > 0 || String(message).includes(begins))) held.push(pass)
       else pass()
     })
   })
   await page.goto(new URL('/live', page.url()).href)
-  await focus(page, 'All channels')
+  const frames = () =>
+    page.evaluate(async () => {
+      for (let frame = 0; frame < 60; frame++) await new Promise(requestAnimationFrame)
+    })
+  if (missing === 'channels') await focus(page, 'All channels')
+  else await vi.waitUntil(() => held.length > 0)
+  await frames()
   await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown')
-  await page.evaluate(async () => {
-    for (let frame = 0; frame < 60; frame++) await new Promise(requestAnimationFrame)
-  })
+  await frames()
   expect(held).not.toHaveLength(0)
   isHeld = false
   for (const pass of held) pass()

@@ -7,7 +7,7 @@ import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 export function PanelZone({
   children,
   ...zone
-}: Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'status'> & {
+}: Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'status' | 'autofocus'> & {
   /** Draws the panel; its button has this node. */
   children: (node: FocusNode) => ReactNode
 }) {
