@@ -111,7 +111,9 @@ export function SectionContentTile({
             <div className={styles.stage}>{art(text)}</div>
           ) : (
             <>
-              <div className={styles.art}>{art(null)}</div>
+              <div className={styles.art}>
+                <div className={styles.picture}>{art(null)}</div>
+              </div>
               {text}
             </>
           )}

@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import { valueOr } from '../../../../core/state/async.ts'
 import { minuteClock } from '../../../../core/state/minute_clock.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
@@ -5,6 +6,7 @@ import { useClockTime } from '../../../../ui/clock_time.ts'
 import { FocusSurfaceButton } from '../../../../ui/controls/focus_surface_button.tsx'
 import { focusRegistry } from '../../../../ui/focus/focus_registry.ts'
 import { FocusZoneRegion } from '../../../../ui/focus/react.tsx'
+import { useTicker } from '../../../../ui/home_art/art_clock.ts'
 import { Icon } from '../../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
@@ -82,6 +84,8 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
 /** Hours and minutes, with a colon that blinks; on large screens the date below. */
 function HomeClock() {
   const now = useWatch(minuteClock)
+  const colon = useRef<HTMLSpanElement>(null)
+  useTicker(1000, true, () => colon.current!.toggleAttribute('data-dimmed'))
   const language = useLanguage()
   const { clockSize, badgeTextSize, isSpacious } = useLayoutMetrics()
   const [hours, rest = ''] = useClockTime()(now).split(':')
@@ -92,7 +96,9 @@ function HomeClock() {
       <div dir="auto" style={{ fontSize: clockSize }}>
         <span dir="ltr">
           {hours}
-          <span className={styles.colon}>:</span>
+          <span ref={colon} className={styles.colon}>
+            :
+          </span>
           {minutes}
         </span>
         {period && <small style={{ fontSize: badgeTextSize }}> {period}</small>}
