@@ -131,6 +131,19 @@ test('what failed at the opening is tried again at the next check, though the in
   expect(tries).toBe(2)
 })
 
+test('a source whose first refresh was cut short makes a fresh guide due', async () => {
+  const id = await addPlaylist(hoursAgo(1))
+  await addPlaylist(hoursAgo(1))
+  await runtime.database.epgSources.addSource(id, 'http://127.0.0.1:1/guide')
+  const refreshed: number[] = []
+  const refreshPlaylist = async (playlistId: number) => {
+    refreshed.push(playlistId)
+    throw new EpgFetchException('refused')
+  }
+  await new EpgFreshnessSweeper(runtime, { refreshPlaylist }).runForInterval('daily')
+  expect(refreshed).toEqual([id])
+})
+
 test('guides are checked soon after the program has opened, and whenever the user comes back', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -13,12 +13,12 @@ vi.setConfig({ testTimeout: 60_000 })
 
 let program: TestProgram
 prepareTests(async () => {
-  program = await TestProgram.start()
+  program = await TestProgram.start({ 'epg.refreshInterval': 'off' })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const { playlists, epgSources } = new AccessObjects(connection)
   const now = new Date()
   const id = playlists.insertPlaylist({ name: 'Mine', kind: 'm3u_url', userAgent: '', createdAt: now, updatedAt: now })
-  epgSources.addSource(id, 'http://one/guide')
+  epgSources.addSource(id, 'http://one/guide?password=secret')
   epgSources.addSource(id, `http://two/${'a-long-path/'.repeat(20)}guide`)
   const failed = epgSources.addSource(id, 'http://three/guide')
   epgSources.markRefreshed(failed, writeSourceError(new EpgFetchException('refused', { status: 503 })))
@@ -30,7 +30,7 @@ afterEach(() => program.closePages())
 async function openSheet(page: Page) {
   await page.getByText('Mine').click()
   await page.getByRole('button', { name: 'EPG sources' }).click()
-  await page.getByText('three', { exact: true }).waitFor()
+  await page.getByText('http://one/guide?password=<redacted>').waitFor()
   await page.getByRole('heading', { name: 'Mine' }).waitFor({ state: 'detached' })
 }
 
@@ -55,7 +55,7 @@ test('what went wrong is told: with a source, with the same one again, and with 
   await openSheet(page)
   await page.getByText('EPG download failed (HTTP 503).').waitFor()
   await page.getByRole('button', { name: 'Add EPG source' }).click()
-  await page.getByLabel('XMLTV URL').fill('http://one/guide ')
+  await page.getByLabel('XMLTV URL').fill('http://one/guide?password=secret ')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('This source is already in the list.').waitFor()
 

@@ -77,8 +77,8 @@ function playbackLines(report: MediaProbeReport, language: Language): string[] {
   const text = texts(language)
   const { firstFrameMs, stats } = report
   if (firstFrameMs === null || !stats) {
-    const failure = playbackSummary(report, language)
-    return failure === null ? [] : ['', `${text.playback}: ${failure}`]
+    const failure = httpErrorText({ error: report.playbackError, secrets: report.secrets })
+    return failure === '' ? [] : ['', `${text.playback}: ${text.wouldNotPlay}${failure}`]
   }
   return [
     '',

@@ -320,22 +320,23 @@ test('a playlist’s connection, headers and guide sources', async () => {
   await expect.poll(() => database.playlists.findPlaylistRow(id)).toMatchObject(settings)
 
   await open('EPG sources')
-  for (const url of ['http://one/guide?password=secret', 'http://two/guide']) {
+  // Nobody answers there.
+  const hosts = ['one.localhost', 'two.localhost']
+  for (const host of hosts) {
     await focus(page, 'Add EPG source')
     await press(page, 'Enter')
-    await page.locator('[data-place=top]').getByLabel('XMLTV URL').fill(url)
+    await page.locator('[data-place=top]').getByLabel('XMLTV URL').fill(`http://${host}:9/guide`)
     await press(page, 'ArrowDown', 'Enter')
-    await page.getByText(new URL(url).host, { exact: true }).waitFor()
+    await page.getByText(host, { exact: true }).waitFor()
   }
-  await page.getByText('http://one/guide?password=<redacted>').waitFor()
   await press(page, 'ArrowUp')
-  await page.getByRole('button', { name: 'Move two up' }).click()
-  await expect.poll(() => page.getByText(/^(one|two)$/).allInnerTexts()).toEqual(['two', 'one'])
-  await focus(page, 'Use two')
+  await page.getByRole('button', { name: 'Move two.localhost up' }).click()
+  await expect.poll(() => page.getByText(/^(one|two).localhost$/).allInnerTexts()).toEqual(hosts.toReversed())
+  await focus(page, 'Use two.localhost')
   await press(page, 'Enter', 'ArrowDown', 'ArrowRight')
-  await focus(page, 'Delete one')
+  await focus(page, 'Delete one.localhost')
   await press(page, 'Enter')
-  const sources = [{ url: 'http://two/guide', isEnabled: false, sortOrder: 0 }]
+  const sources = [{ url: 'http://two.localhost:9/guide', isEnabled: false, sortOrder: 0 }]
   await expect.poll(() => [...database.epgSources.selectSources(id)]).toMatchObject(sources)
 })
 
