@@ -7,7 +7,7 @@ import { newClientRef } from '../../catalogue/application/portal_marks.ts'
 import type { PortalApi } from '../data/portal_api.ts'
 import { PortalApiException, PortalContentRefusedException } from '../data/portal_errors.ts'
 import type { RemotePlaylist } from '../data/remote_playlist.ts'
-import { isAsListed, linkCreated } from './server_playlists.ts'
+import { isAsListed, linkCreated, olderRevision } from './server_playlists.ts'
 
 /** What became of one playlist that had to be sent. */
 export type PlaylistPushOutcome =
@@ -102,7 +102,7 @@ export class PlaylistOutbox {
     await this.#change(sent.id, (row) => ({
       ...linkCreated(row, entry),
       remoteLocked: entry.locked,
-      remoteUpdatedAt: isAsListed(row, entry) ? entry.updatedAt : null,
+      remoteUpdatedAt: isAsListed(row, entry) ? entry.updatedAt : olderRevision,
     }))
     return 'created'
   }
@@ -115,8 +115,9 @@ export class PlaylistOutbox {
   async #update(sent: PlaylistRow, remoteId: number, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
     try {
       const entry = await this.#api.update(remoteId, playlistFromRow(sent), signal)
-      // Whatever the portal made of it comes with its next list.
-      await this.#settle(sent, { remoteUpdatedAt: isAsListed(sent, entry) ? entry.updatedAt : null })
+      // Whatever the portal made of it comes with its next list, and so does content that is still to come.
+      const revision = isAsListed(sent, entry) ? entry.updatedAt : olderRevision
+      await this.#settle(sent, { remoteUpdatedAt: sent.remoteUpdatedAt && revision })
       return 'sent'
     } catch (error) {
       if (error instanceof PortalContentRefusedException) {
@@ -128,10 +129,10 @@ export class PlaylistOutbox {
       }
       if (!isRefusal(error, 'playlist_locked')) throw error
       // Its version comes back with the list.
-      await this.#change(sent.id, ({ deletedAt, pendingOp }) => ({
+      await this.#change(sent.id, ({ deletedAt, pendingOp, remoteUpdatedAt }) => ({
         pendingOp: deletedAt ? pendingOp : null,
         remoteLocked: true,
-        remoteUpdatedAt: null,
+        remoteUpdatedAt: remoteUpdatedAt && olderRevision,
       }))
       return 'refusedLocked'
     }

@@ -6,6 +6,7 @@ import { startProvider, type SampleProvider } from '../../../../tools/provider/p
 import type { HttpClient } from '../../../core/network/http.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { Playlist } from '../../../database/records.ts'
+import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
 import { PlaylistRepository } from '../../catalogue/application/playlist_repository.ts'
@@ -274,7 +275,7 @@ test('two checks at once are one, and end when the content is there', async () =
   const states: string[] = []
   await Promise.all([sync.checkNow((state) => states.push(state)), sync.checkNow(() => {})])
   expect(portal.requests.filter((request) => request === 'GET /playlists')).toHaveLength(1)
-  expect(await rows()).toMatchObject([{ name: 'Web', remoteUpdatedAt: expect.any(Date) }])
+  expect(await rows()).toMatchObject([{ name: 'Web', lastRefreshedAt: expect.any(Date) }])
   expect(states).toEqual(['checking', 'loadingPlaylists', 'idle'])
 })
 
@@ -393,4 +394,28 @@ test('many new playlists are imported a few at a time, and the one that the user
   expect(begun().slice(0, 3).toSorted()).toEqual([0, 1, 2])
   expect(begun()[3]).toBe(9)
   expect(begun().toSorted((a, b) => a - b)).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10])
+})
+
+test('what a restart interrupts is fetched again: films that were on their way, and a playlist that was renamed meanwhile', async () => {
+  provider.faults.answer = async function (this: FaultSwitches, request, usual) {
+    // Until the program ends.
+    if (request.path.includes('get_vod_streams')) await untilAborted(request.signal)
+    return FaultSwitches.prototype.answer.call(this, request, usual)
+  }
+  for (const name of ['A', 'B', 'C', 'D']) addRemote({ name })
+  await sync.pullServerPlaylists()
+  const asked = (what: string) => provider.requests.filter(({ path }) => path.includes(what)).length
+  await vi.waitUntil(() => asked('get_vod_streams') === 3)
+  const last = (await rows())[3]!
+  await repository.renamePlaylist(last.id, 'Renamed')
+  await settled()
+
+  provider.faults.answer = FaultSwitches.prototype.answer
+  begin()
+  await sync.pullServerPlaylists()
+  await vi.waitUntil(async () => (await rows()).every(({ remoteUpdatedAt }) => remoteUpdatedAt), { timeout: 10_000 })
+  expect([asked('get_live_streams'), asked('get_vod_streams')]).toEqual([7, 7])
+  const count = asked('get_live_streams')
+  await sync.checkNow(() => {})
+  expect(asked('get_live_streams')).toBe(count)
 })

@@ -54,12 +54,16 @@ function applyEntry(
     // Later the user's own playlists keep what this device has.
     ...(!isThere && { customHeaders: entry.customHeaders }),
   }
-  // There may be thousands, as a rule with nothing new.
-  const isKnown = isThere && Object.entries(marks).every(([name, value]) => row[name as keyof typeof row] === value)
-  if (!isKnown) db.playlists.updatePlaylist(id, marks)
+  if (!isThere || differs(row, marks)) db.playlists.updatePlaylist(id, marks)
   const current = db.playlists.findPlaylistRow(id)!
   return current.pendingOp === null && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
 }
+
+/** There may be thousands, as a rule with nothing new, and each write reaches whoever watches them. */
+const differs = (row: PlaylistRow, changes: Partial<PlaylistRow>) =>
+  Object.entries(changes).some(
+    ([name, value]) => JSON.stringify(row[name as keyof PlaylistRow]) !== JSON.stringify(value),
+  )
 
 /** This device created the entry, and never heard so. */
 function adoptByReference(db: DatabaseTransaction, entry: RemoteEntry): PlaylistRow | null {
@@ -75,11 +79,14 @@ function adoptByReference(db: DatabaseTransaction, entry: RemoteEntry): Playlist
 
 /** What becomes of a playlist that waited to be created, now that the portal has it. */
 export function linkCreated(row: StoredPlaylist, entry: RemotePlaylist): Partial<PlaylistRow> {
-  const link = { remoteId: entry.remoteId, remoteSource: 'portal' }
+  const link = { remoteId: entry.remoteId, remoteSource: 'portal', remoteUpdatedAt: olderRevision }
   if (row.deletedAt) return { ...link, pendingOp: row.pendingOp ?? 'delete', pendingSince: row.deletedAt }
   // Edited meanwhile: that goes next.
   return { ...link, pendingOp: isAsListed(row, entry) ? null : 'update' }
 }
+
+/** Of a playlist whose content is here: the portal's version comes with its next list. None at all means that content is to come. */
+export const olderRevision = new Date(0)
 
 export function isAsListed(row: StoredPlaylist, entry: RemotePlaylist): boolean {
   return row.name === entry.name && isSameSource(playlistFromRow(row), entry)
@@ -99,13 +106,13 @@ function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry)
   const fingerprint = connectionFingerprint({ ...local, ...wanted })
   // Older versions stored no fingerprint: then the content came with what stands in the row.
   const imported = row.refreshedCredentialKey ?? (row.lastRefreshedAt && connectionFingerprint(local))
-  const isThere = imported === fingerprint
-  db.playlists.updatePlaylist(row.id, {
+  const isThere = imported === fingerprint && row.remoteUpdatedAt !== null
+  const changes = {
     ...wanted,
     name: entry.name,
-    updatedAt: new Date(),
     refreshedCredentialKey: imported,
-    ...(isThere && { remoteUpdatedAt: entry.updatedAt }),
-  })
+    remoteUpdatedAt: isThere ? entry.updatedAt : null,
+  }
+  if (differs(row, changes)) db.playlists.updatePlaylist(row.id, { ...changes, updatedAt: new Date() })
   return isThere ? null : { id: row.id, name: entry.name, revision: entry.updatedAt }
 }

@@ -51,33 +51,35 @@ export class ServerRefreshes {
       const next = (selected !== null && this.#waiting.get(selected)) || this.#waiting.values().next().value
       if (!next) break
       this.#waiting.delete(next.id)
-      next.result.resolve(
-        await this.#run(next).then(
-          () => null,
-          (error: unknown) => {
-            if (error instanceof PlaylistNotFound) return null // deleted meanwhile
-            // Its revision isn't stamped, so the next list brings it again.
-            AppLogger.warn(`server playlist ${next.id}: refresh failed: ${String(error)}`)
-            return new PortalPlaylistNotLoaded(next.name, error)
-          },
-        ),
-      )
-      // Films, series and guide.
-      await this.#refreshes.untilIdle(next.id)
+      await this.#run(next)
       if (this.#newest.get(next.id) === next) this.#newest.delete(next.id)
     }
     this.#running--
   }
 
+  /** Until films, series and guide are in, too, the revision isn't stamped: whatever interrupts it, the next list brings it again. */
   async #run(refresh: Refresh) {
+    const { id, name, result } = refresh
+    try {
+      const known = await getPlaylist(this.#runtime.database, id)
+      const playlist = known.lastRefreshedAt === null ? await preferAccount(this.#runtime, id) : known
+      await this.#refreshes.refresh(playlist, true)
+      result.resolve(null)
+      await this.#refreshes.untilIdle(id)
+      await this.#stamp(refresh, connectionFingerprint(playlist))
+    } catch (error) {
+      // Deleted meanwhile.
+      if (error instanceof PlaylistNotFound) return result.resolve(null)
+      AppLogger.warn(`server playlist ${id}: refresh failed: ${String(error)}`)
+      result.resolve(new PortalPlaylistNotLoaded(name, error))
+    }
+  }
+
+  async #stamp(refresh: Refresh, fingerprint: string) {
     const { id, revision } = refresh
-    const { database } = this.#runtime
-    const known = await getPlaylist(database, id)
-    const playlist = known.lastRefreshedAt === null ? await preferAccount(this.#runtime, id) : known
-    await this.#refreshes.refresh(playlist, true)
-    const isStamped = await database.transaction((db) => {
-      const now = db.playlists.findPlaylistRow(id)
-      const isCurrent = now && connectionFingerprint(playlistFromRow(now)) === connectionFingerprint(playlist)
+    const isStamped = await this.#runtime.database.transaction((db) => {
+      const row = db.playlists.findPlaylistRow(id)
+      const isCurrent = row && connectionFingerprint(playlistFromRow(row)) === fingerprint
       if (!isCurrent || this.#newest.get(id) !== refresh) return false
       db.playlists.updatePlaylist(id, { remoteUpdatedAt: revision })
       return true
