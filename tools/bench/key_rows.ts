@@ -57,6 +57,18 @@ async function startRecordings() {
   return { address: address.replace('/?', '/recordings?'), close }
 }
 
+/** As many as a portal may send. */
+async function startPlaylists() {
+  const { address, connection, close } = await startProgram(realPage, { tier: slow })
+  connection.run(`
+    INSERT INTO playlists (name, kind, host, username, password, user_agent, created_at, updated_at, last_refreshed_at,
+        epg_last_refreshed_at)
+      SELECT 'Playlist ' || id, 'xtream', 'http://127.0.0.1:9', 'demo', 'demo', 'VLC', unixepoch(), unixepoch(), unixepoch(),
+        unixepoch()
+      FROM channels ORDER BY id LIMIT 5000`)
+  return { address: address.replace('/?', '/playlists?'), close }
+}
+
 type Start = () => Promise<{ address: string; close: () => Promise<void> }>
 
 async function openPage(address: string) {
@@ -311,6 +323,7 @@ export const keyRows: BenchRow[] = [
   keyRow('guide of 10,000 channels', { Down: 30, Right: 6, Up: 30, Left: 6 }, startGuide),
   guidePageRow,
   keyRow('1,000 recordings', { Down: 60, Up: 60 }, startRecordings),
+  keyRow('5,000 playlists', { Down: 60, Up: 60 }, startPlaylists),
   keyRow('home', { Right: 3, Left: 3, Down: 1, Up: 1 }, startHome),
   searchRow,
   keyRow('500 rails of films', { Down: 20, Right: 20, Left: 20, Up: 20 }, startFilms, 'Right'),
