@@ -54,16 +54,18 @@ function applyEntry(
     // Later the user's own playlists keep what this device has.
     ...(!isThere && { customHeaders: entry.customHeaders }),
   }
-  if (!isThere || differs(row, marks)) db.playlists.updatePlaylist(id, marks)
-  const current = db.playlists.findPlaylistRow(id)!
+  const isNew = !isThere || row.deletedAt !== null || differs(row, marks)
+  if (isNew) db.playlists.updatePlaylist(id, marks)
+  const current = isNew ? db.playlists.findPlaylistRow(id)! : row
   return current.pendingOp === null && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
 }
 
 /** There may be thousands, as a rule with nothing new, and each write reaches whoever watches them. */
 const differs = (row: PlaylistRow, changes: Partial<PlaylistRow>) =>
-  Object.entries(changes).some(
-    ([name, value]) => JSON.stringify(row[name as keyof PlaylistRow]) !== JSON.stringify(value),
-  )
+  Object.entries(changes).some(([name, value]) => {
+    const stored = row[name as keyof PlaylistRow]
+    return stored !== value && JSON.stringify(stored) !== JSON.stringify(value)
+  })
 
 /** This device created the entry, and never heard so. */
 function adoptByReference(db: DatabaseTransaction, entry: RemoteEntry): PlaylistRow | null {
@@ -103,10 +105,9 @@ function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry)
     ? {}
     : { userAgent: entry.userAgent || defaultUserAgent, customHeaders: entry.customHeaders, epgUrl: entry.epgUrl }
   const wanted = { ...sourceInForm(local.kind, entry), ...network }
-  const fingerprint = connectionFingerprint({ ...local, ...wanted })
   // Older versions stored no fingerprint: then the content came with what stands in the row.
   const imported = row.refreshedCredentialKey ?? (row.lastRefreshedAt && connectionFingerprint(local))
-  const isThere = imported === fingerprint && row.remoteUpdatedAt !== null
+  const isThere = row.remoteUpdatedAt !== null && imported === connectionFingerprint({ ...local, ...wanted })
   const changes = {
     ...wanted,
     name: entry.name,
