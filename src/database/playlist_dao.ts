@@ -114,6 +114,11 @@ export class PlaylistDao {
     updateRow(this.#db, playlists, id, changes)
   }
 
+  /** Frees what an earlier run of the program still held when it was closed. `before` is when this run began. */
+  endGuideRefreshes(before: Date) {
+    this.#db.run('UPDATE playlists SET epg_refresh_started_at = NULL WHERE epg_refresh_started_at < ?', [before])
+  }
+
   /** Hides the playlist until its purge. The operation is what the portal has to be told. */
   softDelete(id: number, at: Date, pendingOp?: string | null) {
     this.updatePlaylist(id, { updatedAt: at, deletedAt: at, ...(pendingOp && { pendingOp, pendingSince: at }) })

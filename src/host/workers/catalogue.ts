@@ -7,7 +7,6 @@ import { AppLogger } from '../../core/log/logger.ts'
 import { portalApiAddress } from '../../core/network/portal_address.ts'
 import { EpgFreshnessSweeper } from '../../features/epg/application/epg_freshness.ts'
 import { EpgRefreshService } from '../../features/epg/application/epg_refresh_service.ts'
-import { dropClaimsOfEarlierRuns } from '../../features/epg/data/refresh_claim.ts'
 import { StreamProbes } from '../../features/playback/application/stream_probe.ts'
 import { AddPlaylistController } from '../../features/catalogue/application/add_playlist_controller.ts'
 import { PlaylistRefreshes } from '../../features/catalogue/application/playlist_refreshes.ts'
@@ -27,9 +26,11 @@ export interface CatalogueServices {
 
 serveWorker(async (runtime) => {
   const startedAt = new Date(Date.now() - process.uptime() * 1000 - 1000)
-  await dropClaimsOfEarlierRuns(runtime.database, startedAt).catch((error: unknown) =>
-    AppLogger.warn('guides that an earlier run was refreshing stay claimed for some minutes', error),
-  )
+  await runtime.database.playlists
+    .endGuideRefreshes(startedAt)
+    .catch((error: unknown) =>
+      AppLogger.warn('guides that an earlier run was refreshing stay claimed for some minutes', error),
+    )
   const guides = new EpgRefreshService(runtime, readGuide)
   const refreshes = new PlaylistRefreshes(runtime, guides)
   await loadEnvironmentFile(runtime.platform.files.readText).catch((error: unknown) =>

@@ -12,7 +12,7 @@ import { serveForTest } from '../../../platform/node/fixture_server.ts'
 import { mountSmallDisk } from '../../../platform/node/fixture_disk.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { EpgFetchException, EpgFormatException } from '../data/epg_exceptions.ts'
-import { ClaimLost, dropClaimsOfEarlierRuns, RefreshClaim } from '../data/refresh_claim.ts'
+import { ClaimLost, RefreshClaim } from '../data/refresh_claim.ts'
 import { EpgRefreshService } from './epg_refresh_service.ts'
 import { guideProblem, readSourceError } from './source_errors.ts'
 import type { ReadGuide } from './guide_import.ts'
@@ -549,7 +549,7 @@ test('what an earlier run of the program was refreshing is free again, what this
   const [ended, running] = [await addPlaylist(), await addPlaylist()]
   await database.playlists.updatePlaylist(ended, { epgRefreshStartedAt: minutesAgo(5) })
   await database.playlists.updatePlaylist(running, { epgRefreshStartedAt: minutesAgo(1) })
-  await dropClaimsOfEarlierRuns(database, minutesAgo(2))
+  await database.playlists.endGuideRefreshes(minutesAgo(2))
   expect(await RefreshClaim.take(database, ended)).not.toBeNull()
   expect(await RefreshClaim.take(database, running)).toBeNull()
 })

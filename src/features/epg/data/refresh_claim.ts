@@ -71,16 +71,6 @@ export class RefreshClaim {
   }
 }
 
-/** Frees what an earlier run of the program still held when it was closed. `startedAt` is when this run began. */
-export async function dropClaimsOfEarlierRuns(database: WorkerDatabase, startedAt: Date) {
-  await database.transaction((db) => {
-    for (const { id } of db.playlists.selectLivePlaylists()) {
-      const since = db.playlists.findPlaylistRow(id)!.epgRefreshStartedAt
-      if (since && since < startedAt) db.playlists.updatePlaylist(id, { epgRefreshStartedAt: null })
-    }
-  })
-}
-
 function isClaimed({ epgRefreshStartedAt, epgLastRefreshedAt }: PlaylistRow): boolean {
   if (!epgRefreshStartedAt || (epgLastRefreshedAt && epgLastRefreshedAt >= epgRefreshStartedAt)) return false
   const ageMs = Date.now() - epgRefreshStartedAt.getTime()

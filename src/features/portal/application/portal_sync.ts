@@ -27,6 +27,7 @@ export class PortalSync implements PortalSender {
   #ownWork = new AbortController()
   #lastTurn: Promise<unknown> = Promise.resolve()
   #nextRun: Promise<OutboxRun> | null = null
+  #nextPull: Promise<unknown> | null = null
   #check: { readonly ended: Promise<void>; readonly cancelling: AbortController } | null = null
   #checkState: UpdateCheckState = 'idle'
   readonly #checkWatchers = new Set<(state: UpdateCheckState) => void>()
@@ -68,9 +69,17 @@ export class PortalSync implements PortalSender {
     return this.#nextRun
   }
 
-  /** Sends what waits, then makes this device's list agree with the portal's. Fails when the portal can't be asked. */
+  /**
+   * Sends what waits, then makes this device's list agree with the portal's. Fails when the portal can't be asked. Whoever asks
+   * before it has begun shares it.
+   */
   async pullServerPlaylists() {
-    if (this.isOn) await this.#byItself((signal) => this.#pull(signal))
+    if (!this.isOn) return
+    this.#nextPull ??= this.#byItself((signal) => {
+      this.#nextPull = null
+      return this.#pull(signal)
+    })
+    await this.#nextPull
   }
 
   /**
