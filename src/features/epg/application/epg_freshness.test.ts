@@ -59,6 +59,8 @@ test('a sweep refreshes what is too old, one after another, whatever fails', asy
   await addPlaylist(hoursAgo(1))
   const old = await addPlaylist(hoursAgo(48))
   const last = await addPlaylist(hoursAgo(25))
+  // From the web, without its channels yet.
+  await runtime.database.playlists.updatePlaylist(await addPlaylist(null), { remoteSource: 'portal' })
   const refreshed: number[] = []
   let running = 0
   const sweeper = new EpgFreshnessSweeper(runtime, {

@@ -30,7 +30,10 @@ export class EpgFreshnessSweeper {
     const { database, settings } = this.#runtime
     let playlists: Playlist[]
     try {
-      playlists = (await database.playlists.selectLivePlaylists()).map(playlistFromRow)
+      // What waits for its channels after it came from the web, thousands maybe, gets its guide with them.
+      playlists = (await database.playlists.selectLivePlaylists())
+        .map(playlistFromRow)
+        .filter(({ remoteSource, lastRefreshedAt }) => remoteSource === null || lastRefreshedAt !== null)
     } catch (error) {
       AppLogger.warn(`EPG freshness sweep: failed to list playlists — ${String(error)}`)
       return
