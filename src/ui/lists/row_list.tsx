@@ -2,6 +2,7 @@ import {
   memo,
   useCallback,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
   useSyncExternalStore,
@@ -106,7 +107,7 @@ export function ZoneRowList<T>({
 }: RowListLook<T> & {
   /** A row's zone has this id, a dot and the row's key. */
   name: string
-  /** Beyond all rows: `above` of the first, `below` of the last. */
+  /** Beyond all rows: `above` of the first, `below` of the last. The same object as long as they are the same. */
   neighbours?: FocusNeighbours
   /** Rows wider than the list scroll sideways together. */
   rowWidth?: number
@@ -115,15 +116,31 @@ export function ZoneRowList<T>({
   /** For screens that move their users themselves. */
   place?: { readonly pool: RowPool<T>; readonly across: RowsAcross }
   sizes?: AcrossSizes
-  /** What stays in view at the start of a row, with a zone in which Up and Down stay. */
+  /**
+   * What stays in view at the start of a row, with a zone in which Up and Down stay. As long as it is the same function,
+   * it only draws what has changed.
+   */
   column?: (row: T, index: number, zone: RowZoneConfig) => ReactNode
+  /** A row's zone stays the same object as long as the rows do. */
   children: (row: T, index: number, zone: RowZoneConfig) => ReactNode
 }) {
   const [{ pool, across }] = useState(() => place ?? { pool: new RowPool<T>(), across: new RowsAcross() })
   const itemKeys = useItemKeys(rows, rowKey)
-  const reveal = (index: number) => pool.reveal(index)
-  const zoneOf = rowZones({ name, rowKeys: itemKeys, reveal, neighbours })
-  const columnZoneOf = rowZones({ name: `${name}.column`, rowKeys: itemKeys, reveal, neighbours })
+  const hasColumn = column !== undefined
+  const zonesOf = useMemo(() => {
+    const reveal = (index: number) => pool.reveal(index)
+    const zoneOf = rowZones({ name, rowKeys: itemKeys, reveal, neighbours })
+    if (!hasColumn) return byIndex((index) => ({ zone: zoneOf(index), columnZone: zoneOf(index) }))
+    const columnZoneOf = rowZones({ name: `${name}.column`, rowKeys: itemKeys, reveal, neighbours })
+    return byIndex((index) => {
+      const [zone, columnZone] = [zoneOf(index), columnZoneOf(index)]
+      return { zone: beside(zone, 'start', columnZone), columnZone: beside(columnZone, 'end', zone) }
+    })
+  }, [name, itemKeys, pool, neighbours, hasColumn])
+  const drawColumn = useMemo(
+    () => column && (({ row, index }: SlotContent<T>) => column(row, index, zonesOf(index).columnZone)),
+    [column, zonesOf],
+  )
   return (
     <div className={className} style={style}>
       <AcrossContext value={across}>
@@ -138,15 +155,18 @@ export function ZoneRowList<T>({
           rowWidth={rowWidth}
           padding={paddingBlock}
           paddingEnd={paddingEnd}
-          column={column && (({ row, index }) => column(row, index, beside(columnZoneOf(index), 'end', zoneOf(index))))}
+          column={drawColumn}
         >
-          {({ row, index }) =>
-            children(row, index, column ? beside(zoneOf(index), 'start', columnZoneOf(index)) : zoneOf(index))
-          }
+          {({ row, index }) => children(row, index, zonesOf(index).zone)}
         </Viewport>
       </AcrossContext>
     </div>
   )
+}
+
+function byIndex<V>(make: (index: number) => V): (index: number) => V {
+  const made: V[] = []
+  return (index) => (made[index] ??= make(index))
 }
 
 const beside = (zone: RowZoneConfig, side: 'start' | 'end', { zoneId }: RowZoneConfig): RowZoneConfig => ({

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, type CSSProperties, type ReactNode } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, type CSSProperties, type ReactNode } from 'react'
 import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { useWatch } from '../../../core/state/react.tsx'
@@ -7,6 +7,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { ZoneRowList } from '../../../ui/lists/row_list.tsx'
+import type { RowZoneConfig } from '../../../ui/lists/row_zones.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { channelNumberMap } from '../../library/application/channel_numbers.ts'
 import { GuideBlocks, guideSpan, guideWindowState } from '../application/guide_programmes.ts'
@@ -38,7 +39,14 @@ export function GuideGrid({
   const scale = useGuideScale(playlistId)
   const { metrics } = scale
   const numbers = useWatch(channelNumberMap)
-  const blocks = useMemo(() => new GuideBlocks(channels, scale.drawn), [channels, scale])
+  const view = useMemo(() => ({ channels, scale, blocks: new GuideBlocks(channels, scale.drawn) }), [channels, scale])
+  const neighbours = useMemo(() => ({ above }), [above])
+  const drawChannel = useCallback(
+    (channel: ListedChannel, _: number, zone: RowZoneConfig) => (
+      <GuideRowChannel channel={channel} number={numbers.get(channel.id)} zone={zone} page={page} metrics={metrics} />
+    ),
+    [numbers, page, metrics],
+  )
   const sizes = useMemo(() => {
     const { start, end } = scale.drawn
     const isAtEnd = end >= scale.bounds.end
@@ -65,7 +73,7 @@ export function GuideGrid({
     <NowLineScope scale={scale}>
       <ZoneRowList
         name={guideRows}
-        neighbours={{ above }}
+        neighbours={neighbours}
         rows={channels}
         rowKey={channelKey}
         rowHeight={metrics.rowHeight}
@@ -81,15 +89,7 @@ export function GuideGrid({
         place={page}
         sizes={sizes}
         className={styles.grid}
-        column={(channel, _, zone) => (
-          <GuideRowChannel
-            channel={channel}
-            number={numbers.get(channel.id)}
-            zone={zone}
-            page={page}
-            metrics={metrics}
-          />
-        )}
+        column={drawChannel}
       >
         {(channel, index, zone) => (
           <GuideRow
@@ -97,8 +97,8 @@ export function GuideGrid({
             index={index}
             zone={zone}
             page={page}
-            scale={scale}
-            blocks={blocks}
+            view={view}
+            isFirst={[index - 1, index, index + 1].some((near) => channels[near]?.id === page.channelId)}
             onFailed={onFailed}
           />
         )}
