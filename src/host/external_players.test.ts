@@ -1,7 +1,9 @@
 import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fileURLToPath } from 'node:url'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { startProvider, type SampleProvider } from '../../tools/provider/provider.ts'
 import { configureLogger } from '../core/log/logger.ts'
 import { serveForTest } from '../platform/node/fixture_server.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
@@ -17,14 +19,17 @@ beforeEach(async () => {
   configureLogger({ print: (line) => lines.push(line) })
   folder = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
-  const lookup = { resolveStreamHost: async (address: string) => ({ address, headers: {} }) }
-  connections = new ProviderConnections(httpTransport, lookup)
-  players = new ExternalPlayers(connections, async (path) => join(folder, path), folder)
+  connections = makeConnections()
+  players = start()
 })
 afterEach(async () => {
   vi.unstubAllEnvs()
   await rm(folder, { recursive: true })
 })
+
+const makeConnections = () =>
+  new ProviderConnections(httpTransport, { resolveStreamHost: async (address) => ({ address, headers: {} }) })
+const start = () => new ExternalPlayers(connections, async (path) => join(folder, path), folder)
 
 /** A program of this name that notes what it was started with. */
 async function install(name: string, then = 'sleep 2') {
@@ -73,6 +78,63 @@ test('as long as a program has a stream its account has one less, and its login 
   expect(connections.countOpen(address)).toBe(1)
   await expect.poll(() => connections.countOpen(address), { timeout: 10_000 }).toBe(0)
   await expect(open()).rejects.toMatchObject({ kind: 'concurrent', mayPass: true })
+})
+
+/** The sample player takes what an account for one connection has, whose provider notices late that it has ended. */
+async function watchOn(manner = '') {
+  vi.stubEnv('PATH', `${fileURLToPath(new URL('../../tools/external_player', import.meta.url))}:${process.env.PATH}`)
+  vi.stubEnv('PLAYER_MANNER', manner)
+  const provider = await startProvider()
+  onTestFinished(() => provider.close())
+  provider.faults.set('lateEnd')
+  const channel = (id: number) => `${provider.address}/live/demo/demo/${id}.ts`
+  const launch = async (id: number) => players.launch('vlc', { ...stream, address: channel(id), connectionLimit: 1 })
+  expect(await launch(1)).toBe('started')
+  return { provider, channel, launch }
+}
+
+const asked = ({ requests }: SampleProvider) => requests.map(({ path, status }) => `${path.at(-4)} ${status}`)
+
+test('the next channel takes the place of the first, here and in another program', async () => {
+  const { provider, channel, launch } = await watchOn()
+  await expect.poll(() => provider.openStreams).toBe(1)
+  // The next run of the program knows it again.
+  connections = makeConnections()
+  players = start()
+  // Who is in a hurry gets the last one.
+  expect(await Promise.all([launch(2), launch(3)])).toEqual(['started', 'started'])
+  await expect.poll(() => provider.openStreams).toBe(1)
+  expect(asked(provider)).toEqual(['1 200', '3 200'])
+
+  // Here, too; and a recording needs it even more.
+  const picture = new AbortController()
+  await connections.use(channel(4), {}, picture.signal).client({ url: channel(4) })
+  expect(connections.countOpen(channel(4))).toBe(1)
+  picture.abort()
+  await launch(5)
+  await expect.poll(() => provider.openStreams).toBe(1)
+  const recording = new AbortController()
+  const options = { recording: { maxConnections: 1 } }
+  await connections.use(channel(6), {}, recording.signal, options).client({ url: channel(6) })
+  expect(await launch(7)).toBe('failed')
+  expect(connections.countOpen(channel(6))).toBe(1)
+  recording.abort()
+})
+
+test('a player that doesn’t end when it is told to is ended all the same', async () => {
+  const { provider, launch } = await watchOn('clings')
+  await launch(2)
+  await expect.poll(() => asked(provider)).toEqual(['1 200', '2 200'])
+})
+
+test('what a program leaves running is ended too; one that hands the stream over leaves nothing', async () => {
+  const launch = () => players.launch('systemChooser', { ...stream, connectionLimit: 1 })
+  await install('xdg-open', 'sleep 60 &')
+  await launch()
+  expect(connections.countOpen(stream.address)).toBe(1)
+  await install('xdg-open', 'exit 0')
+  await launch()
+  await expect.poll(() => connections.countOpen(stream.address)).toBe(0)
 })
 
 test('what could be anything else than a stream reaches no program', async () => {

@@ -13,12 +13,13 @@ import type {
   CastMediaStatus,
   CastSession,
 } from '../../platform/contracts.ts'
+import { KeptValue } from '../kept_value.ts'
 import type { ProviderConnections } from '../media/provider_connections.ts'
 import { printOf } from '../media/proven_logins.ts'
 import { CastChannel, receiverId, type CastMessage, type CastTopic } from './cast_channel.ts'
 import { mediaStatusIn, shownStatus } from './media_status.ts'
 import { ownAddresses, searchReceivers, type FoundReceiver } from './receiver_search.ts'
-import { isOurs, SentStreamFile, type SentStream } from './sent_stream.ts'
+import { isOurs, type SentStream } from './sent_stream.ts'
 
 /** The player that every receiver has. */
 const defaultReceiver = 'CC1AD845'
@@ -55,7 +56,8 @@ interface OpenSession {
 /** Sends streams to a receiver in the local network. To its provider a playing receiver is one of our streams. */
 export class Casting implements CastingService {
   readonly #connections: ProviderConnections
-  readonly #file: SentStreamFile
+  /** What a receiver has from us: whoever is killed can't end it. */
+  readonly #file: KeptValue<SentStream>
   readonly #found = new Map<string, FoundReceiver>()
   readonly #watchers = new Set<(session: CastSession | null) => void>()
   readonly #connects = new NewestRun()
@@ -65,14 +67,14 @@ export class Casting implements CastingService {
   #looking = new AbortController()
   #isRejoining = false
 
-  private constructor(connections: ProviderConnections, file: SentStreamFile) {
+  private constructor(connections: ProviderConnections, file: KeptValue<SentStream>) {
     this.#connections = connections
     this.#file = file
   }
 
   /** Looks at once for what an earlier run of the program couldn't end. */
   static async start(connections: ProviderConnections, home: string) {
-    const file = new SentStreamFile(join(home, 'sent_to_receiver.json'))
+    const file = new KeptValue<SentStream>(join(home, 'sent_to_receiver.json'))
     const casting = new Casting(connections, file)
     const left = await file.read()
     if (left) casting.#lookFor(left)
@@ -139,8 +141,8 @@ export class Casting implements CastingService {
     }
     const isNewest = session.loads.start()
     await stopPlaying(session)
-    await this.#connections.untilRoom(media)
-    if (this.#session !== session) return false
+    const hasRoom = await this.#connections.untilRoom(media)
+    if (this.#session !== session || !hasRoom) return false
     // Another one is wanted by now.
     if (!isNewest()) return true
     const { device, sessionId, channel, transportId } = session

@@ -15,6 +15,14 @@ export interface ProviderStream {
   open<T>(open: () => Promise<T>): Promise<T>
 }
 
+/** A program of its own that we have started: it gives way to what the user opens next. */
+export interface OwnProgram {
+  /** How many streams the account may have at once, if that is known. */
+  readonly connectionLimit: number | null
+  /** Ends when the program has, and the stream with it. */
+  end(): Promise<void>
+}
+
 /** A recording goes first: what is only watched can be watched later. */
 export interface RecordingPriority {
   /** That the account allows, as far as it is known. */
@@ -41,6 +49,7 @@ interface Stream {
   state: 'closed' | 'asked' | 'open'
   /** Makes room for a recording; none for recordings. */
   readonly giveWay: (() => void) | null
+  readonly program: OwnProgram | null
 }
 
 /** So long after a stream has ended its provider may still count it. */
@@ -87,17 +96,26 @@ export class ProviderConnections {
     address: string,
     headers: Headers,
     signal: AbortSignal,
-    { recording, displaced }: { recording?: RecordingPriority; displaced?: (reason: StreamRefused) => void } = {},
+    {
+      recording,
+      program = null,
+      displaced,
+    }: { recording?: RecordingPriority; program?: OwnProgram | null; displaced?: (reason: StreamRefused) => void } = {},
   ): ProviderStream {
     const account = this.#accountOf(address, headers)
     const login = loginOf(address, headers).join(' ')
     const displacing = new AbortController()
     const ended = AbortSignal.any([signal, displacing.signal])
     const giveWay = () => {
+      if (program) {
+        // It does so in a moment, and has the connection until then.
+        account.leftAt = performance.now()
+        return void program.end().catch(() => {}) // never fails
+      }
       displacing.abort()
       displaced?.(noRoom())
     }
-    const stream: Stream = { address, login, state: 'closed', giveWay: recording ? null : giveWay }
+    const stream: Stream = { address, login, state: 'closed', giveWay: recording ? null : giveWay, program }
     account.streams.add(stream)
     if (recording) account.maxConnections = recording.maxConnections || Infinity
     const prove = () => {
@@ -138,16 +156,20 @@ export class ProviderConnections {
 
   /**
    * For players that aren't ours, and don't ask twice: waits until the provider has noticed that our last stream ended, unless
-   * the account has room for both.
+   * the account has room for both. False when recordings need all of it.
    */
   async untilRoom({
     address,
     headers,
     connectionLimit,
-  }: Pick<ForeignStream, 'address' | 'headers' | 'connectionLimit'>) {
+  }: Pick<ForeignStream, 'address' | 'headers' | 'connectionLimit'>): Promise<boolean> {
     const account = this.#accountOf(address, headers)
-    if (connectionLimit !== null && connectionLimit > openStreams(account).length + 1) return
-    await wait(Math.max(0, noticedMs - (performance.now() - account.leftAt)))
+    const limit = connectionLimit || Infinity
+    if (recordingsOf(account).length >= Math.min(limit, account.maxConnections)) return false
+    await endPrograms(account, limit)
+    const hasRoom = connectionLimit !== null && connectionLimit > openStreams(account).length + 1
+    if (!hasRoom) await wait(Math.max(0, noticedMs - (performance.now() - account.leftAt)))
+    return true
   }
 
   #accountOf(address: string, headers: Headers): Account {
@@ -167,10 +189,11 @@ async function openPatiently<T>(
   signal: AbortSignal,
   open: () => Promise<T>,
 ) {
-  const startedAt = performance.now()
   const others = () => openStreams(account).filter((other) => other !== stream)
   const isRecording = stream.giveWay === null
   if (isRecording && others().length >= account.maxConnections) makeRoom(account)
+  if (!isRecording && stream.state === 'closed') await endPrograms(account)
+  let startedAt = performance.now()
   for (let pauseMs = 200; ; pauseMs = isRecording ? pauseMs + 200 : Math.min(pauseMs + 200, 800)) {
     if (!isRecording && recordingsOf(account).length >= account.maxConnections) throw noRoom()
     if (stream.state === 'closed') stream.state = 'asked'
@@ -189,6 +212,9 @@ async function openPatiently<T>(
       }
       if (stream.state === 'asked') stream.state = 'closed'
       if (isRecording && isAboutLogin(error)) makeRoom(account)
+      if (!isRecording && stream.state === 'closed' && isAboutLogin(error) && !error.isPlain) {
+        if (await endPrograms(account, openStreams(account).length)) startedAt = performance.now()
+      }
       const playsAnother = others().length > 0
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(error, account, stream, playsAnother)) {
@@ -244,6 +270,18 @@ function makeRoom(account: Account) {
   account.madeRoomAt = performance.now()
   account.maxConnections = Math.min(account.maxConnections, openStreams(account).length)
   pictures[0]!.giveWay!()
+}
+
+/** So many that the account has room for one more stream. Tells whether any has ended. */
+async function endPrograms(account: Account, limit?: number): Promise<boolean> {
+  const programs = openStreams(account).flatMap(({ program }) => program ?? [])
+  let hasEnded = false
+  for (const program of programs) {
+    if (openStreams(account).length < (limit ?? (program.connectionLimit || Infinity))) continue
+    await program.end()
+    hasEnded = true
+  }
+  return hasEnded
 }
 
 const noRoom = () => new StreamRefused('concurrent', 'a recording needs the connection')
