@@ -244,6 +244,17 @@ test('a film goes on where the receiver left it, and one that the receiver never
   expect(tv.casting.loads).toMatchObject([{ startSeconds: 60, isLive: false }])
 })
 
+test('a picture whose connection a lost receiver still had comes when that has stopped', async () => {
+  open({ itemId: 1 })
+  await plays('news.ts')
+  tv.casting.tell({ ...fixtureCastSession, isLeft: true })
+  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  expect(player().state.phase).toBe('failed')
+  const { length } = tv.engines
+  tv.casting.tell(null)
+  await expect.poll(() => tv.engines.length).toBe(length + 1)
+})
+
 test('a picture whose connection a recording has taken comes back after it', async () => {
   open({ itemId: 1 })
   await plays('news.ts')

@@ -23,6 +23,7 @@ import {
   castSession,
   isCasting,
   isOnReceiver,
+  leftReceiver,
   playOnReceiver,
   positionOnReceiver,
 } from '../../playback/application/casting.ts'
@@ -100,7 +101,7 @@ export class PlayerSession {
       this.#player.stateChanges.listen(({ phase }) => phase === 'playing' && this.#onPicture()),
       this.#c.listen(selectedPlaylistId, () => this.#leaveOnPlaylistSwitch()),
       this.#c.listen(isCasting, () => this.#takeBack()),
-      this.#returnAfterRecording(),
+      this.#returnWhenFree(),
     ]
     this.#watchLock()
     if (!visit.signal.aborted && (!isBack || !this.#leaveOnPlaylistSwitch())) this.#open().catch(reportError)
@@ -233,18 +234,25 @@ export class PlayerSession {
     return source
   }
 
-  /** A recording may take the account's connection from the picture, which plays on from its buffer for a while. */
-  #returnAfterRecording(): () => void {
+  /**
+   * A recording may take the account's connection from the picture, which plays on from its buffer for a while, and a receiver
+   * that we had lost may still have it.
+   */
+  #returnWhenFree(): () => void {
     const isRecording = isPlaylistRecording(this.#wanted.playlistId)
-    let hasGivenWay = false
+    let wasTaken = false
     const look = () => {
-      if (this.#c.read(isRecording)) hasGivenWay = true
-      else if (hasGivenWay && lastingFailure(this.#player.state)?.kind === 'concurrentLimit') {
-        hasGivenWay = false
+      if (this.#c.read(isRecording) || this.#c.read(leftReceiver)) wasTaken = true
+      else if (wasTaken && lastingFailure(this.#player.state)?.kind === 'concurrentLimit') {
+        wasTaken = false
         this.retry().catch(reportError)
       }
     }
-    const stops = [this.#c.listen(isRecording, look), this.#player.stateChanges.listen(look)]
+    const stops = [
+      this.#c.listen(isRecording, look),
+      this.#c.listen(leftReceiver, look),
+      this.#player.stateChanges.listen(look),
+    ]
     return () => stops.forEach((stop) => stop())
   }
 
