@@ -13,5 +13,7 @@ export default defineConfig({
     retry: 1,
     // Many tests start a Chromium, which brings processes of its own.
     maxWorkers: 4,
+    // Its sources, of which we use some, are written for bundlers.
+    server: { deps: { inline: ['mpegts.js'] } },
   },
 })

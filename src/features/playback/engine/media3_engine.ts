@@ -180,7 +180,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
           return
         }
         if (event.durationSeconds !== null) this.setDuration(event.durationSeconds)
-        if (stream.isPrepared && event.form === 'transportStream') this.#startPicture()
+        if (stream.isPrepared && event.form === 'transportStream') this.#startPrepared(stream)
         else this.#startSource(stream, event.form)
         stream.isPrepared = false
         this.trackChanges.emit(this.tracks)
@@ -225,6 +225,13 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   #startSource(stream: OpenStream, form: MediaForm) {
     this.#start(stream, form).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+  }
+
+  /** Its player may have been quicker than the host's word about it. */
+  #startPrepared(stream: OpenStream) {
+    this.#startPicture()
+    if (stream.isEmpty) this.#failEmpty(stream)
+    else this.#tellVideoError(stream)
   }
 
   async #start(stream: OpenStream, form: MediaForm) {
@@ -348,14 +355,16 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
         this.#startSource(stream, 'transportStream')
       }
     })
-    on('error', (stream) => {
-      if (!video.error) return
-      const { code, message } = video.error
-      const isNetwork = code === MediaError.MEDIA_ERR_NETWORK
-      const isUnknown = code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
-      const error = mediaError(isNetwork ? 'network' : isUnknown ? 'codec' : 'decode', message)
-      this.#fail(stream, (code !== MediaError.MEDIA_ERR_DECODE && stream.failure) || error)
-    })
+    on('error', (stream) => this.#tellVideoError(stream))
+  }
+
+  #tellVideoError(stream: OpenStream) {
+    if (!this.video.error) return
+    const { code, message } = this.video.error
+    const isNetwork = code === MediaError.MEDIA_ERR_NETWORK
+    const isUnknown = code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
+    const error = mediaError(isNetwork ? 'network' : isUnknown ? 'codec' : 'decode', message)
+    this.#fail(stream, (code !== MediaError.MEDIA_ERR_DECODE && stream.failure) || error)
   }
 
   /** Each second while a stream is open. */
@@ -407,7 +416,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   /** It is over before anything of it could be shown. */
   #failEmpty(stream: OpenStream) {
-    if (!stream.source) return // a change has ended it, and another one comes
+    stream.isEmpty = stream.isPrepared
+    if (!stream.source) return // not known yet, or a change has ended it, and another one comes
     // The tracks have changed, and what follows needs a player of its own.
     if (!stream.failure && !stream.isOver) return this.#startSource(stream, 'transportStream')
     this.#fail(stream, stream.failure ?? mediaError('network', 'the stream ended before its first picture'))

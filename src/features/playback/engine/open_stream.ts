@@ -10,6 +10,8 @@ export class OpenStream {
   source: Extract<MediaEvent, { type: 'source' }> | null = null
   /** Its player waits for the host's answer. */
   isPrepared: boolean
+  /** That player has already come to the end, and found nothing to play. */
+  isEmpty = false
   /** The player of a film or playlist is there, and can be told to go elsewhere. */
   isLoaded = false
   /** Wanted while the host was still busy with another change. */

@@ -1,6 +1,5 @@
 import type { MediaForm } from '../../../core/network/media_paths.ts'
 import type { EngineError, TrackList, TrackSelection } from '../player_engine.ts'
-import { loadMpegts, playTransportStream } from './transport_stream_playback.ts'
 
 /** What plays a source of the host's in a `<video>`. */
 export interface SourcePlayback {
@@ -29,8 +28,9 @@ type Play = (video: HTMLVideoElement, url: string, options: PlaybackOptions) => 
 export async function loadPlayback(form: MediaForm): Promise<Play> {
   switch (form) {
     case 'transportStream': {
-      const mpegts = await loadMpegts()
-      return (...source) => withoutTracks(playTransportStream(mpegts, ...source))
+      const { playTransportStream, prepareWorker } = await import('./transport_stream_playback.ts')
+      prepareWorker()
+      return (...source) => withoutTracks(playTransportStream(...source))
     }
     case 'hls': {
       const { HlsPlayback } = await import('./hls_playback.ts')

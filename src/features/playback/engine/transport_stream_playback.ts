@@ -1,56 +1,104 @@
+import { defaultConfig } from 'mpegts.js/src/config.js'
+import type { Segment } from 'mpegts.js/src/core/mse-controller.js'
+import LoggingControl from 'mpegts.js/src/utils/logging-control.js'
 import { mediaError } from '../media_types.ts'
 import { passHoles } from './holes.ts'
-import { mendMpegts } from './mpegts_mends.ts'
+import { ExactBuffers } from './mpegts_mends.ts'
 import type { PlaybackOptions } from './source_playback.ts'
 
-type Mpegts = (typeof import('mpegts.js', { with: { 'resolution-mode': 'require' } }))['default']
+LoggingControl.enableAll = false
 
-/** The page starts without the library, which comes with the first engine. */
-export async function loadMpegts(): Promise<Mpegts> {
-  // The module itself is what its types call its default.
-  const { default: library } = await import('mpegts.js')
-  return library as unknown as Mpegts
+const config = {
+  ...defaultConfig,
+  isLive: true,
+  enableStashBuffer: false,
+  autoCleanupSourceBuffer: true,
+  autoCleanupMaxBackwardDuration: 30,
+  autoCleanupMinBackwardDuration: 10,
+}
+
+/** What the worker tells, as far as we need it. */
+type WorkerMessage =
+  | { readonly msg: 'init_segment' | 'media_segment'; readonly data: { readonly data: Segment } }
+  | { readonly msg: 'demux_error'; readonly data: { readonly type: string } }
+  | { readonly msg: 'media_info' | 'loading_complete' }
+
+/** For the next stream: a slow television would need longer to start one than for all the rest of a new picture. */
+let readyWorker: Worker | null = null
+
+export function prepareWorker(): Worker {
+  readyWorker ??= new Worker(new URL('./transport_stream_worker.ts', import.meta.url), { type: 'module' })
+  return readyWorker
+}
+
+function takeWorker(): Worker {
+  const worker = prepareWorker()
+  readyWorker = null
+  return worker
+}
+
+/** It can take another stream once it has ended the present one. */
+function giveBack(worker: Worker) {
+  worker.onmessage = ({ data }: MessageEvent<{ msg: string }>) => {
+    if (data.msg !== 'destroyed') return
+    if (readyWorker) worker.terminate()
+    else readyWorker = worker
+  }
+  worker.postMessage({ cmd: 'destroy' })
 }
 
 /** Plays a transport stream of the host. Gives the way to stop. */
 export function playTransportStream(
-  mpegts: Mpegts,
   video: HTMLVideoElement,
   url: string,
   { failed, endedEmpty }: Pick<PlaybackOptions, 'failed' | 'endedEmpty'>,
 ): () => void {
-  mpegts.LoggingControl.enableAll = false
-  // The library works in a worker, which knows no relative addresses.
-  const player = mpegts.createPlayer(
-    { type: 'mpegts', isLive: true, cors: true, withCredentials: true, url },
-    {
-      enableWorker: true,
-      enableStashBuffer: false,
-      deferLoadAfterSourceOpen: false,
-      autoCleanupSourceBuffer: true,
-      autoCleanupMaxBackwardDuration: 30,
-      autoCleanupMinBackwardDuration: 10,
-    },
-  )
+  const worker = takeWorker()
+  // It knows no relative addresses.
+  worker.postMessage({ cmd: 'init', param: [{ type: 'mpegts', cors: true, withCredentials: true, url }, config] })
+  worker.postMessage({ cmd: 'start' })
+  const buffers = new ExactBuffers(config)
   let isStopped = false
-  player.on('error', (type: string, detail: string, info: { msg?: string } | undefined) => {
-    // The host tells itself why a stream breaks off.
-    if (type !== 'MediaError') return
-    // The library goes on with what it was about, and mustn't be stopped before.
-    queueMicrotask(() => isStopped || failed(mediaError('decode', `${detail}: ${info?.msg ?? ''}`)))
-  })
+  // The library goes on with what it was about, and mustn't be stopped before.
+  const fail = (message: string) => queueMicrotask(() => isStopped || failed(mediaError('decode', message)))
+  buffers.on('error', ({ msg }) => fail(msg))
+  buffers.initialize({ getCurrentTime: () => video.currentTime, getReadyState: () => video.readyState })
+  video.src = buffers.getObjectURL()
   // The `<video>` would tell of an unknown codec then, or of nothing at all.
   let hasTracks = false
-  player.on(mpegts.Events.MEDIA_INFO, () => (hasTracks = true))
-  // It tells nothing of sound alone.
-  player.on(mpegts.Events.LOADING_COMPLETE, () => hasTracks || video.readyState > 0 || endedEmpty())
-  player.attachMediaElement(video)
-  player.load()
-  mendMpegts(player)
+  worker.onmessage = ({ data: message }: MessageEvent<WorkerMessage>) => {
+    switch (message.msg) {
+      case 'init_segment':
+        buffers.appendInitSegment(message.data.data)
+        break
+      case 'media_segment':
+        try {
+          buffers.appendMediaSegment(message.data.data)
+        } catch {
+          // The `<video>` tells what has failed.
+        }
+        break
+      case 'media_info':
+        hasTracks = true
+        break
+      case 'loading_complete':
+        buffers.endOfStream()
+        // Of sound alone there is no information.
+        if (!hasTracks && video.readyState === 0) endedEmpty()
+        break
+      case 'demux_error':
+        fail(message.data.type)
+    }
+  }
+  // The present picture goes first.
+  video.addEventListener('playing', prepareWorker, { once: true })
   const stopLooking = passHoles(video)
   return () => {
     isStopped = true
     stopLooking()
-    player.destroy()
+    giveBack(worker)
+    buffers.destroy()
+    video.removeAttribute('src')
+    video.load()
   }
 }
