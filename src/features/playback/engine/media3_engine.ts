@@ -60,7 +60,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   }
 
   async open(address: string, headers: Readonly<Record<string, string>>) {
-    this.#close()
+    if (this.#stream) this.#leave(this.#stream)
     const stream = new OpenStream(address)
     this.#stream = stream
     this.#wantsToPlay = true
@@ -74,6 +74,9 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       if (!signal.aborted) this.#hear(stream, event)
     }
     this.#media.open(request, hear, signal).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+    // Only now: a slow television needs a while to end the last player.
+    this.#stopPlayback()
+    this.#subtitles.clear()
     this.trackChanges.emit(noTracks)
     // Most are transport streams: their player gets ready while the provider is asked.
     if (stream.isPrepared) this.#startSource(stream, 'transportStream')
