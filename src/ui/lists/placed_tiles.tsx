@@ -14,6 +14,7 @@ export function PlacedTiles<T>({
   items,
   itemKey,
   placeOf,
+  ahead,
   origin = 0,
   children,
   ...zoneConfig
@@ -22,14 +23,21 @@ export function PlacedTiles<T>({
     items: readonly T[]
     itemKey: (item: T) => string
     placeOf: (item: T) => TilePlace
+    /** Will be among the items soon. They are drawn, but the focus doesn't get there yet. */
+    ahead?: { readonly items: readonly T[]; readonly placeOf: (item: T) => TilePlace } | null
     /** The `origin` of the list. */
     origin?: number
     children: (item: T, node: FocusNode) => ReactNode
   }) {
   const across = use(AcrossContext)!
   const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])
-  const elements = useElements(itemKeys)
   const places = useMemo(() => items.map(placeOf), [items, placeOf])
+  const tiles = useMemo(() => {
+    const all = items.map((item, i) => ({ item, place: places[i]! }))
+    for (const item of ahead?.items ?? []) all.push({ item, place: ahead!.placeOf(item) })
+    return new Map(all.map((tile) => [itemKey(tile.item), tile]))
+  }, [items, places, ahead, itemKey])
+  const elements = useElements(tiles)
   return (
     <FocusZoneRegion
       {...zoneConfig}
@@ -51,16 +59,16 @@ export function PlacedTiles<T>({
     >
       {(zone) =>
         elements.map((key, element) => {
-          const index = key === undefined ? -1 : itemKeys.indexOf(key)
-          if (index < 0) return null
-          const { start, end } = places[index]!
+          const tile = key !== undefined && tiles.get(key)
+          if (!tile) return null
+          const { start, end } = tile.place
           return (
             <div
               key={element}
               className={styles.tile}
               style={{ insetInlineStart: start - origin, inlineSize: end - start }}
             >
-              {children(items[index]!, zone.nodeFor(key!))}
+              {children(tile.item, zone.nodeFor(key))}
             </div>
           )
         })
@@ -73,15 +81,15 @@ export function PlacedTiles<T>({
  * Which tile stands in which element: what stays keeps its own, what comes takes one that is free. So the browser lays out
  * only what is new when a row goes on.
  */
-function useElements(itemKeys: readonly string[]): readonly (string | undefined)[] {
-  const last = useRef<{ itemKeys: readonly string[]; elements: readonly (string | undefined)[] }>(undefined)
-  if (last.current?.itemKeys !== itemKeys) {
-    const coming = new Set(itemKeys)
+function useElements(tiles: ReadonlyMap<string, unknown>): readonly (string | undefined)[] {
+  const last = useRef<{ tiles: unknown; elements: readonly (string | undefined)[] }>(undefined)
+  if (last.current?.tiles !== tiles) {
+    const coming = new Set(tiles.keys())
     const kept = (last.current?.elements ?? []).map((key) =>
       key !== undefined && coming.delete(key) ? key : undefined,
     )
     const free = [...coming]
-    last.current = { itemKeys, elements: [...kept.map((key) => key ?? free.shift()), ...free] }
+    last.current = { tiles, elements: [...kept.map((key) => key ?? free.shift()), ...free] }
   }
   return last.current.elements
 }

@@ -39,7 +39,7 @@ export function GuideGrid({
   const scale = useGuideScale(playlistId)
   const { metrics } = scale
   const numbers = useWatch(channelNumberMap)
-  const view = useMemo(() => ({ channels, scale, blocks: new GuideBlocks(channels, scale.drawn) }), [channels, scale])
+  const blocks = useMemo(() => new GuideBlocks(channels, scale.drawn), [channels, scale])
   const neighbours = useMemo(() => ({ above }), [above])
   const drawChannel = useCallback(
     (channel: ListedChannel, _: number, zone: RowZoneConfig) => (
@@ -97,8 +97,8 @@ export function GuideGrid({
             index={index}
             zone={zone}
             page={page}
-            view={view}
-            isFirst={[index - 1, index, index + 1].some((near) => channels[near]?.id === page.channelId)}
+            scale={scale}
+            blocks={blocks}
             onFailed={onFailed}
           />
         )}

@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom'
 import type { Async } from '../../../core/state/async.ts'
-import type { Container, Provider } from '../../../core/state/container.ts'
+import { state, type Container, type Provider } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { untilData } from '../../../core/state/until_data.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
@@ -10,6 +10,7 @@ import { focusMemory } from '../../../ui/focus/focus_memory.ts'
 import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { RowPool } from '../../../ui/lists/row_pool.ts'
 import { RowsAcross } from '../../../ui/lists/rows_across.ts'
+import { afterNextFrame } from '../../../ui/motion/frames.ts'
 import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
 import { GuideBlocks, guideWindowState } from '../application/guide_programmes.ts'
 import {
@@ -28,6 +29,15 @@ export const guideRows = 'guide.row'
 export const emptyZone = 'guide.empty'
 export const toolbarZone = 'guide.toolbar'
 export const toolbarMemory = { scope: 'guide', section: 'toolbar' }
+
+/**
+ * What the guide turns to, while its rows draw that, out of sight and a few a frame: all at once would hold up the page.
+ * `rows` of them have come to it.
+ */
+export const nextGuideView = state<{ scale: GuideScale; blocks: GuideBlocks; rows: number } | null>(
+  'nextGuideView',
+  () => null,
+)
 
 /** What the screen shows, for what keys and fingers do with it. */
 interface Shown {
@@ -268,14 +278,19 @@ export class GuidePage {
       return true
     }
     const { channels, scale } = this.#shown
-    const { drawn } = new GuideScale(scale.metrics, scale.bounds, window)
-    const blocks = new GuideBlocks(channels, drawn)
+    const next = new GuideScale(scale.metrics, scale.bounds, window)
+    const blocks = new GuideBlocks(channels, next.drawn)
     this.#isTurning = true
     try {
       const wanted = new Set(
         [this.pool.firstInView, this.pool.firstInView + 15, this.#lastIndex].map((i) => blocks.at(i)),
       )
       await Promise.all([...wanted].map(async (block) => block && (await loaded(this.#c, block))))
+      const { firstInView } = this.pool
+      for (let rows = firstInView + 3; isNewest() && rows < firstInView + 15; rows += 3) {
+        flushSync(() => this.#c.set(nextGuideView, { scale: next, blocks, rows }))
+        await new Promise<void>((resolve) => afterNextFrame(resolve))
+      }
     } catch {
       if (isNewest()) {
         this.across.backIntoRange()
@@ -286,7 +301,10 @@ export class GuidePage {
       if (isNewest()) this.#isTurning = false
     }
     if (!isNewest()) return false
-    flushSync(() => this.#c.set(guideWindowState, window))
+    flushSync(() => {
+      this.#c.set(guideWindowState, window)
+      this.#c.set(nextGuideView, null)
+    })
     if (!underFinger) this.across.backIntoRange()
     return true
   }
