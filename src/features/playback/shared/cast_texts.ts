@@ -1,5 +1,12 @@
 import { defineTexts } from '../../../core/translations/languages.ts'
 
+export const stopCasting = {
+  en: 'Stop casting',
+  fr: 'Arrêter la diffusion',
+  es: 'Detener la transmisión',
+  ar: 'إيقاف البث',
+}
+
 export const castTexts = defineTexts({
   castTo: { en: 'Cast to…', fr: 'Caster sur…', es: 'Transmitir a…', ar: 'بث إلى…' },
   casting: { en: 'Casting', fr: 'Diffusion', es: 'Transmitiendo', ar: 'جاري البث' },
@@ -9,7 +16,7 @@ export const castTexts = defineTexts({
     es: (receiver) => `Transmitiendo a ${receiver}`,
     ar: (receiver) => `البث إلى ${receiver}`,
   },
-  stop: { en: 'Stop casting', fr: 'Arrêter la diffusion', es: 'Detener la transmisión', ar: 'إيقاف البث' },
+  stop: stopCasting,
   stopping: { en: 'Stopping…', fr: 'Arrêt en cours…', es: 'Deteniendo…', ar: 'جارٍ الإيقاف…' },
   stillPlays: {
     en: (receiver: string) => `${receiver} is still playing`,

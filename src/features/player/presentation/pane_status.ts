@@ -5,7 +5,7 @@ import { networkHealth } from '../../../platform/services.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { playlistOf, type PlaybackSource } from '../../playback/application/playback_source.ts'
-import { isCasting } from '../../playback/application/casting.ts'
+import { isCasting, leftReceiver } from '../../playback/application/casting.ts'
 import { lastingFailure } from '../../playback/application/player_state.ts'
 import { paneState } from '../../playback/application/players.ts'
 import { isSplit } from '../application/split_view.ts'
@@ -31,8 +31,10 @@ export function usePaneStatus(
   const playlist = source && playlistOf(source)
   const isLimited = trouble && lastingFailure(trouble)?.kind === 'concurrentLimit'
   const isRecording = useWatch(isLimited && playlist ? isPlaylistRecording(playlist.id) : notRecording)
+  const receiver = useWatch(leftReceiver, (session) => session?.device.name ?? null)
   const isManaged = playlist?.remoteLocked ?? false
-  return trouble && statusContent(trouble, { ...at, isOffline, hardwareDecoding, isManaged, isRecording }, language)
+  const situation = { ...at, isOffline, hardwareDecoding, isManaged, isRecording, leftReceiver: receiver }
+  return trouble && statusContent(trouble, situation, language)
 }
 
 const notRecording = provider('notRecording', () => false)

@@ -1,10 +1,12 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import { platform } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { settingsLocation } from '../../locations.ts'
 import { openEditConnectionSheet } from '../../playlists/shared/edit_connection.tsx'
 import { playlistOf } from '../../playback/application/playback_source.ts'
+import { castTexts } from '../../playback/shared/cast_texts.ts'
 import type { PlayerPage } from './player_page.ts'
 import type { StatusActionId, StatusContent } from './status_content.ts'
 
@@ -29,6 +31,11 @@ export function runStatusAction(page: PlayerPage, id: StatusActionId, { report }
     diagnostics: () => navigator.open(settingsLocation('diagnostics')),
     playbackSettings: () => navigator.open(settingsLocation('playback')),
     contactProvider: () => tell(text.contact),
+    // The picture comes by itself then.
+    stopCasting() {
+      tell(castTexts(c.read(appLanguage)).stopping)
+      return c.read(platform).casting.endSession()
+    },
     async editCredentials() {
       const playlist = playlistOf(session.state.source!)!
       if (await openEditConnectionSheet(navigator, playlist)) await session.retry()

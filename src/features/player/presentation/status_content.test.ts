@@ -10,6 +10,7 @@ const atChannel: Situation = {
   hardwareDecoding: true,
   isManaged: false,
   isRecording: false,
+  leftReceiver: null,
 }
 const atFilm: Situation = { ...atChannel, kind: 'movie', backLabel: 'Back to movie' }
 
@@ -81,6 +82,12 @@ test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
     { kind: 'concurrentLimit' },
     { isRecording: true },
     'Provider limits simultaneous streams | A recording is using the connection. The picture comes back when it ends. | - | Retry, Other channels, Diagnostics',
+  ],
+  [
+    'a receiver may still have the connection',
+    { kind: 'concurrentLimit', mayPass: true },
+    { leftReceiver: 'Bedroom' },
+    'Provider limits simultaneous streams | Bedroom still plays what you last sent there, and may be using the connection. | - | Stop casting, Retry, Other channels',
   ],
   [
     'the provider may still count the last stream',

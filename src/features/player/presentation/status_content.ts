@@ -41,6 +41,7 @@ export type StatusActionId =
   | 'playbackSettings'
   | 'editCredentials'
   | 'contactProvider'
+  | 'stopCasting'
 
 export interface Situation {
   readonly kind: PlaybackSource['kind']
@@ -52,6 +53,8 @@ export interface Situation {
   readonly isManaged: boolean
   /** Something of the same account is recorded. */
   readonly isRecording: boolean
+  /** The name of one that still plays what was sent there earlier. */
+  readonly leftReceiver: string | null
 }
 
 /** There is no picture, and soon won't be. */
@@ -138,6 +141,10 @@ function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer
         actions: offer(at.isManaged ? 'contactProvider' : 'editCredentials', 'retry', 'diagnostics'),
       }
     case 'concurrentLimit':
+      if (at.leftReceiver !== null && !at.isRecording) {
+        const message = text.receiverMessage(at.leftReceiver)
+        return { title: text.limited, message, actions: offer('stopCasting', 'retry', elsewhere) }
+      }
       return {
         title: text.limited,
         message: at.isRecording ? text.recordingMessage : error.mayPass ? text.countedMessage : text.limitedMessage,

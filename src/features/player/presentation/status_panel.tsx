@@ -64,4 +64,5 @@ const actionIcons: Record<StatusActionId, IconName> = {
   playbackSettings: 'settings',
   editCredentials: 'edit',
   contactProvider: 'support',
+  stopCasting: 'stop',
 }

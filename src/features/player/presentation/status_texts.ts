@@ -1,4 +1,5 @@
 import { defineTexts } from '../../../core/translations/languages.ts'
+import { stopCasting } from '../../playback/shared/cast_texts.ts'
 
 /** Why there is no picture, and what helps. */
 export const statusTexts = defineTexts({
@@ -25,6 +26,7 @@ export const statusTexts = defineTexts({
     es: 'Contactar con el proveedor',
     ar: 'تواصل مع المزود',
   },
+  stopCasting,
 
   unreachable: {
     en: "Can't reach the stream",
@@ -160,6 +162,12 @@ export const statusTexts = defineTexts({
     fr: 'Ton fournisseur compte peut-être encore le dernier flux, ou un autre appareil utilise la connexion.',
     es: 'Puede que tu proveedor aún cuente el último flujo, o que otro dispositivo use la conexión.',
     ar: 'ربما ما زال مزودك يحتسب البث الأخير، أو أن جهازاً آخر يستخدم الاتصال.',
+  },
+  receiverMessage: {
+    en: (receiver: string) => `${receiver} still plays what you last sent there, and may be using the connection.`,
+    fr: (receiver) => `${receiver} lit encore ce que tu y as envoyé, et utilise peut-être la connexion.`,
+    es: (receiver) => `${receiver} sigue reproduciendo lo último que enviaste, y puede que use la conexión.`,
+    ar: (receiver) => `لا يزال ${receiver} يبث آخر ما أرسلته إليه، وقد يكون هو من يستخدم الاتصال.`,
   },
   recordingMessage: {
     en: 'A recording is using the connection. The picture comes back when it ends.',
