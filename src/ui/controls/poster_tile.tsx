@@ -56,13 +56,7 @@ export function PosterTile({
     >
       <div className={styles.poster}>
         <NetworkImage address={poster} kind="art" placeholder={<PosterPlaceholder title={title} />} />
-        <div className={styles.scrim} />
-        {!compact && rating && (
-          <span className={classNames(styles.badge, styles.rating)}>
-            <Icon name="rating" size={14} className={styles.star} />
-            {rating}
-          </span>
-        )}
+        {!compact && rating && <span className={classNames(styles.badge, styles.rating)}>{rating}</span>}
         {!compact && quality && <span className={classNames(styles.badge, styles.quality)}>{quality}</span>}
         {isNewTitle(addedAt) && <span className={styles.new}>{text.new}</span>}
         {progress > 0 && (

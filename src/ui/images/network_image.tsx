@@ -20,59 +20,47 @@ interface NetworkImageProps {
  * A picture from the web that fills its box. Until it is there, and when it doesn't come, the placeholder shows. It is
  * decoration: whatever it stands on has a name of its own.
  */
-export function NetworkImage({ placeholder, ...picture }: NetworkImageProps) {
-  const { address } = picture
-  return (
-    <span className={styles.frame} aria-hidden>
-      {placeholder && <span className={styles.placeholder}>{placeholder}</span>}
-      {address && isWebImageAddress(address) && <Picture {...picture} address={address} />}
-    </span>
-  )
-}
-
-function Picture({
+export function NetworkImage({
   address,
   kind,
   fit = 'cover',
-  position,
+  position = '',
   inset = 0,
-}: Omit<NetworkImageProps, 'placeholder'> & { address: string }) {
-  const image = useRef<HTMLImageElement>(null)
+  placeholder,
+}: NetworkImageProps) {
+  const ref = useRef<HTMLSpanElement>(null)
   useLayoutEffect(() => {
-    const element = image.current!
-    const frame = element.parentElement!
+    if (!address || !isWebImageAddress(address)) return
+    const frame = ref.current!
+    const image = Object.assign(new Image(), { className: styles.image, decoding: 'async', draggable: false })
+    Object.assign(image.style, { objectFit: fit, objectPosition: position })
+    if (inset > 0) Object.assign(image.style, { padding: `${inset}px`, background: 'var(--surface)' })
+    image.onload = () => {
+      if (frame.dataset.loaded !== undefined) return
+      frame.dataset.loaded = kind
+      // A transition in the style would tell the whole page of its every step, and posters come by the dozen: each that
+      // fades is a layer of its own meanwhile.
+      if (!('lowTier' in document.documentElement.dataset)) image.animate({ opacity: [0, 1] }, 120)
+    }
+    // What flies past never gets its element.
     const callOff = whenMotionRests(() => {
-      element.src = cachedImageAddress(address, kind)
+      frame.append(image)
+      image.src = cachedImageAddress(address, kind)
       // It may be in memory still.
-      if (element.complete && element.naturalWidth > 0) frame.dataset.loaded = kind
+      if (image.complete && image.naturalWidth > 0) frame.dataset.loaded = kind
     })
     return () => {
       callOff()
+      image.onload = null
       delete frame.dataset.loaded
       // An element that is gone goes on loading, and with it one of the few connections.
-      element.removeAttribute('src')
+      image.removeAttribute('src')
+      image.remove()
     }
-  }, [address, kind])
+  }, [address, kind, fit, position, inset])
   return (
-    <img
-      ref={image}
-      className={styles.image}
-      alt=""
-      decoding="async"
-      draggable={false}
-      style={{
-        objectFit: fit,
-        objectPosition: position,
-        ...(inset > 0 && { padding: inset, background: 'var(--surface)' }),
-      }}
-      onLoad={() => {
-        const frame = image.current!.parentElement!
-        if (frame.dataset.loaded !== undefined) return
-        frame.dataset.loaded = kind
-        // A transition in the style would tell the whole page of its every step, and posters come by the dozen: each that
-        // fades is a layer of its own meanwhile.
-        if (!('lowTier' in document.documentElement.dataset)) image.current!.animate({ opacity: [0, 1] }, 120)
-      }}
-    />
+    <span ref={ref} className={styles.frame} aria-hidden>
+      {placeholder && <span className={styles.placeholder}>{placeholder}</span>}
+    </span>
   )
 }

@@ -94,9 +94,17 @@ function Rails({
       }
       if ('titles' in row) return <MixedRail {...place} row={row} />
       const fail = () => setFailedKeys((old) => [...old, row.key])
-      return <CategoryRail {...place} {...row} onFailed={fail} />
+      return (
+        <CategoryRail
+          {...place}
+          {...row}
+          before={categoryOf(rows[index - 1])}
+          after={categoryOf(rows[index + 1])}
+          onFailed={fail}
+        />
+      )
     },
-    [shelf, focus, rails, keys, hasColumn],
+    [shelf, focus, rails, rows, keys, hasColumn],
   )
   return (
     <WindowedRows window={rails} items={rows} itemKeys={keys} gap={32}>
@@ -113,6 +121,8 @@ function rowsOf(entries: readonly ContinueEntry[], { newest, topRated, categorie
     ...categories.map((one) => ({ ...one, key: `cat-${one.category.id}` })),
   ] as Row[]
 }
+
+const categoryOf = (row: Row | undefined) => (row && 'category' in row ? row.category.id : undefined)
 
 interface Place {
   shelf: Shelf
@@ -141,8 +151,17 @@ function CategoryRail({
   zone,
   category,
   count,
+  before,
+  after,
   onFailed,
-}: Place & { category: Category; count: number; onFailed: () => void }) {
+}: Place & {
+  category: Category
+  count: number
+  /** The categories of the rails around it. */
+  before: number | undefined
+  after: number | undefined
+  onFailed: () => void
+}) {
   const c = useContainer()
   const text = useBrowseTexts(shelf.section)
   const part = railOf(shelf, category.id)
@@ -154,6 +173,10 @@ function CategoryRail({
     // Once for each failure.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [titles])
+  // So the next rail has its titles when it comes, and is drawn once.
+  useEffect(() => {
+    for (const id of [before, after]) if (id !== undefined) c.read(categoryTitles(railOf(shelf, id)))
+  }, [c, shelf, before, after])
   const showMore = useCallback(() => {
     showMoreTitles(c, railOf(shelf, category.id))
   }, [c, shelf, category.id])
