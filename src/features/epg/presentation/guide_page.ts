@@ -34,7 +34,7 @@ export const toolbarMemory = { scope: 'guide', section: 'toolbar' }
  * What the guide turns to, while its rows draw that, out of sight and a few a frame: all at once would hold up the page.
  * `rows` of them have come to it.
  */
-export const nextGuideView = state<{ scale: GuideScale; blocks: GuideBlocks; rows: number } | null>(
+export const nextGuideView = state<{ view: { scale: GuideScale; blocks: GuideBlocks }; rows: number } | null>(
   'nextGuideView',
   () => null,
 )
@@ -286,13 +286,15 @@ export class GuidePage {
         [this.pool.firstInView, this.pool.firstInView + 15, this.#lastIndex].map((i) => blocks.at(i)),
       )
       await Promise.all([...wanted].map(async (block) => block && (await loaded(this.#c, block))))
+      const view = { scale: next, blocks }
       const { firstInView } = this.pool
       for (let rows = firstInView + 3; isNewest() && rows < firstInView + 15; rows += 3) {
-        flushSync(() => this.#c.set(nextGuideView, { scale: next, blocks, rows }))
+        flushSync(() => this.#c.set(nextGuideView, { view, rows }))
         await new Promise<void>((resolve) => afterNextFrame(resolve))
       }
     } catch {
       if (isNewest()) {
+        this.#c.set(nextGuideView, null)
         this.across.backIntoRange()
         this.#tellFailure()
       }

@@ -92,11 +92,14 @@ export const GuideRow = memo(function GuideRow({
   const now = useLastChange(programmes ?? none)
   const isEmpty = programmes?.length === 0
   const cells = useMemo(() => (isEmpty ? [emptyCell(scale)] : (programmes ?? none)), [isEmpty, programmes, scale])
-  const next = useWatch(nextGuideView, (view) => (view && index < view.rows ? view : null))
+  const next = useWatch(nextGuideView, (coming) => (coming && index < coming.rows ? coming.view : null))
   const ahead = useMemo(() => {
-    const coming = next && valueOr(c.read(next.blocks.at(index)!), null)?.get(channel.providerStreamId)
+    // The list may have grown since.
+    const block = next?.blocks.at(index)
+    const coming = block && valueOr(c.read(block), null)?.get(channel.providerStreamId)
+    if (!next || !coming) return null
     const known = new Set(cells.map(cellKey))
-    return coming && { items: coming.filter((one) => !known.has(cellKey(one))), placeOf: next.scale.placeOfProgramme }
+    return { items: coming.filter((one) => !known.has(cellKey(one))), placeOf: next.scale.placeOfProgramme }
   }, [c, next, index, channel, cells])
   const isTouch = useLayout(isPhoneLayout)
   const open = (programme: GridProgramme) => void openProgramme(c, navigator, channel, programme).catch(reportError)
