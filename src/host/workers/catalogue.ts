@@ -25,7 +25,7 @@ export interface CatalogueServices {
 }
 
 serveWorker(async (runtime) => {
-  const startedAt = new Date(Date.now() - process.uptime() * 1000 - 1000)
+  const startedAt = new Date(Date.now() - process.uptime() * 1000)
   await runtime.database.playlists
     .endGuideRefreshes(startedAt)
     .catch((error: unknown) =>
