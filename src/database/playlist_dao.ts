@@ -114,9 +114,9 @@ export class PlaylistDao {
     updateRow(this.#db, playlists, id, changes)
   }
 
-  /** Frees what an earlier run of the program still held when it was closed. `before` is when this run began. */
-  endGuideRefreshes(before: Date) {
-    this.#db.run('UPDATE playlists SET epg_refresh_started_at = NULL WHERE epg_refresh_started_at < ?', [before])
+  /** Frees what an earlier run of the program still held when it was closed, perhaps in the second in which this one began. */
+  endGuideRefreshes(began: Date) {
+    this.#db.run('UPDATE playlists SET epg_refresh_started_at = NULL WHERE epg_refresh_started_at <= ?', [began])
   }
 
   /** Hides the playlist until its purge. The operation is what the portal has to be told. */
