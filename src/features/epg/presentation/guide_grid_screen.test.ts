@@ -64,7 +64,7 @@ test('by remote: from what is on now through the days, to a past programme and b
     await page.keyboard.press('ArrowRight')
     await expect.poll(() => numberFocused(page, 3)).toBe(onAir + i)
   }
-  expect(await shown.textContent()).not.toBe(before)
+  await expect.poll(() => shown.textContent()).not.toBe(before)
   for (let i = 19; i >= -4; i--) {
     await page.keyboard.press('ArrowLeft')
     await expect.poll(() => numberFocused(page, 3)).toBe(onAir + i)
@@ -79,14 +79,14 @@ test('by remote: from what is on now through the days, to a past programme and b
   await page.keyboard.press('Enter')
   await page.waitForURL(/\/player\/\d+\/3\?catchup=/)
   await leavePlayer(page)
-  expect(await numberFocused(page, 3)).toBe(onAir - 4)
+  await expect.poll(() => numberFocused(page, 3)).toBe(onAir - 4)
 
   // "Now" stands above all rows, and Menu leads there from each.
   const now = focused(page).and(page.getByRole('button', { name: 'Jump to now' }))
   await page.keyboard.press('ContextMenu')
   await now.waitFor()
   await page.keyboard.press('Enter')
-  expect(await numberFocused(page, 3)).toBe(onAir)
+  await expect.poll(() => numberFocused(page, 3)).toBe(onAir)
   await page.keyboard.press('ArrowUp')
   await numberFocused(page, 2)
   await page.keyboard.press('ArrowUp')
