@@ -319,8 +319,8 @@ export class Container {
 
   #dropLater(entry: Entry) {
     const { keepMs } = entry.provider
-    clearTimeout(entry.dropTimer)
     if (keepMs === Infinity || entry.listeners.size > 0 || entry.dependents.size > 0) return
+    clearTimeout(entry.dropTimer)
     entry.dropTimer = setTimeout(() => {
       if (entry.listeners.size > 0 || entry.dependents.size > 0) return
       this.#entries.delete(entry.provider)
