@@ -57,7 +57,7 @@ export function withoutOverlaps<P extends { start: Date; stop: Date }>(programme
   })
 }
 
-const blockSize = 40
+const blockSize = 20
 
 /** The programmes of a list of channels, read some channels at a time, as the list is scrolled. */
 export class GuideBlocks {
