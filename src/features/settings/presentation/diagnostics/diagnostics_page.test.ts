@@ -87,7 +87,11 @@ test('the exported bundle tells about five playlists, but no login and no host',
 })
 
 test('arrows go through a long text and on to the errors, which are cleared after a question', async () => {
-  const page = await program.open('/settings?section=diagnostics', { viewport: { width: 1280, height: 560 } })
+  const page = await program.open('/settings?section=diagnostics', {
+    viewport: { width: 1280, height: 560 },
+    // Where a key leads depends on how far the last one has scrolled.
+    reducedMotion: 'reduce',
+  })
   await focus(page, 'Diagnostics')
   await page.keyboard.press('ArrowRight')
   await focus(page, 'Export diagnostic bundle')
