@@ -24,6 +24,12 @@ export const useRowWindow = (): ItemWindow => useState(() => new ItemWindow(rowA
 /** The handle of `TileRail`, for those who need to know where its tiles stand. */
 export const useTileWindow = (): ItemWindow => useState(() => new ItemWindow(tileAxis))[0]
 
+/** The items' keys, none of which holds a comma: the same list as long as they are the same. */
+export function useWindowKeys<T>(items: readonly T[], itemKey: (item: T) => string): readonly string[] {
+  const text = items.map(itemKey).join()
+  return useMemo(() => (text ? text.split(',') : []), [text])
+}
+
 interface WindowedProps<T> {
   window: ItemWindow
   items: readonly T[]

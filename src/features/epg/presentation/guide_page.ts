@@ -273,8 +273,9 @@ export class GuidePage {
   async #turn(window: TimeWindow, underFinger = false): Promise<boolean> {
     const isNewest = this.#turns.start()
     if (!this.#shown) {
-      // Nothing to wait for.
+      // Nothing to wait for. A turn that was under way may have begun to draw its own.
       this.#c.set(guideWindowState, window)
+      this.#c.set(nextGuideView, null)
       return true
     }
     const { channels, scale } = this.#shown

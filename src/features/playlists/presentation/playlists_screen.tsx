@@ -18,7 +18,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import type { ItemWindow } from '../../../ui/lists/item_window.ts'
-import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
+import { useRowWindow, useWindowKeys, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
 import { messageContext } from '../../../ui/message_context.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { ManageOnWebButton, PairingPanel } from '../../portal/shared/pairing_panel.tsx'
@@ -103,8 +103,7 @@ function PlaylistsList({ playlists }: { playlists: readonly Playlist[] }) {
     () => [...(isImporting ? ['import' as const] : []), ...playlists, 'add'],
     [playlists, isImporting],
   )
-  const keyText = rows.map(rowKey).join()
-  const itemKeys = useMemo(() => keyText.split(','), [keyText])
+  const itemKeys = useWindowKeys(rows, rowKey)
   const add = useCallback(() => {
     openAddPlaylist(navigator, c).catch(reportError)
   }, [navigator, c])

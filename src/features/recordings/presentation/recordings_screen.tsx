@@ -11,7 +11,7 @@ import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import type { ItemWindow } from '../../../ui/lists/item_window.ts'
-import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
+import { useRowWindow, useWindowKeys, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
 import {
   readRecordingsAgain,
   visibleRecordings,
@@ -49,8 +49,7 @@ function Recordings({ recordings, maskedIds }: VisibleRecordings) {
   const window = useRowWindow()
   const running = recordings.find(({ status }) => status === 'running')
   const rows = useMemo(() => recordings.filter((recording) => recording !== running), [recordings, running])
-  const idText = rows.map(({ id }) => id).join()
-  const ids = useMemo(() => (idText ? idText.split(',') : []), [idText])
+  const ids = useWindowKeys(rows, ({ id }) => String(id))
   return (
     <div className={styles.scroller}>
       {running && (

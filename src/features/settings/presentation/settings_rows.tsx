@@ -1,4 +1,4 @@
-import { createContext, use, useMemo, type ComponentProps, type ReactNode } from 'react'
+import { createContext, use, type ComponentProps, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import type { Setting } from '../../../core/settings/setting.ts'
 import { state } from '../../../core/state/container.ts'
@@ -11,7 +11,7 @@ import type { FocusNeighbours } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
+import { useRowWindow, useWindowKeys, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
 import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
 import { OptionList, showOptionPicker, type PickerOption } from '../../../ui/popups/option_picker.tsx'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
@@ -75,8 +75,7 @@ export function LongSettingsRows<Row>({
 }) {
   const c = useContainer()
   const window = useRowWindow()
-  const keyText = rows.map(rowKey).join()
-  const itemKeys = useMemo(() => keyText.split(','), [keyText])
+  const itemKeys = useWindowKeys(rows, rowKey)
   return (
     <FocusZoneRegion
       zoneId={zoneId}

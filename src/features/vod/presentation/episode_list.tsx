@@ -16,7 +16,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { contentSidePadding } from '../../../ui/layout/layout_metrics.tsx'
 import type { ItemWindow } from '../../../ui/lists/item_window.ts'
 import { usePage } from '../../../ui/navigation/page.ts'
-import { useRowWindow, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
+import { useRowWindow, useWindowKeys, WindowedRows } from '../../../ui/lists/windowed_items.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
 import { isInProgress, lastSeenEpisode } from '../application/series_episodes.ts'
@@ -54,8 +54,7 @@ export function EpisodeList({
       }),
     [episodes, open],
   )
-  const keyText = rows.map(rowKey).join()
-  const itemKeys = useMemo(() => keyText.split(','), [keyText])
+  const itemKeys = useWindowKeys(rows, rowKey)
   const toggle = useCallback((season: number) => setOpen((before) => before.symmetricDifference(new Set([season]))), [])
   const play = usePlayAndReturn(episodes, onPlay, (season) => setOpen((before) => before.union(new Set([season]))))
   return (
