@@ -19,7 +19,7 @@ export interface BootStep {
 export const deferredBootSteps = (c: Container): readonly BootStep[] => [
   { label: 'sentry init', run: () => startCrashReportingIfAllowed(c) },
   {
-    label: 'workmanager init',
+    label: 'background work',
     run: () => applyEpgRefreshInterval(c.read(platform).backgroundWork, c.read(epgRefreshIntervalSetting)),
   },
   { label: 'purge soft-deleted playlists', run: () => purgeDeletedPlaylists(c) },

@@ -26,7 +26,7 @@ const container = new Container()
 let root: Root | null = null
 /** From here on every open call fails, which is no fault of whoever made it. */
 let connectionLost = false
-/** Its page is shown, and whatever fails after that changes nothing. */
+/** A page tells that the program has failed. Whatever fails after that changes nothing. */
 let isBroken = false
 
 /** The interface's entry point. */
@@ -72,9 +72,9 @@ function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
     tellFailure(container, error)
     return
   }
-  AppLogger.error(`uncaught zone error: ${String(error)}`, error)
+  AppLogger.error(`uncaught error: ${String(error)}`, error)
   reportCrash(container, error, mechanism, 'fatal')
-  bootTimeline.record(`ZONE ERROR: ${String(error)}`, 'error')
+  bootTimeline.record(`UNCAUGHT ERROR: ${String(error)}`, 'error')
   if (isBroken) return
   isBroken = true
   leaveScreens()

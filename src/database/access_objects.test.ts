@@ -192,8 +192,8 @@ test('channels to show a playlist by, and the last watched', () => {
   ])
   expect(objects.channels.countChannels(1)).toBe(6)
   expect([...objects.channels.listTopChannels(1)].map(({ id }) => id)).toEqual([6, 4, 3, 2, 1])
-  expect([...objects.channels.watchRecentChannels(1)].map(({ id }) => id)).toEqual([6, 4, 3])
-  expect([...objects.channels.watchRecentChannels(1, [adult!])].map(({ id }) => id)).toEqual([6, 3])
+  expect([...objects.channels.listRecentChannels(1)].map(({ id }) => id)).toEqual([6, 4, 3])
+  expect([...objects.channels.listRecentChannels(1, [adult!])].map(({ id }) => id)).toEqual([6, 3])
 })
 
 test('favourites and catch-up leave out hidden channels, and those of a category that is locked', () => {
@@ -204,8 +204,8 @@ test('favourites and catch-up leave out hidden channels, and those of a category
     [{}, { isHidden: true }, { categoryId: locked }].map((row) => ({ isFavorite: true, tvArchive: true, ...row })),
   )
   const idsOf = (list: Iterable<{ id: number }>) => [...list].map(({ id }) => id)
-  expect(idsOf(objects.channels.watchFavorites(1, [locked]))).toEqual([1])
-  expect(idsOf(objects.channels.watchCatchupChannels(1, [locked]))).toEqual([1])
+  expect(idsOf(objects.channels.listFavorites(1, [locked]))).toEqual([1])
+  expect(idsOf(objects.channels.listCatchupChannels(1, [locked]))).toEqual([1])
 })
 
 for (const { what, channel, number, holder, after } of [
@@ -260,7 +260,7 @@ test('channels change places, and no others move; a reset brings back the order 
     ...[0, 10, 20, 20, 30].map((sortOrder) => ({ sortOrder })),
     ...[7, 7].map((sortOrder) => ({ sortOrder, playlistId: 2 })),
   ])
-  const order = () => [...objects.channels.watchChannels(1)].map(({ id }) => id)
+  const order = () => [...objects.channels.listChannels(1)].map(({ id }) => id)
   objects.channels.arrange(1, [4, 3])
   expect(order()).toEqual([1, 2, 4, 3, 5])
   // As shown in a category that holds every other channel; 99 has gone meanwhile.
@@ -275,7 +275,7 @@ test('hiding answers the channels that it has hidden', () => {
   const { objects } = testDatabase()
   addChannels(objects, [{}, { isHidden: true }, {}])
   expect(objects.channels.setHidden([1, 2, 99], true)).toEqual([1])
-  expect([...objects.channels.watchVisibleChannels(1)].map(({ id }) => id)).toEqual([3])
+  expect([...objects.channels.listVisibleChannels(1)].map(({ id }) => id)).toEqual([3])
 })
 
 test('movies by rating, as a number, and movies with artwork', () => {

@@ -70,7 +70,7 @@ export class ChannelDao {
   }
 
   /** Favourites first, then in the order that the user has chosen. */
-  watchVisibleChannels(playlistId: number, sortMode: ChannelSortMode = 'defaultOrder'): Rows<ListedChannel> {
+  listVisibleChannels(playlistId: number, sortMode: ChannelSortMode = 'defaultOrder'): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_hidden = 0 ORDER BY is_favorite DESC, ${channelOrders[sortMode]}`,
@@ -79,7 +79,7 @@ export class ChannelDao {
   }
 
   /** Hidden ones too. */
-  watchChannels(playlistId: number, sortMode: ChannelSortMode = 'defaultOrder'): Rows<ListedChannel> {
+  listChannels(playlistId: number, sortMode: ChannelSortMode = 'defaultOrder'): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? ORDER BY is_favorite DESC, ${channelOrders[sortMode]}`,
@@ -87,7 +87,7 @@ export class ChannelDao {
     )
   }
 
-  watchFavorites(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
+  listFavorites(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_favorite = 1 AND is_hidden = 0 AND ${whereCategoryVisible}
@@ -97,7 +97,7 @@ export class ChannelDao {
   }
 
   /** Channels with an archive, favourites first. */
-  watchCatchupChannels(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
+  listCatchupChannels(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND tv_archive = 1 AND is_hidden = 0 AND ${whereCategoryVisible}
@@ -171,7 +171,7 @@ export class ChannelDao {
   }
 
   /** The 20 last watched channels, newest first. Those without a category are never excluded. */
-  watchRecentChannels(playlistId: number, excludedCategoryIds: readonly number[] = []): Rows<ListedChannel> {
+  listRecentChannels(playlistId: number, excludedCategoryIds: readonly number[] = []): Rows<ListedChannel> {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND last_watched_at IS NOT NULL

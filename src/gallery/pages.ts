@@ -4,7 +4,7 @@ import { ControlsPage } from './controls_page.tsx'
 import { FeaturedPage } from './featured_page.tsx'
 import { FieldsPage } from './fields_page.tsx'
 import { FormsPage } from './forms_page.tsx'
-import { GuidePage } from './guide_page.tsx'
+import { SampleGuidePage } from './sample_guide_page.tsx'
 import { HomeArtPage } from './home_art_page.tsx'
 import { IconsPage } from './icons_page.tsx'
 import { ListsPage } from './lists_page.tsx'
@@ -25,7 +25,7 @@ export const galleryPages: Record<string, ComponentType> = {
   fields: FieldsPage,
   forms: FormsPage,
   featured: FeaturedPage,
-  guide: GuidePage,
+  guide: SampleGuidePage,
   home_art: HomeArtPage,
   icons: IconsPage,
   lists: ListsPage,

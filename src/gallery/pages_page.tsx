@@ -37,7 +37,7 @@ export function PagesPage() {
   )
 }
 
-/** Its content takes half a second: until then OK must not meet the way back. */
+/** A page whose content takes half a second: until then OK must not meet the way back. */
 export function SlowPage() {
   const [isThere, setIsThere] = useState(false)
   useEffect(() => {

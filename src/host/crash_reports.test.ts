@@ -75,7 +75,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     })
     const page = await browser.newPage()
     let errors = 0
-    page.on('console', (message) => (errors += message.text().includes('uncaught zone error') ? 1 : 0))
+    page.on('console', (message) => (errors += message.text().includes('uncaught error') ? 1 : 0))
     const start = async (state: string) => {
       const told = page.waitForEvent('console', (message) => message.text().includes(`crash reports: ${state}`))
       await page.goto(pageAddress('k', ready.port))

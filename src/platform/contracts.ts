@@ -172,7 +172,7 @@ export interface MediaTrack {
   mime: string
   title: string | null
   language: string | null
-  /** Its pictures are woven of two moments, which shows where something moves. */
+  /** A video track's pictures are woven of two moments, which shows where something moves. */
   isInterlaced?: boolean
 }
 
@@ -357,7 +357,7 @@ export interface CastSession {
   readonly isLeft: boolean
   /** The receiver has yet to confirm it. */
   readonly isEnding: boolean
-  /** It ends because the receiver has vanished. */
+  /** The session ends because the receiver has vanished. */
   readonly isLost: boolean
   readonly media: CastMediaStatus | null
 }

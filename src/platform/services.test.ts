@@ -22,11 +22,11 @@ test('a list that nobody uses costs no query; its next user has the old rows at 
   const playlistId = await db.transaction(({ connection }) => seedChannels(connection, 300))
   const c = new Container().override(appDatabase, () => db)
   const list = provider('list', (ref) =>
-    fromDatabase(ref, ({ channels }) => channels.watchVisibleChannels, [playlistId]),
+    fromDatabase(ref, ({ channels }) => channels.listVisibleChannels, [playlistId]),
   )
   const first = provider('first', (ref) => valueOr(ref.watch(list), [])[0])
   const count = provider('count', (ref) => fromDatabase(ref, ({ channels }) => channels.countChannels, [playlistId]))
-  const query = vi.spyOn(ChannelDao.prototype, 'watchVisibleChannels')
+  const query = vi.spyOn(ChannelDao.prototype, 'listVisibleChannels')
   const removeOne = () =>
     db.transaction(({ connection }) => connection.run('DELETE FROM channels WHERE id = (SELECT max(id) FROM channels)'))
 

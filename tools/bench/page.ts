@@ -26,7 +26,7 @@ async function longestBlock(work: () => Promise<unknown>): Promise<number> {
 /** Watches the list; each call of `next` ends with the list after the change. */
 function watchChannels(playlistId: number) {
   let arrived = Promise.withResolvers<ListedChannel[]>()
-  const stop = database.channels.watchVisibleChannels.watch(
+  const stop = database.channels.listVisibleChannels.watch(
     [playlistId],
     (rows) => arrived.resolve(rows),
     (error) => arrived.reject(error),
@@ -42,8 +42,8 @@ function watchChannels(playlistId: number) {
 }
 
 const bench = {
-  allRows: (playlistId: number) => timed(() => database.channels.watchVisibleChannels(playlistId)),
-  blockByRows: (playlistId: number) => longestBlock(() => database.channels.watchVisibleChannels(playlistId)),
+  allRows: (playlistId: number) => timed(() => database.channels.listVisibleChannels(playlistId)),
+  blockByRows: (playlistId: number) => longestBlock(() => database.channels.listVisibleChannels(playlistId)),
 
   /** A toggled favourite: to the changed list, and the same with every row read again. */
   async favourite(playlistId: number) {
@@ -58,7 +58,7 @@ const bench = {
     list.stop()
     const whole = await timed(async () => {
       await database.channels.setFavorite(channel.id, channel.isFavorite)
-      await database.channels.watchVisibleChannels(playlistId)
+      await database.channels.listVisibleChannels(playlistId)
     })
     return { changed, whole }
   },

@@ -46,7 +46,7 @@ export interface HlsSegment {
   readonly bytes: { readonly start: number; readonly length: number } | null
   /** Time and codecs may begin anew. */
   readonly isBreak: boolean
-  /** It can't be played without another file, which comes first. */
+  /** The segment can't be played without another file, which comes first. */
   readonly hasHead: boolean
   readonly key: HlsKey | null
 }
@@ -105,7 +105,7 @@ export function webAddress(named: string, base: string): string {
   return url && mayOpen('host', url.href) ? url.href : ''
 }
 
-/** They tell of one variant or segment alone; all others hold on. */
+/** These tell of one variant or segment alone; all other tags hold on. */
 const tagsOfOne = ['#EXT-X-STREAM-INF', '#EXTINF', '#EXT-X-BYTERANGE', '#EXT-X-DISCONTINUITY']
 
 function variantOf(address: string, value: string | undefined): HlsVariant {

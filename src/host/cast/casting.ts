@@ -136,7 +136,7 @@ export class Casting implements CastingService {
     const session = this.#session
     if (!session || session.ending) return false
     if (!isPlayableStreamAddress(media.address)) {
-      AppLogger.warn('cast: refused a non-http(s) stream address')
+      AppLogger.warn('cast: refused an address that is no network stream')
       return false
     }
     const isNewest = session.loads.start()
@@ -363,7 +363,7 @@ export class Casting implements CastingService {
   }
 }
 
-/** Its provider has to notice before the next stream is asked for: a receiver asks once. */
+/** The provider has to notice the end before the next stream is asked for: a receiver asks once. */
 async function stopPlaying({ channel, transportId, sent, media, stream }: OpenSession) {
   const mediaSessionId = sent?.mediaSessionId ?? null
   if (mediaSessionId !== null && media?.state !== 'idle') {

@@ -99,7 +99,7 @@ function recordedFiles(documents: string): RecordedFile[] {
 
 const mostKept = 2
 
-/** Its log belongs to it: beside a new file of the same name, SQLite would take it for that one's. */
+/** The log belongs to the file: beside a new file of the same name, SQLite would take it for that one's. */
 function keepAside(path: string, folder: string, at: Date) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const name = `${at.toISOString().replaceAll(':', '-')}.sqlite`

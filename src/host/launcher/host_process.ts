@@ -12,7 +12,7 @@ interface HostOptions {
   port: number
   /** Open pages know this port, or the user asked for it: no other will do. */
   isPortFixed: boolean
-  /** It has run before, in the care of another launcher. */
+  /** The host has run before, in the care of another launcher. */
   wasReady: boolean
   /** The user has closed the program from its page. */
   onClosed: () => void

@@ -30,7 +30,7 @@ export class HlsContent implements MediaContent {
   readonly #context: SessionContext
   /** The playlist as it came when the session looked what it is. */
   #opened: HlsList | null
-  /** Their addresses. */
+  /** The addresses of the variants. */
   readonly #variants: readonly string[]
   /** The variant that plays, by its place, and its playlist. */
   #current: { place: number; list: HlsList }
@@ -53,7 +53,7 @@ export class HlsContent implements MediaContent {
     this.#isAllUndecodable = isAllUndecodable(list, context.request.decodes)
   }
 
-  /** Its segments tell the tracks. Only the browser's library finds out by itself how long the variant is. */
+  /** The segments tell the tracks. Only the browser's library finds out by itself how long the variant is. */
   async examine() {
     const [url] = this.#variants
     if (!url || !this.#isAllUndecodable) return

@@ -55,7 +55,7 @@ export class LiveStream {
     while (this.#next > 1 && this.#sent.seconds > this.#readFrom + playedSeconds) this.#next--
   }
 
-  /** It has ended, and all of it has been sent. */
+  /** The stream has ended, and all of it has been sent. */
   get isRead(): boolean {
     return this.#end !== null && this.#next === this.#pieces.length
   }

@@ -20,7 +20,7 @@ interface Run {
 
 interface Track {
   run: Run
-  /** Its last time, made even; from here on in no 33 bits. */
+  /** The track's last time, made even; from here on in no 33 bits. */
   last: number
   step: number
   /** How many have come since it last went back. */

@@ -38,7 +38,7 @@ export function tracksOfFile({ streams }: ProbedFile): Tracks {
   )
 }
 
-/** Their ids are their places among those of their kind. */
+/** A track's id is its place among those of its kind. */
 function numbered(found: readonly (Omit<MediaTrack, 'id'> & { bitrate: number | null })[]): Tracks {
   const counts = { video: 0, audio: 0, subtitle: 0 }
   const bitrates: Record<string, number> = {}

@@ -34,7 +34,7 @@ test('a playlist deleted by one worker empties the lists that hung on it in anot
   let channels: ListedChannel[] = []
   let categoryCount = -1
   const fail = (error: unknown) => expect.unreachable(String(error))
-  other.channels.watchVisibleChannels.watch([playlistId], (rows) => (channels = rows), fail)
+  other.channels.listVisibleChannels.watch([playlistId], (rows) => (channels = rows), fail)
   other.categories.selectCategories.watch([playlistId, 'live'], (rows) => (categoryCount = rows.length), fail)
   await expect.poll(() => [channels.length, categoryCount]).toEqual([300, 14])
 
@@ -60,12 +60,12 @@ test('a short write waits for a long one instead of failing, and a failed one le
     throw new Error('the provider broke off')
   })
   await sleep(10)
-  const [channel] = await page.channels.watchVisibleChannels(playlistId)
+  const [channel] = await page.channels.listVisibleChannels(playlistId)
   const short = page.channels.setFavorite(channel!.id, true).then(() => order.push('favourite'))
   await expect(long).rejects.toThrow('broke off')
   await short
   expect(order).toEqual(['import', 'favourite'])
-  const rows = await page.channels.watchVisibleChannels(playlistId)
+  const rows = await page.channels.listVisibleChannels(playlistId)
   expect(rows.map(({ name }) => name)).not.toContain('half')
   expect(rows[0]!.isFavorite).toBe(true)
   importing.close()

@@ -109,7 +109,7 @@ export class KeyDeck {
     this.#press()
   }
 
-  /** It may slide from the held key to a variant. */
+  /** A finger may slide from the held key to a variant. */
   slide(element: Element | null) {
     const variant = element?.closest<HTMLElement>('[data-variant]')?.dataset.variant
     if (variant !== undefined) this.#focusVariant(Number(variant))

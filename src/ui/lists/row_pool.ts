@@ -16,7 +16,7 @@ export class Slot<T> {
   readonly id: number
   content: SlotContent<T> | null = null
   element: HTMLElement | null = null
-  /** Its part of the column that stays at the start of the rows, where there is one. */
+  /** The row's part of the column that stays at the start of the rows, where there is one. */
   columnElement: HTMLElement | null = null
   readonly #listeners = new Set<() => void>()
   readonly #mounted: (slot: Slot<T>) => void

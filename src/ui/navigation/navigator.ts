@@ -11,7 +11,7 @@ export interface Route {
   readonly path: string
   readonly build: (match: RouteMatch) => ReactNode
   readonly transition: Transition
-  /** Its place in the shell. The first route of a branch is where the branch starts. */
+  /** The branch of the shell that the route belongs to. The first route of a branch is where the branch starts. */
   readonly branch?: number
 }
 

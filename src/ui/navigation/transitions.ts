@@ -33,7 +33,7 @@ function neverHidingThePicture({ enter, leave, ...others }: PageTransition): Pag
 }
 
 const nothing = () => null
-/** It stays as it is until the page above has come. */
+/** A page that stays as it is until the one above has come. */
 const stay = (page: HTMLElement) => page.animate([shown, shown], { duration: 320 })
 
 const transitions: Record<Transition | PopupKind, PageTransition> = {

@@ -10,7 +10,7 @@ export function GlassSheet({
   /** What the choices below it are for, in one line. */
   title?: string
   children: ReactNode
-  /** Its largest size. */
+  /** The sheet's largest size. */
   style?: CSSProperties
 }) {
   return (

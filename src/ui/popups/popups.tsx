@@ -12,7 +12,7 @@ import styles from './popups.module.css'
 export interface SheetOptions {
   /** `transparent` for content that brings its own surface. */
   background?: string
-  /** Its height as parts of the screen's; a finger drags it between them, and closes it below the least. */
+  /** The sheet's height as parts of the screen's; a finger drags it between them, and closes it below the least. */
   height?: { initial: number; min: number; max: number }
 }
 

@@ -386,7 +386,7 @@ test('numbers that no program can hold do no harm', async () => {
   const playlist = await addPlaylist('m3u_url')
   answers.list = m3u(['catchup-days="365000"', 'One', 'http://host/1.ts'])
   await importM3u(runtime, playlist)
-  expect(await database.channels.watchVisibleChannels(playlist.id)).toMatchObject([
+  expect(await database.channels.listVisibleChannels(playlist.id)).toMatchObject([
     { tvArchiveDuration: 864_000_000_000 },
   ])
 })

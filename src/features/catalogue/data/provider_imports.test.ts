@@ -58,7 +58,7 @@ test('the whole account arrives', async () => {
   expect(await importXtreamLive(runtime, playlist)).toMatchObject({ categoriesAdded: 8, channelsAdded: 80 })
   expect(await importXtreamMovies(runtime, playlist)).toEqual({ categories: 6, movies: 60 })
   expect(await importXtreamSeries(runtime, playlist)).toEqual({ categories: 2, series: 20 })
-  const [channel] = await runtime.database.channels.watchVisibleChannels(playlist.id)
+  const [channel] = await runtime.database.channels.listVisibleChannels(playlist.id)
   expect(await runtime.database.channels.findById(channel!.id)).toMatchObject({
     streamUrl: `${provider.address}/live/demo/demo/1.ts`,
     xtreamStreamId: '1',

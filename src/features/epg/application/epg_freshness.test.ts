@@ -12,7 +12,7 @@ import { EpgFreshnessSweeper, isEpgRefreshDue } from './epg_freshness.ts'
 import { EpgRefreshService } from './epg_refresh_service.ts'
 import { EpgAutoRefreshTicker, guideRefreshingPlaylists } from './epg_refresh_state.ts'
 import { epgRefreshTask } from './epg_schedule.ts'
-import { epgWorkmanagerCallback } from './epg_workmanager.ts'
+import { refreshGuidesInBackground } from './background_refresh.ts'
 import type { ReadGuide } from './guide_import.ts'
 
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -178,7 +178,7 @@ test('the periodic task refreshes as often as the user wants', async () => {
     asked.push(url)
     return { status: 404, headers: {}, url, body: new ReadableStream<Uint8Array>() }
   }
-  const run = () => epgWorkmanagerCallback({ ...runtime, http }, drain, epgRefreshTask)
+  const run = () => refreshGuidesInBackground({ ...runtime, http }, drain, epgRefreshTask)
   await run()
   await runtime.settings.set('epg.refreshInterval', 'off')
   await run()

@@ -13,7 +13,7 @@ export const epgRefreshPeriodsMs: Record<EpgRefreshInterval, number | null> = {
   daily: 24 * hourMs,
 }
 
-/** What the scheduler runs; see `epgWorkmanagerCallback`. */
+/** What the scheduler runs; see `refreshGuidesInBackground`. */
 export const epgRefreshTask = 'qorvane.epgRefresh'
 const epgRefreshWork = 'qorvane.epgRefresh.unique'
 
@@ -31,6 +31,6 @@ export async function applyEpgRefreshInterval(scheduler: Remote<BackgroundWorkSe
       })
     }
   } catch (error) {
-    AppLogger.warn(`Workmanager: applyEpgRefreshInterval(${interval}) failed: ${String(error)}`)
+    AppLogger.warn(`background work: applyEpgRefreshInterval(${interval}) failed: ${String(error)}`)
   }
 }

@@ -79,7 +79,7 @@ export function atTimeOf(day: Date, time: Date): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), time.getHours(), time.getMinutes())
 }
 
-/** Their midnights. A day may have 23 or 25 hours. */
+/** The midnights of these days. A day may have 23 or 25 hours. */
 export function guideDaysWithin({ start, end }: GuideBounds): Date[] {
   const days: Date[] = []
   for (let day = midnightOf(start); day < end; day = midnightOf(day, 1)) days.push(day)

@@ -46,7 +46,7 @@ export class XmltvParser implements XmlReceiver {
   #channelsWithoutId = 0
   /** Whether the document is a guide at all, be it an empty one. */
   isXmltv = false
-  /** Its end is still to come. */
+  /** The end of the guide is still to come. */
   isOpen = false
 
   constructor(

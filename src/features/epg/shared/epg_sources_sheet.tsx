@@ -130,7 +130,7 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
     // The first one has no way up: the focus stays with the source all the same.
     if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
   }
-  /** They stay in the list until the database has answered. */
+  /** Removed sources stay in the list until the database has answered. */
   const leaving = useRef(new Set<number>())
   const removeSource = (zone: FocusZone, id: number) => {
     leaving.current.add(id)

@@ -23,7 +23,7 @@ export const selectedPlaylistChannels = provider(
     const { value: playlistId } = playlist
     if (playlistId === null) return data([])
     const showsHidden = ref.watch(isEditing)
-    return fromDatabase(ref, ({ channels }) => (showsHidden ? channels.watchChannels : channels.watchVisibleChannels), [
+    return fromDatabase(ref, ({ channels }) => (showsHidden ? channels.listChannels : channels.listVisibleChannels), [
       playlistId,
       ref.watch(channelSortMode),
     ])

@@ -10,16 +10,16 @@ import { unsuitableCategoryIds } from './category_exclusion.ts'
 
 /** The 20 watched last, newest first. */
 export const recentChannels = provider('recentChannels', (ref: Ref<Async<ListedChannel[]>>) =>
-  ownList(ref, (db) => db.channels.watchRecentChannels),
+  ownList(ref, (db) => db.channels.listRecentChannels),
 )
 
 export const favoriteChannels = provider('favoriteChannels', (ref: Ref<Async<ListedChannel[]>>) =>
-  ownList(ref, (db) => db.channels.watchFavorites),
+  ownList(ref, (db) => db.channels.listFavorites),
 )
 
 /** Channels whose past programmes can be watched. */
 export const catchupChannels = provider('catchupChannels', (ref: Ref<Async<ListedChannel[]>>) =>
-  ownList(ref, (db) => db.channels.watchCatchupChannels),
+  ownList(ref, (db) => db.channels.listCatchupChannels),
 )
 
 function ownList(

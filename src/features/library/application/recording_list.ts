@@ -93,7 +93,7 @@ export function isAdultRecording(
 
 export interface VisibleRecordings {
   readonly recordings: readonly Recording[]
-  /** They are shown without their names: what records or will must be seen to be stopped. */
+  /** Recordings that are shown without their names: what records or will must be seen to be stopped. */
   readonly maskedIds: ReadonlySet<number>
 }
 

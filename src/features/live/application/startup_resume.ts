@@ -53,6 +53,6 @@ export async function findChannelToResume(
     compileAdultCategoryPattern(playlist.adultRegex),
     await categories.selectCategories(playlist.id, 'live'),
   )
-  const recent = await channels.watchRecentChannels(playlist.id)
+  const recent = await channels.listRecentChannels(playlist.id)
   return recent.find(({ categoryId }) => categoryId === null || !excluded.has(categoryId)) ?? null
 }

@@ -52,7 +52,7 @@ export function LiveChannelRow({
   density: ChannelRowDensity
   /** In place of what is on now. */
   about?: string
-  /** Its name, where the list doesn't tell it already. */
+  /** The category's name, where the list doesn't tell it already. */
   category?: string | undefined
   isPlaying?: boolean
   leading?: ReactNode

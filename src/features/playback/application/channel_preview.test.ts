@@ -188,7 +188,7 @@ test('addresses of files are not opened', async () => {
   await preview.preview(news, true)
   expect(preview.state).toMatchObject({
     status: 'error',
-    message: 'only http(s) stream addresses can be previewed',
+    message: 'only addresses of network streams can be previewed',
   })
   expect(tv.engine.opened).toEqual([])
 })

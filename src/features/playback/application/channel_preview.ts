@@ -146,7 +146,7 @@ export class ChannelPreviewController extends PicturePlayer {
       const engine = await this.slot.ensure()
       if (!engine || !isNewest()) return
       const { streamUrl } = source.channel
-      if (!isPlayableStreamAddress(streamUrl)) throw new Error('only http(s) stream addresses can be previewed')
+      if (!isPlayableStreamAddress(streamUrl)) throw new Error('only addresses of network streams can be previewed')
       const { hostLookup } = this.container.read(platform)
       const { address, headers } = await hostLookup.resolveStreamHost(streamUrl, sourceHeaders(source, streamUrl))
       if (!isNewest()) return

@@ -35,7 +35,7 @@ async function findRecording(c: Container, id: number, signal: AbortSignal): Pro
   return { kind: 'recording', recording, filePath: `documents/${row.filePath}` }
 }
 
-/** Its playlist is the selected one from then on. All is read by id: lists may take long to come. */
+/** The playlist of what is found is the selected one from then on. All is read by id: lists may take long to come. */
 async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: AbortSignal) {
   const playlists = await untilData(c, playlistList, signal)
   const playlist = playlists?.find(({ id }) => id === args.playlistId)

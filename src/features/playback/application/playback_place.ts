@@ -111,7 +111,7 @@ export class PlaybackPlace {
     this.#record.save()
   }
 
-  /** It plays no further for now. */
+  /** To be called when the picture plays no further for now. */
   flush() {
     this.#record.flush()
   }

@@ -43,7 +43,7 @@ export interface RecordingSource {
 }
 
 export interface SourceTraits {
-  /** It has an end, and can be played from any place. */
+  /** What plays has an end, and can be played from any place. */
   readonly finite: boolean
   readonly title: string | null
   readonly subtitle: string | null
@@ -134,7 +134,7 @@ export function sourceHeaders(source: PlaybackSource, address: string): Record<s
 export function resolvePlaybackUrl(source: PlaybackSource): string {
   if (source.kind === 'recording') return `file://${source.filePath}`
   const address = streamAddress(source)
-  if (!isPlayableStreamAddress(address)) throw new CatchupUrlError('Only http(s) stream addresses can be played')
+  if (!isPlayableStreamAddress(address)) throw new CatchupUrlError('Only addresses of network streams can be played')
   return address
 }
 

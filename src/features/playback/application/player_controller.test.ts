@@ -578,7 +578,7 @@ test('without an address or an engine the state says so, and nothing sounds on',
   expect(tv.engine.playing).toBe(false)
   const film = { ...tv.sources.film, movie: { ...tv.sources.film.movie, streamUrl: 'file:///etc/passwd' } }
   await player.open(film)
-  expect(player.state).toMatchObject({ message: 'Only http(s) stream addresses can be played' })
+  expect(player.state).toMatchObject({ message: 'Only addresses of network streams can be played' })
 
   const build = () => Promise.reject(new Error('no libmpv'))
   tv.c.override(mainEngineFactory, () => ({ bufferSeconds: 8, hardwareDecoding: true, build }))

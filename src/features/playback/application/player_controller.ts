@@ -33,7 +33,7 @@ export class PlayerController extends PicturePlayer {
   #isTakenOver = false
   /** Nobody sees the program. */
   #isAway = false
-  /** It plays on when the user comes back to the program. */
+  /** The picture plays on when the user comes back to the program. */
   #resumesOnReturn = false
 
   readonly stateChanges: Stream<PlayerState> = this.#now.states

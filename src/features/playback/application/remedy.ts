@@ -33,7 +33,7 @@ export interface Situation {
   readonly isReconnecting: boolean
   /** The picture still moves. */
   readonly isPlaying: boolean
-  /** It is a live channel that was seen since the user chose it: whatever happens, it is to come back. */
+  /** What plays is a live channel that was seen since the user chose it: whatever happens, it is to come back. */
   readonly hasPlayed: boolean
 }
 

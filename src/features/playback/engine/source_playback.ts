@@ -17,7 +17,7 @@ export interface PlaybackOptions {
   /** Transport streams begin where they begin. */
   readonly startSeconds: number
   readonly failed: (error: EngineError) => void
-  /** It is over before there was anything to play. */
+  /** The stream is over before there was anything to play. */
   readonly endedEmpty: () => void
   readonly tracksChanged: () => void
 }

@@ -37,7 +37,7 @@ function takeWorker(): Worker {
   return worker
 }
 
-/** It can take another stream once it has ended the present one. */
+/** A worker can take another stream once it has ended the present one. */
 function giveBack(worker: Worker) {
   worker.onmessage = ({ data }: MessageEvent<{ msg: string }>) => {
     if (data.msg !== 'destroyed') return

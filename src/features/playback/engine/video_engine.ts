@@ -15,7 +15,7 @@ export abstract class VideoEngine extends EngineSignals {
     for (const event of ['loadeddata', 'resize', 'emptied']) this.video.addEventListener(event, look)
   }
 
-  /** It also stops at its end, and before there is anything to play. */
+  /** The element also stops at the end, and before there is anything to play. */
   get paused() {
     return this.video.paused && !this.video.ended && this.video.readyState > HTMLMediaElement.HAVE_NOTHING
   }
@@ -41,7 +41,7 @@ export abstract class VideoEngine extends EngineSignals {
     this.#picture.setAspect(mode)
   }
 
-  /** They cost nothing here. */
+  /** The figures cost nothing here. */
   setStatsEnabled() {}
 
   async applyLiveOpenTuning() {

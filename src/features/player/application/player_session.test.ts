@@ -73,8 +73,8 @@ test('zapping goes round the channels that may be seen, at once, and takes the a
 })
 
 test('where the list of channels can’t be read, zapping says so, and reads it anew the next time', async () => {
-  const { watchVisibleChannels } = tv.db.channels
-  const reading = vi.spyOn(watchVisibleChannels, 'watch').mockImplementation((_, __, fail) => {
+  const { listVisibleChannels } = tv.db.channels
+  const reading = vi.spyOn(listVisibleChannels, 'watch').mockImplementation((_, __, fail) => {
     queueMicrotask(() => fail(new Error('disk I/O error')))
     return () => {}
   })

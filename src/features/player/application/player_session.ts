@@ -46,7 +46,7 @@ export interface PlayerSessionState {
 
 /** The page around it. */
 export interface PlayerSessionPage {
-  /** It shows something else now: a reload opens that. */
+  /** The page shows something else now: a reload opens that. */
   setLocation(location: string): void
   leave(): void
   /** True when the channel plays in another program now, as the user wants it. */

@@ -17,7 +17,7 @@ export interface SplitViewState {
   readonly paneIds: readonly number[]
   /** The pane that keys act on, and that is heard. */
   readonly focusedPaneId: number
-  /** It waits until the provider has room for it. */
+  /** This pane waits until the provider has room for it. */
   readonly heldPaneId: number | null
   /** The last pictures of panes that wait or begin anew, by the panes' ids. */
   readonly stills: readonly (Still | undefined)[]
@@ -136,7 +136,7 @@ export class SplitView {
     this.keepOnly(1 - paneId)
   }
 
-  /** It fills the screen, over the same connection if it has one. */
+  /** The pane fills the screen, over the same connection if it has one. */
   keepOnly(paneId: number) {
     const second = this.#second
     if (!second) return

@@ -25,7 +25,7 @@ import { isHigh } from './split_keys.ts'
 
 interface Panes {
   readonly page: PlayerPage
-  /** Their buttons come and go as the controls of a single picture do. */
+  /** The panes' buttons come and go as the controls of a single picture do. */
   readonly showsButtons: boolean
 }
 

@@ -150,7 +150,7 @@ test('what changes on the web arrives, with an import only where the content is 
   expect(imports()).toBe(1)
 
   const { channels } = runtime.database
-  const [channel] = await channels.watchChannels(id)
+  const [channel] = await channels.listChannels(id)
   await channels.setFavorite(channel!.id, true)
   await channels.setCustomName(channel!.id, 'My own')
   const host = provider.address.replace('127.0.0.1', 'localhost')

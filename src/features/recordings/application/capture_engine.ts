@@ -12,7 +12,7 @@ import { captureStream } from '../data/capture_stream.ts'
 import { recordingPath, type RecordingFile, type RecordingFiles } from '../data/recording_files.ts'
 import { ChannelRelay } from './channel_relay.ts'
 import type { OutcomeCode } from './outcome_text.ts'
-import { findRecordingSource, type RecordingSource } from './recording_source.ts'
+import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
 
 /** Why a capture ends before its time. What is postponed begins anew when it is due. */
 export type HaltReason = 'stop' | 'cancel' | 'postpone'
@@ -160,8 +160,8 @@ export class CaptureEngine {
   }
 
   /** With a connection for it. Gives the code for a recording that can't be had. */
-  async #findSource(recording: Recording, halted: AbortSignal): Promise<RecordingSource | OutcomeCode> {
-    const source = await findRecordingSource(this.#runtime.database, recording)
+  async #findSource(recording: Recording, halted: AbortSignal): Promise<ChannelToRecord | OutcomeCode> {
+    const source = await findChannelToRecord(this.#runtime.database, recording)
     if (typeof source === 'string') return source
     return (await this.#takeConnection(recording, source.playlist, halted)) ?? source
   }
@@ -188,7 +188,7 @@ export class CaptureEngine {
   }
 
   /** `begun` gives false when nobody wants the recording any more. */
-  async #write(recording: Recording, source: RecordingSource, begun: Promise<boolean>, halted: AbortSignal) {
+  async #write(recording: Recording, source: ChannelToRecord, begun: Promise<boolean>, halted: AbortSignal) {
     const { id, status, scheduledStartAt, scheduledEndAt } = recording
     const isResumed = status === 'running'
     const over = new AbortController()

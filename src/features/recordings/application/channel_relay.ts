@@ -1,17 +1,17 @@
 import type { Recording } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
-import { findRecordingSource, type RecordingSource } from './recording_source.ts'
+import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
 
 /** The host fetches a recorded channel for us, until the signal aborts: it knows what else is open at the provider. */
 export class ChannelRelay {
   readonly #runtime: WorkerRuntime
   readonly #recording: Recording
   readonly #signal: AbortSignal
-  #source: RecordingSource
+  #source: ChannelToRecord
   #open: { target: string; address: string; closing: AbortController } | null = null
 
-  constructor(runtime: WorkerRuntime, recording: Recording, source: RecordingSource, signal: AbortSignal) {
+  constructor(runtime: WorkerRuntime, recording: Recording, source: ChannelToRecord, signal: AbortSignal) {
     this.#runtime = runtime
     this.#recording = recording
     this.#source = source
@@ -23,7 +23,7 @@ export class ChannelRelay {
     const { database, platform } = this.#runtime
     if (this.#open) {
       const channelId = this.#source.channel.id
-      const source = await findRecordingSource(database, { ...this.#recording, channelId })
+      const source = await findChannelToRecord(database, { ...this.#recording, channelId })
       // What is gone from the list may still be sent.
       if (typeof source !== 'string') this.#source = source
     }

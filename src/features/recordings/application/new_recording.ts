@@ -29,7 +29,7 @@ export type RecordingRefusal =
 export type RecordingAnswer =
   | { recording: Recording }
   | { refusal: RecordingRefusal }
-  /** It could take the place of these, if the user wants that. */
+  /** The new recording could take the place of these, if the user wants that. */
   | { displaces: number[] }
 
 const withoutProgrammeMs = 90 * 60_000

@@ -89,7 +89,7 @@ function pauseMsAfter({ segments }: HlsList, claimedSeconds: number): number {
   return Math.max(seconds, leastPauseSeconds) * 1000
 }
 
-/** Their addresses. Fails with `CaptureFailure` where they can't just be put one after another. */
+/** The addresses of the segments. Fails with `CaptureFailure` where they can't just be put one after another. */
 export function plainSegments({ segments }: HlsList): string[] {
   if (segments.some(({ key }) => key)) throw new CaptureFailure('failure_hls_encrypted')
   if (segments.some(({ hasHead, bytes }) => hasHead || bytes))

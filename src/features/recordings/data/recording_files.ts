@@ -2,7 +2,7 @@
 export interface RecordingFiles {
   /** To be continued, or an empty one in place of any other with this path. */
   open(path: string, isContinued: boolean): Promise<RecordingFile>
-  /** Its size if it begins like a stream that plays, else 0. */
+  /** The file's size if it begins like a stream that plays, else 0. */
   usableBytes(path: string): Promise<number>
   /** Nothing to do where there is no such file. */
   remove(path: string): Promise<void>

@@ -12,7 +12,7 @@ import type { SettingsSection } from '../../locations.ts'
 import { AboutPage } from './about_page.tsx'
 import { AppearancePage } from './appearance_page.tsx'
 import { DiagnosticsPage } from './diagnostics/diagnostics_page.tsx'
-import { GuidePage } from './guide_page.tsx'
+import { GuideSettingsPage } from './guide_settings_page.tsx'
 import { LanguagePage } from './language_page.tsx'
 import { ParentalPage } from './parental_page.tsx'
 import { PlaybackPage } from './playback_page.tsx'
@@ -143,7 +143,7 @@ function SectionPage({ section, width }: { section: SettingsSection; /** Room fo
     case 'playback':
       return <PlaybackPage />
     case 'epg':
-      return <GuidePage />
+      return <GuideSettingsPage />
     case 'parental':
       return <ParentalPage />
     case 'diagnostics':

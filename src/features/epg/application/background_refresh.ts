@@ -7,12 +7,12 @@ import { epgRefreshTask } from './epg_schedule.ts'
 import type { ReadGuide } from './guide_import.ts'
 
 /** What the scheduler's worker does. A task that fails has another chance next time, so this never does. */
-export async function epgWorkmanagerCallback(runtime: WorkerRuntime, readGuide: ReadGuide, taskName: string) {
+export async function refreshGuidesInBackground(runtime: WorkerRuntime, readGuide: ReadGuide, taskName: string) {
   if (taskName !== epgRefreshTask) {
-    AppLogger.warn(`Workmanager: unknown task "${taskName}" — ignoring`)
+    AppLogger.warn(`background work: unknown task "${taskName}" — ignoring`)
     return
   }
   const sweeper = new EpgFreshnessSweeper(runtime, new EpgRefreshService(runtime, readGuide))
   await sweeper.runForInterval(epgRefreshIntervalSetting.readFrom(runtime.settings))
-  logDebug('Workmanager: EPG refresh task completed')
+  logDebug('background work: EPG refresh task completed')
 }

@@ -3,7 +3,7 @@ import { PressableSurface } from '../ui/controls/pressable_surface.tsx'
 import type { FocusNode } from '../ui/focus/focus_tree.ts'
 import { PlacedTiles } from '../ui/lists/placed_tiles.tsx'
 import { ZoneRowList } from '../ui/lists/row_list.tsx'
-import styles from './guide_page.module.css'
+import styles from './sample_guide_page.module.css'
 
 interface Programme {
   readonly title: string
@@ -17,7 +17,7 @@ const pixelsPerMinute = 4
 const lengths = [30, 45, 90, 15, 60, 120, 5, 25]
 
 /** A programme guide in small: 2,000 channels, each a row with a zone of its own. */
-export function GuidePage() {
+export function SampleGuidePage() {
   const [channels] = useState(() =>
     Array.from({ length: 2000 }, (_, id) => ({ id: String(id), programmes: programmesOf(id) })),
   )

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { recordingFromRow } from '../../../database/records.ts'
 import type { NewRecording } from '../../../database/schema.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
-import { findRecordingSource } from './recording_source.ts'
+import { findChannelToRecord } from './channel_to_record.ts'
 
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
 beforeEach(async () => {
@@ -52,7 +52,7 @@ test.each<[string, Partial<NewRecording>, found: string, kind?: string]>([
     ...times,
     ...recording,
   })
-  const source = await findRecordingSource(database, recordingFromRow((await database.recordings.findById(id))!))
+  const source = await findChannelToRecord(database, recordingFromRow((await database.recordings.findById(id))!))
   const { channelId } = (await database.recordings.findById(id))!
   expect(typeof source === 'string' ? source : `${source.channel.name} ${channelId}`).toBe(found)
 })

@@ -26,7 +26,7 @@ import { savePlaylistSetting } from '../../playlists/shared/playlist_setting.ts'
 import { nearestGuideInterval, playlistGuideIntervals, type PlaylistGuideInterval } from './guide_intervals.ts'
 import { sectionZone, SettingRow, SettingsNote, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
 
-export function GuidePage() {
+export function GuideSettingsPage() {
   const c = useContainer()
   const text = texts(useLanguage())
   const playlist = useWatch(playlistById(useWatch(selectedPlaylistId)))

@@ -3,7 +3,7 @@ import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { resolveChannelPlayback } from '../../library/application/channel_playback.ts'
 import type { OutcomeCode } from './outcome_text.ts'
 
-export interface RecordingSource {
+export interface ChannelToRecord {
   readonly channel: Channel
   readonly playlist: Playlist
 }
@@ -12,10 +12,10 @@ export interface RecordingSource {
  * The channel as it is now: the row that imports have kept for it, whatever its stream is by then; where that has gone, the
  * one with the recorded stream. Else the code that says why not.
  */
-export async function findRecordingSource(
+export async function findChannelToRecord(
   database: WorkerDatabase,
   { id, playlistId, channelId, sourceKind, sourceKey }: Recording,
-): Promise<RecordingSource | OutcomeCode> {
+): Promise<ChannelToRecord | OutcomeCode> {
   if (channelId === null && !(sourceKind && sourceKey)) return 'failure_channel_deleted'
   const row = await database.playlists.findPlaylistRow(playlistId)
   if (!row) return 'failure_source_missing'
