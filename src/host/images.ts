@@ -256,9 +256,8 @@ export class ImageCache implements ImagesService {
     }
     try {
       const picture = Buffer.from((await readBytes(response, stores[kind].maxBytes)).buffer)
-      const type = imageType(picture)
-      if (type && pixelCount(picture, type) > maxPixels) throw new ImageRefused(413, 'too many pixels')
-      if (type && isWhole(picture)) return picture
+      if (isTooLarge(picture)) throw new ImageRefused(413, 'too many pixels')
+      if (imageType(picture) && isWhole(picture)) return picture
     } catch (error) {
       if (!(error instanceof SizeLimitExceeded)) throw error
       throw new ImageRefused(413, error.message)
@@ -315,7 +314,7 @@ async function readPicture(path: string): Promise<{ picture: Buffer; ageMs: numb
     const picture = await readFile(path)
     const now = Date.now()
     if (now - atimeMs > dayMs) await utimes(path, new Date(now), mtime)
-    return imageType(picture) === null ? null : { picture, ageMs: now - mtime.getTime() }
+    return imageType(picture) === null || isTooLarge(picture) ? null : { picture, ageMs: now - mtime.getTime() }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') AppLogger.warn('a kept picture could not be read', error)
     return null
@@ -351,6 +350,11 @@ async function prune(folder: string, maxFiles: number) {
 function imageType(bytes: Buffer): string | null {
   const start = bytes.toString('hex', 0, 12)
   return signatures.find(([signature]) => signature.test(start))?.[1] ?? null
+}
+
+function isTooLarge(bytes: Buffer): boolean {
+  const type = imageType(bytes)
+  return type !== null && pixelCount(bytes, type) > maxPixels
 }
 
 /** The browser would show the upper part of a picture that was cut off, and call it loaded. */

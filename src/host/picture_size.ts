@@ -1,41 +1,69 @@
 /**
- * How many pixels the browser would have to make of a picture, as its file declares it; 0 where that can't be told. Some
- * kilobytes can unfold to gigabytes.
+ * How many pixels the browser would have to make of a picture, as its file declares it; without bound where that can't be
+ * told. Some kilobytes can unfold to gigabytes.
  */
 export function pixelCount(bytes: Buffer, type: string): number {
   try {
-    const [width, height] = readers[type]?.(bytes) ?? [0, 0]
+    const [width, height] = readers[type]!(bytes)
     return width * height
   } catch {
-    // The file ends before its own size is told.
-    return 0
+    // The file ends before its own size is told, or has something else there.
+    return Infinity
   }
 }
 
 type Size = readonly [width: number, height: number]
 
 const readers: Record<string, (bytes: Buffer) => Size> = {
-  'image/png': (bytes) => readPngHeader(bytes, 12),
-  // Its larger pictures are PNGs.
-  'image/x-icon': (bytes) => (bytes.includes('IHDR') ? readPngHeader(bytes, bytes.indexOf('IHDR')) : [256, 256]),
-  'image/gif': (bytes) => [bytes.readUInt16LE(6), bytes.readUInt16LE(8)],
-  'image/bmp': (bytes) => [Math.abs(bytes.readInt32LE(18)), Math.abs(bytes.readInt32LE(22))],
+  'image/png': (bytes) => readPngHeader(bytes, 0),
+  'image/x-icon': readIcon,
+  'image/gif': readGif,
+  'image/bmp': (bytes) => readBitmapHeader(bytes, 14),
   'image/jpeg': readJpeg,
   'image/webp': readWebp,
   'image/avif': readAvif,
 }
 
 function readPngHeader(bytes: Buffer, at: number): Size {
-  return [bytes.readUInt32BE(at + 4), bytes.readUInt32BE(at + 8)]
+  return [bytes.readUInt32BE(at + 16), bytes.readUInt32BE(at + 20)]
 }
 
-/** The size stands in the segment that begins the frame. */
+/** The oldest form of this header has shorter numbers. */
+function readBitmapHeader(bytes: Buffer, at: number): Size {
+  if (bytes.readUInt32LE(at) === 12) return [bytes.readUInt16LE(at + 4), bytes.readUInt16LE(at + 6)]
+  return [Math.abs(bytes.readInt32LE(at + 4)), Math.abs(bytes.readInt32LE(at + 8))]
+}
+
+/** The browser takes the one that suits it best. */
+function readIcon(bytes: Buffer): Size {
+  const places = Array.from({ length: bytes.readUInt16LE(4) }, (_, i) => bytes.readUInt32LE(6 + 16 * i + 12))
+  return largestOf(places.map((at) => (bytes[at] === 0x89 ? readPngHeader : readBitmapHeader)(bytes, at)))
+}
+
+/** The first picture may reach beyond the size of the whole, which then grows. */
+function readGif(bytes: Buffer): Size {
+  const flags = bytes.readUInt8(10)
+  let at = 13 + (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
+  while (bytes.readUInt8(at) === 0x21) {
+    at += 2
+    for (let length = -1; length !== 0; at += 1 + length) length = bytes.readUInt8(at)
+  }
+  if (bytes.readUInt8(at) !== 0x2c) throw new Error('no picture')
+  const end = (offset: number) => bytes.readUInt16LE(at + offset) + bytes.readUInt16LE(at + offset + 4)
+  return [Math.max(bytes.readUInt16LE(6), end(1)), Math.max(bytes.readUInt16LE(8), end(3))]
+}
+
+/** The size stands in the segment that begins the frame. Browsers skip whatever stands between two segments. */
 function readJpeg(bytes: Buffer): Size {
-  let at = 2
-  while (!isFrameStart(bytes.readUInt8(at + 1))) at += 2 + bytes.readUInt16BE(at + 2)
-  return [bytes.readUInt16BE(at + 7), bytes.readUInt16BE(at + 5)]
+  for (let at = 2; ;) {
+    while (bytes.readUInt8(at) !== 0xff || [0, 0xff].includes(bytes.readUInt8(at + 1))) at++
+    const marker = bytes.readUInt8(at + 1)
+    if (isFrameStart(marker)) return [bytes.readUInt16BE(at + 7), bytes.readUInt16BE(at + 5)]
+    at += 2 + (hasNoLength(marker) ? 0 : bytes.readUInt16BE(at + 2))
+  }
 }
 
+const hasNoLength = (marker: number) => marker === 1 || (marker >= 0xd0 && marker <= 0xd7)
 const isFrameStart = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 
 function readWebp(bytes: Buffer): Size {
@@ -46,17 +74,22 @@ function readWebp(bytes: Buffer): Size {
       const both = bytes.readUInt32LE(21)
       return [(both & 0x3fff) + 1, ((both >>> 14) & 0x3fff) + 1]
     }
-    default:
+    case 'VP8 ':
       return [bytes.readUInt16LE(26) & 0x3fff, bytes.readUInt16LE(28) & 0x3fff]
+    default:
+      throw new Error('no picture')
   }
 }
 
 /** Tiles and thumbnails have sizes of their own: the largest is that of the whole. */
 function readAvif(bytes: Buffer): Size {
-  let largest: Size = [0, 0]
+  const sizes: Size[] = []
   for (let at = bytes.indexOf('ispe'); at >= 0; at = bytes.indexOf('ispe', at + 4)) {
-    const size: Size = [bytes.readUInt32BE(at + 8), bytes.readUInt32BE(at + 12)]
-    if (size[0] * size[1] > largest[0] * largest[1]) largest = size
+    sizes.push([bytes.readUInt32BE(at + 8), bytes.readUInt32BE(at + 12)])
   }
-  return largest
+  return largestOf(sizes)
 }
+
+/** Fails without any. */
+const largestOf = (sizes: readonly Size[]): Size =>
+  sizes.reduce((one, other) => (other[0] * other[1] > one[0] * one[1] ? other : one))
