@@ -41,10 +41,9 @@ export class Device implements DeviceService {
   }
 
   async openInBrowser(address: string) {
-    const url = URL.parse(address)
-    if (!url || !mayOpen('host', url.href)) throw new Error('The browser opens a web address only')
+    if (!mayOpen('host', address)) throw new Error('The browser opens a web address only')
     // It outlives the program, and no shell reads the address.
-    const browser = spawn('xdg-open', [url.href], { stdio: 'ignore', detached: true })
+    const browser = spawn('xdg-open', [new URL(address).href], { stdio: 'ignore', detached: true })
     browser.unref()
     await new Promise<void>((resolve, reject) => {
       browser.on('error', reject)

@@ -35,6 +35,8 @@ const openers = ['player', 'host', 'ffmpeg', 'libmpv', 'converter'] as const
 type Opener = (typeof openers)[number]
 
 export function mayOpen(opener: Opener, address: string): boolean {
+  // Other programs may take them for the end of a line or text, and what follows for an order. No real address has them.
+  if (/\p{Cc}/u.test(address)) return false
   const url = URL.parse(address)
   // Other programs read it as it stands: with a blank before it, it would be the name of a file.
   if (!url?.hostname || !address.toLowerCase().startsWith(url.protocol)) return false

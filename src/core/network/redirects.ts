@@ -7,7 +7,8 @@ import { isSameHost, withoutLogin } from './request_headers.ts'
  */
 export function withRedirects(client: HttpClient): HttpClient {
   return async (request) => {
-    const { maxRedirects = 5 } = request
+    const { url, maxRedirects = 5 } = request
+    if (!mayOpen('host', url.trim())) throw new HttpFailure('unknown', 'an address that may not be opened')
     let next = request
     for (let followed = 0; ; followed++) {
       const response = await client({ ...next, maxRedirects: 0 })

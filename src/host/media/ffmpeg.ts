@@ -54,9 +54,12 @@ export async function* asTransportStream(
   }
 }
 
-/** Addresses hold logins, and everybody on this machine can read a command line. */
+/**
+ * Addresses hold logins, and everybody on this machine can read a command line. Within quotes ffmpeg's lists take all as it
+ * stands, but for a quote, and what ends a line: a zero too. Addresses write such characters with "%".
+ */
 function listOf(address: string): string {
-  const file = address.replaceAll(/[\r\n]/g, '').replaceAll("'", String.raw`'\''`)
+  const file = address.replaceAll(/\p{Cc}/gu, encodeURIComponent).replaceAll("'", String.raw`'\''`)
   // Its packets often don't find their way through a home's router by themselves.
   const transport = /^rtsp/i.test(address) ? 'option rtsp_flags prefer_tcp\n' : ''
   return `ffconcat version 1.0\nfile '${file}'\n${transport}`
