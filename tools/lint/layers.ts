@@ -84,30 +84,25 @@ interface ImportNode {
   readonly source?: { readonly value?: unknown } | null
 }
 
-/** For the linter, in the form of an ESLint plugin. */
-export default {
-  meta: { name: 'qorvane' },
-  rules: {
-    layers: {
-      create(context: { filename: string; cwd: string; report(told: { node: unknown; message: string }): void }) {
-        const file = relative(context.cwd, context.filename)
-        const look = (node: ImportNode) => {
-          const name = node.source?.value
-          if (typeof name !== 'string') return
-          const imported = name.startsWith('.')
-            ? join('.', relative(context.cwd, resolve(context.cwd, dirname(file), name)))
-            : name
-          const isOurs = name.startsWith('.') || folderOf(name) === 'node'
-          const message = isOurs && refusal(file, imported)
-          if (message) context.report({ node, message })
-        }
-        return {
-          ImportDeclaration: look,
-          ImportExpression: look,
-          ExportNamedDeclaration: look,
-          ExportAllDeclaration: look,
-        }
-      },
-    },
+/** Refuses what `refusal` tells. */
+export const layerRule = {
+  create(context: { filename: string; cwd: string; report(told: { node: unknown; message: string }): void }) {
+    const file = relative(context.cwd, context.filename)
+    const look = (node: ImportNode) => {
+      const name = node.source?.value
+      if (typeof name !== 'string') return
+      const imported = name.startsWith('.')
+        ? join('.', relative(context.cwd, resolve(context.cwd, dirname(file), name)))
+        : name
+      const isOurs = name.startsWith('.') || folderOf(name) === 'node'
+      const message = isOurs && refusal(file, imported)
+      if (message) context.report({ node, message })
+    }
+    return {
+      ImportDeclaration: look,
+      ImportExpression: look,
+      ExportNamedDeclaration: look,
+      ExportAllDeclaration: look,
+    }
   },
 }

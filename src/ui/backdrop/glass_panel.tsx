@@ -2,6 +2,8 @@ import type { CSSProperties, ReactNode } from 'react'
 import { classNames } from '../controls/class_names.ts'
 import styles from './glass_panel.module.css'
 
+const sections = { sidebar: styles.sidebar, list: styles.list, preview: styles.preview }
+
 /** The ground of one of the live TV screen's columns. Its texts are brighter than elsewhere. */
 export function GlassPanel({
   section,
@@ -9,14 +11,14 @@ export function GlassPanel({
   radius = 16,
   children,
 }: {
-  section: 'sidebar' | 'list' | 'preview'
+  section: keyof typeof sections
   outlined?: boolean
   radius?: number
   children: ReactNode
 }) {
   return (
     <div
-      className={classNames(styles.panel, styles[section], outlined && styles.outlined)}
+      className={classNames(styles.panel, sections[section], outlined && styles.outlined)}
       style={{ '--radius': `${radius}px` } as CSSProperties}
     >
       {children}

@@ -5,6 +5,8 @@ import { classNames } from './class_names.ts'
 import styles from './focus_surface_button.module.css'
 import { PressableSurface, type PressableProps } from './pressable_surface.tsx'
 
+const tones = { surface: undefined, accent: styles.accent, clear: styles.clear }
+
 export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'> {
   /** In place of the icon and the label. */
   children?: ReactNode
@@ -12,7 +14,7 @@ export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'
   /** The icon points the other way in right-to-left languages. */
   isIconMirrored?: boolean
   /** `clear` shows its surface only under the focus. */
-  tone?: 'surface' | 'accent' | 'clear'
+  tone?: keyof typeof tones
 }
 
 /**
@@ -29,7 +31,7 @@ export function FocusSurfaceButton({
   ...press
 }: FocusSurfaceButtonProps) {
   return (
-    <PressableSurface {...press} radius={radius} className={classNames(styles.button, styles[tone], className)}>
+    <PressableSurface {...press} radius={radius} className={classNames(styles.button, tones[tone], className)}>
       {children ?? (
         <>
           {icon && <Icon name={icon} size={20} mirrored={isIconMirrored} />}

@@ -18,6 +18,8 @@ import styles from './pressable_surface.module.css'
 
 const longPressMs = 500
 
+const highlights = { plain: undefined, spotlight: styles.spotlight, soft: styles.soft }
+
 export interface PressableProps {
   children: ReactNode
   /** By remote control, keyboard or finger. */
@@ -34,7 +36,7 @@ export interface PressableProps {
   focusScale?: number
   tvFocusScale?: number
   /** `spotlight` glows from inside and lifts; `soft` glows less and fills. */
-  highlight?: 'plain' | 'spotlight' | 'soft'
+  highlight?: keyof typeof highlights
   /** Shrinks slightly under the finger. */
   pressIn?: boolean
   /** Of its corners: pixels, or a length such as `var(--card-radius)`. */
@@ -87,7 +89,7 @@ export function PressableSurface({
       aria-pressed={role === 'button' ? selected : undefined}
       aria-selected={role === 'button' ? undefined : selected}
       data-selected={selected || undefined}
-      className={classNames(styles.surface, styles[highlight], pressIn && styles.pressIn, className)}
+      className={classNames(styles.surface, highlights[highlight], pressIn && styles.pressIn, className)}
       style={
         {
           '--focus-scale': focusScale,

@@ -27,6 +27,8 @@ export function VodStatusPanel(props: StatusPanelProps) {
   return <Panel {...props} kind="vod" iconSize={80} />
 }
 
+const kinds = { list: styles.list, vod: styles.vod }
+
 function Panel({
   icon,
   title,
@@ -34,11 +36,11 @@ function Panel({
   action,
   kind,
   iconSize,
-}: StatusPanelProps & { kind: 'list' | 'vod'; iconSize: number }) {
+}: StatusPanelProps & { kind: keyof typeof kinds; iconSize: number }) {
   const bottomInset = useShellBottomInset()
   return (
     <div className={styles.frame} style={{ paddingBlockEnd: bottomInset }}>
-      <div className={classNames(styles.panel, styles[kind])} role="status">
+      <div className={classNames(styles.panel, kinds[kind])} role="status">
         <Icon name={icon} size={iconSize} className={styles.icon} />
         <h2 className={kind === 'vod' ? 'typeTitle' : 'typeSubtitle'}>{title}</h2>
         {message && <p className={styles.message}>{message}</p>}

@@ -85,7 +85,7 @@ const isKnownEmpty = (revision: Async<number | null>) => revision.status === 'da
 function NowProgrammeCard({ programme: { title, start, stop, description } }: { programme: ChannelProgramme }) {
   const clockTime = useClockTime()
   return (
-    <div className={styles.now}>
+    <div>
       <h2 className={styles.title} dir="auto">
         {title}
       </h2>

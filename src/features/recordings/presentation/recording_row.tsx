@@ -15,13 +15,13 @@ import { openRecordingActions } from './recording_actions.tsx'
 import styles from './recording_row.module.css'
 import { isPartial, recordingStateText, recordingTitle } from './recording_texts.ts'
 
-const icons: Record<Recording['status'] | 'partial', IconName> = {
-  running: 'recordings',
-  pending: 'time',
-  completed: 'checked',
-  partial: 'failed',
-  failed: 'failed',
-  cancelled: 'cancelled',
+const looks: Record<Recording['status'] | 'partial', { name: IconName; className: string | undefined }> = {
+  running: { name: 'recordings', className: styles.running },
+  pending: { name: 'time', className: styles.pending },
+  completed: { name: 'checked', className: styles.completed },
+  partial: { name: 'failed', className: styles.partial },
+  failed: { name: 'failed', className: styles.failed },
+  cancelled: { name: 'cancelled', className: styles.cancelled },
 }
 
 /** OK plays it where it can be played; else, as the button beside it, it offers what can be done. */
@@ -41,7 +41,7 @@ export function RecordingRow({
   const language = useLanguage()
   const { id, status, programTitleAtRecordTime, channelNameAtRecordTime, fileSizeBytes } = recording
   const title = recordingTitle(recording, isMasked, language)
-  const look = isPartial(recording) ? 'partial' : status
+  const look = looks[isPartial(recording) ? 'partial' : status]
   const openActions = () => {
     openRecordingActions(c, navigator, recording, { title, isMasked }).catch((error: unknown) => tellFailure(c, error))
   }
@@ -55,7 +55,7 @@ export function RecordingRow({
         onSelect={isPlayable(recording) && !isMasked ? play : openActions}
         onLongPress={openActions}
       >
-        <Icon name={icons[look]} size={24} className={styles[look]} />
+        <Icon {...look} size={24} />
         <span className={styles.texts}>
           <b className={styles.title} dir="auto">
             {title}
