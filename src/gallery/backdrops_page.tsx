@@ -29,7 +29,7 @@ export function BackdropsPage() {
         >
           {(zone) =>
             sections.map((id) => (
-              <PressableSurface key={id} node={zone.nodeFor(id)} label={id} radius={6}>
+              <PressableSurface key={id} node={zone.nodeFor(id)} label={id} radius={6} onSelect={undefined}>
                 <ActionButtonFace label={id} stretched />
               </PressableSurface>
             ))

@@ -17,7 +17,7 @@ export function FormsPage() {
     <div style={{ padding: 32 }}>
       <FocusSurfaceButton label="Form sheet" onSelect={open} />
       <CollapsibleSection title="Advanced">
-        <FocusSurfaceButton label="What most people leave alone" />
+        <FocusSurfaceButton label="What most people leave alone" onSelect={undefined} />
       </CollapsibleSection>
     </div>
   )

@@ -22,8 +22,8 @@ const highlights = { plain: undefined, spotlight: styles.spotlight, soft: styles
 
 export interface PressableProps {
   children: ReactNode
-  /** By remote control, keyboard or finger. */
-  onSelect?: () => void
+  /** By remote control, keyboard or finger. What does nothing for now, or has its presses heard by another, says so. */
+  onSelect: (() => void) | undefined
   /** In place of `onSelect` for a finger. */
   onTap?: () => void
   /** Held for half a second, or the menu key. */
