@@ -390,6 +390,15 @@ export const workerChannels = { catalogue: 'c', recordings: 'k' } as const
 
 export type WorkerName = keyof typeof workerChannels
 
+/**
+ * What the `catalogue` worker does for the page: imports, refreshes, purges. Each feature adds its own service to it,
+ * beside the provider that calls it, and the worker offers them all.
+ */
+export interface CatalogueServices {}
+
+/** What the `recordings` worker does for the page: captures, and alarms for those to come. */
+export interface RecordingServices {}
+
 export interface Platform {
   preferences: PreferencesService
   device: DeviceService

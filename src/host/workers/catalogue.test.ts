@@ -7,7 +7,7 @@ import { configureLogger } from '../../core/log/logger.ts'
 import { Peer } from '../../platform/calls/peer.ts'
 import { portWire } from '../../platform/node/port_wire.ts'
 import { startHost } from '../host.ts'
-import type { CatalogueServices } from './catalogue.ts'
+import type { CatalogueServices } from '../../platform/contracts.ts'
 
 test('playlists are imported and refreshed, too, where the file .env can not be read', async () => {
   configureLogger({ print: () => {} })

@@ -12,17 +12,9 @@ import { AddPlaylistController } from '../../features/catalogue/application/add_
 import { PlaylistRefreshes } from '../../features/catalogue/application/playlist_refreshes.ts'
 import { PlaylistRepository } from '../../features/catalogue/application/playlist_repository.ts'
 import { PortalSync } from '../../features/portal/application/portal_sync.ts'
+import type { CatalogueServices } from '../../platform/contracts.ts'
 import { serveWorker } from '../../platform/node/worker_thread.ts'
 import { readGuide } from './read_guide.ts'
-
-export interface CatalogueServices {
-  playlists: PlaylistRepository
-  playlistImport: AddPlaylistController
-  portal: PortalSync
-  epgRefresh: EpgRefreshService
-  epgFreshness: EpgFreshnessSweeper
-  streamProbes: StreamProbes
-}
 
 serveWorker(async (runtime) => {
   const startedAt = new Date(Date.now() - process.uptime() * 1000)

@@ -2,13 +2,10 @@
 import { join } from 'node:path'
 import { workerData } from 'node:worker_threads'
 import { RecordingControl } from '../../features/recordings/application/recording_control.ts'
+import type { RecordingServices } from '../../platform/contracts.ts'
 import { DiskRoom } from '../../platform/node/disk_room.ts'
 import { serveWorker } from '../../platform/node/worker_thread.ts'
 import { RecordingFolder } from '../recording_folder.ts'
-
-export interface RecordingServices {
-  recordings: RecordingControl
-}
 
 serveWorker(async (runtime) => {
   const { home } = workerData as { home: string }

@@ -3,7 +3,7 @@ import { startProvider, type SampleProvider } from '../../../../tools/provider/p
 import { catalogue } from '../../../platform/services.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { Container } from '../../../core/state/container.ts'
-import type { CatalogueServices } from '../../../host/workers/catalogue.ts'
+import type { CatalogueServices } from '../../../platform/contracts.ts'
 import { Peer } from '../../../platform/calls/peer.ts'
 import { wirePair } from '../../../platform/calls/wire.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'

@@ -2,6 +2,13 @@ import { catalogueService } from '../../../platform/services.ts'
 import type { AddPlaylistController } from './add_playlist_controller.ts'
 import type { PlaylistRepository } from './playlist_repository.ts'
 
+declare module '../../../platform/contracts.ts' {
+  interface CatalogueServices {
+    playlists: PlaylistRepository
+    playlistImport: AddPlaylistController
+  }
+}
+
 /** What the user does with playlists, done in the `catalogue` worker. */
-export const playlistWork = catalogueService<PlaylistRepository>('playlists')
-export const playlistImport = catalogueService<AddPlaylistController>('playlistImport')
+export const playlistWork = catalogueService('playlists')
+export const playlistImport = catalogueService('playlistImport')

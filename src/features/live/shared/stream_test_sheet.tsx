@@ -18,7 +18,13 @@ import { failureSentence } from '../../playback/application/failure_sentence.ts'
 import { buildStreamTestReport, httpErrorText, playbackSummary } from '../../playback/application/stream_test_report.ts'
 import styles from './stream_test_sheet.module.css'
 
-const streamProbes = catalogueService<StreamProbes>('streamProbes')
+declare module '../../../platform/contracts.ts' {
+  interface CatalogueServices {
+    streamProbes: StreamProbes
+  }
+}
+
+const streamProbes = catalogueService('streamProbes')
 
 /** Whether the channel can be reached and played from here, in a sentence and as a report for the provider's support. */
 export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; channel: Channel }) {

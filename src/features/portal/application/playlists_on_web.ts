@@ -6,8 +6,14 @@ import type { Container } from '../../../core/state/container.ts'
 import { catalogueService } from '../../../platform/services.ts'
 import type { PortalSync } from './portal_sync.ts'
 
+declare module '../../../platform/contracts.ts' {
+  interface CatalogueServices {
+    portal: PortalSync
+  }
+}
+
 /** The exchange of playlists with the web portal, done in the `catalogue` worker. */
-export const portalSync = catalogueService<PortalSync>('portal')
+export const portalSync = catalogueService('portal')
 
 /** Takes over what changed on the web, and sends what changed here. Does nothing without a portal. */
 export function startPortalSync(c: Container) {
