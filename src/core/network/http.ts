@@ -14,7 +14,10 @@ export interface HttpRequest {
   readonly answerTimeoutMs?: number
   /** By default 5. 0 gives the redirect itself as the answer. */
   readonly maxRedirects?: number
-  /** Refuses whatever leads into this home's own network, redirects too: for addresses that a stranger may have chosen. */
+  /**
+   * Refuses whatever leads into this home's own network, redirects too: for addresses that a stranger may have chosen. What
+   * an answer from elsewhere redirects to is public by itself.
+   */
   readonly isPublic?: boolean
   readonly signal?: AbortSignal
 }
@@ -28,6 +31,8 @@ export interface HttpResponse {
   readonly headers: Readonly<Record<string, string>>
   /** Where it came from in the end. */
   readonly url: string
+  /** The number of the machine that answered, if it is in this home's own network: what it names may be there too. */
+  readonly homeAddress?: string
   /** Unpacked. Must be read to its end or cancelled, or the connection stays open. */
   readonly body: ReadableStream<Uint8Array>
 }

@@ -22,7 +22,7 @@ export function withRedirects(client: HttpClient): HttpClient {
 }
 
 /** None when the answer leads nowhere that we could follow: then it is the answer. */
-function redirectedRequest(request: HttpRequest, { status, headers }: HttpResponse): HttpRequest | null {
+function redirectedRequest(request: HttpRequest, { status, headers, homeAddress }: HttpResponse): HttpRequest | null {
   const { method = 'GET' } = request
   if (![301, 302, 303, 307, 308].includes(status) || (method !== 'GET' && method !== 'HEAD')) return null
   const from = new URL(request.url)
@@ -36,6 +36,7 @@ function redirectedRequest(request: HttpRequest, { status, headers }: HttpRespon
   return {
     ...request,
     url: to.href,
+    isPublic: request.isPublic || homeAddress === undefined,
     headers: Object.fromEntries(Object.entries(sent ?? {}).filter(([name]) => isKept(name))),
   }
 }

@@ -137,9 +137,11 @@ export class ProviderConnections {
     }
 
     const send = streamClient(this.#http, address, headers, this.#lookup)
-    const addresses = new RenewedAddresses(async (request) =>
-      expectStream(await send(request), request.url === address),
-    )
+    const addresses = new RenewedAddresses(async (request) => {
+      const isOwn = request.url === address
+      // The channel itself may be a relay in this home.
+      return expectStream(await send({ ...request, isPublic: request.isPublic && !isOwn }), isOwn)
+    })
     return {
       client(request) {
         const ending = request.signal ? AbortSignal.any([ended, request.signal]) : ended

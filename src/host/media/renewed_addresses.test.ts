@@ -68,3 +68,27 @@ test('an address that is refused for other reasons is not asked for again and ag
   expect(await refused).toContain('HTTP 403')
   expect(provider.requests).toBeLessThan(10)
 })
+
+test.each([
+  { from: 'outside', homeAddress: undefined, isRefused: true },
+  { from: 'this home', homeAddress: '192.168.1.5', isRefused: false },
+])('a list from $from names parts at home', async ({ homeAddress, isRefused }) => {
+  const asked: [url: string, isPublic: boolean | undefined][] = []
+  const http: HttpClient = async ({ url, isPublic }) => {
+    asked.push([url, isPublic])
+    const list =
+      '#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="http://192.168.1.1/key"\n#EXTINF:4,\nhttp://192.168.1.1/part\n'
+    return { status: 200, headers: {}, url, homeAddress, body: new Response(url === address ? list : 'part').body! }
+  }
+  const lookup = { resolveStreamHost: async (url: string) => ({ address: url, headers: {} }) }
+  const { client } = new ProviderConnections(http, lookup).use(address, {}, new AbortController().signal)
+  const urls = [
+    address,
+    'http://192.168.1.1/key',
+    'http://192.168.1.1/part',
+    'http://192.168.1.1/named-earlier',
+    address,
+  ]
+  for (const url of urls) await (await client({ url })).body.cancel()
+  expect(asked).toEqual(urls.map((url) => [url, url !== address && isRefused]))
+})

@@ -10,6 +10,8 @@ interface Playlist {
   /** The address at each place when we last read it. */
   addresses: ReadonlyMap<string, string>
   readAt: number
+  /** It came from elsewhere than this home: nothing that it names is in here. */
+  isPublic: boolean
 }
 
 /** Many addresses expire together: one fresh start brings new ones for all. */
@@ -33,18 +35,21 @@ export class RenewedAddresses {
   async #fetch(request: HttpRequest, isForPlayer: boolean): Promise<HttpResponse> {
     const { url, signal } = request
     const [list, place] = this.#placeOf(url)
+    // Players may still have an address that we have forgotten.
+    const lists = this.#playlists.has(list) ? [this.#playlists.get(list)!] : [...this.#playlists.values()]
+    const isPublic = lists.some((playlist) => playlist.isPublic)
     const newest = () => this.#playlists.get(list)?.addresses.get(place) ?? url
     const address = newest()
-    const { start, answer } = await this.#take({ ...request, url: address }).catch(async (error: unknown) => {
+    const { start, answer } = await this.#take({ ...request, url: address, isPublic }).catch(async (error: unknown) => {
       const isOld = performance.now() - (this.#playlists.get(list)?.readAt ?? Infinity) > betweenStartsMs
       if (!(error instanceof StreamRefused) || !isOld) throw error
       await (await this.#fetch({ url: list, signal }, false)).body.cancel()
       if (newest() === address) throw error
-      return this.#take({ ...request, url: newest() })
+      return this.#take({ ...request, url: newest(), isPublic })
     })
     if (!isHlsList(start.toString())) return answer
     const playlist = await readPlaylist(answer)
-    this.#note(url, playlist, isForPlayer)
+    this.#note(url, playlist, isForPlayer, answer.homeAddress === undefined)
     return { ...answer, body: new Response(playlist.lines.map(({ text }) => text).join('\n')).body! }
   }
 
@@ -56,7 +61,7 @@ export class RenewedAddresses {
     return ['', '']
   }
 
-  #note(playlist: string, list: HlsList, isForPlayer: boolean) {
+  #note(playlist: string, list: HlsList, isForPlayer: boolean, isPublic: boolean) {
     const named: [address: string, place: string][] = []
     rewritePlaylist(list, (address, place) => {
       named.push([address, place])
@@ -67,6 +72,7 @@ export class RenewedAddresses {
       places: new Map(isForPlayer ? [...before.slice(-named.length), ...named] : before),
       addresses: new Map(named.map(([address, place]) => [place, address])),
       readAt: performance.now(),
+      isPublic,
     })
   }
 }

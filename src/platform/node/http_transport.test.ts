@@ -185,7 +185,10 @@ test('odd headers pass, both ways', async () => {
 })
 
 test('a public request is not led into this home, neither by a redirect nor over a kept connection', async () => {
-  const { port, requests } = await serveForTest((_, response) => response.end('home'))
+  const { port, requests } = await serveForTest(({ url }, response) => {
+    if (url === '/') response.end('home')
+    else response.writeHead(302, { location: '/' }).end()
+  })
   const home = `http://localhost:${port}/`
   const strangers = withRedirects(async (request) => {
     if (!request.url.startsWith('http://stranger.test')) return httpTransport(request)
@@ -193,5 +196,7 @@ test('a public request is not led into this home, neither by a redirect nor over
   })
   expect(await readText(await httpTransport({ url: home }), 10)).toBe('home')
   await expect(strangers({ url: 'http://stranger.test/', isPublic: true })).rejects.toThrow('network of this home')
+  await expect(strangers({ url: 'http://stranger.test/' })).rejects.toThrow('network of this home')
   expect(requests).toHaveLength(1)
+  expect(await readText(await strangers({ url: `${home}elsewhere` }), 10), 'a server at home leads on').toBe('home')
 })

@@ -5,7 +5,7 @@ import { createBrotliDecompress, createUnzip } from 'node:zlib'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
 import { withRedirects } from '../../core/network/redirects.ts'
 import { mergeHeaders } from '../../core/network/request_headers.ts'
-import { lookupPublic, refusePrivateNumber } from './private_addresses.ts'
+import { isPrivate, lookupPublic, PrivateAddressRefused, refusePrivateNumber } from './private_addresses.ts'
 
 /** The client that really sends. All others are made of it. */
 export const httpTransport: HttpClient = withRedirects(async (request) => {
@@ -68,12 +68,14 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     sending.once('response', (arrived) => {
       clearTimeout(timer)
       response = arrived
+      const { remoteAddress = '' } = arrived.socket
       const body = bodyOf(arrived, receiveTimeoutMs, (error) => failureOf(error, request))
       resolve({
         status: arrived.statusCode!,
         statusText: arrived.statusMessage,
         headers: headersOf(arrived),
         url: url.href,
+        ...(isPrivate(remoteAddress) && { homeAddress: remoteAddress }),
         body,
       })
     })
@@ -183,6 +185,8 @@ const silence = (ms: number) => new HttpFailure('receiveTimeout', `nothing heard
 function failureOf(error: unknown, { url }: HttpRequest): HttpFailure {
   if (error instanceof HttpFailure) return error
   const { code = '', message } = error as NodeJS.ErrnoException
+  // Some networks lead a provider's name astray, into the home: another look-up may know better.
+  if (error instanceof PrivateAddressRefused && error.isName) return new HttpFailure('connectionError', message, error)
   if (/^(?:ENOTFOUND|EAI_)/.test(code)) {
     return new HttpFailure('connectionError', `failed host lookup: ${URL.parse(url)?.hostname}`, error)
   }

@@ -24,12 +24,16 @@ for (const [network, prefix] of [
   privateAddresses.addSubnet(network, prefix, 'ipv6')
 
 /** Whether this number leads to this machine or to others in its own network. An IPv6 address may hold an IPv4 one. */
-const isPrivate = (address: string) => privateAddresses.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
+export const isPrivate = (address: string) =>
+  isIP(address) !== 0 && privateAddresses.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
 
 /** A stranger's address would have led to a machine of this home. */
 export class PrivateAddressRefused extends Error {
+  readonly isName: boolean
+
   constructor(host: string) {
     super(`${host} is in the network of this home`)
+    this.isName = numberIn(host) === null
   }
 }
 
