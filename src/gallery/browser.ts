@@ -1,4 +1,5 @@
 import { chromium, type Browser, type Page } from 'playwright-core'
+import { findOnlyReachable } from '../../tools/reachable.ts'
 import { findTestBrowser } from '../../tools/system_packages.mjs'
 import { startBuiltGallery } from './server.ts'
 
@@ -33,7 +34,7 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
       const query = new URLSearchParams({ page: name, device, ...options })
       await page.goto(`${gallery.address}?${query}`)
       await page.locator('#root > *').first().waitFor()
-      return page
+      return findOnlyReachable(page)
     },
     async close() {
       await browser.close()

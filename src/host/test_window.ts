@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
+import { findOnlyReachable } from '../../tools/reachable.ts'
 import { ensurePage } from '../../tools/setup.mjs'
 import { findChromium } from '../../tools/system_packages.mjs'
 
@@ -112,7 +113,7 @@ async function pageOf(home: string, launcher: ChildProcess): Promise<Page> {
   const window = await chromium.connectOverCDP(`http://127.0.0.1:${await debuggingPort(home, launcher)}`)
   const page = window.contexts()[0]!.pages()[0]!
   await page.waitForURL('http://*.localhost:*/**')
-  return page
+  return findOnlyReachable(page)
 }
 
 const debuggingPortFile = 'window-1/DevToolsActivePort'

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Route } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import { untilOthersHaveGone } from '../../tools/reachable.ts'
 import { AccessObjects } from '../database/access_objects.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 import type { TableChangesService } from '../platform/contracts.ts'
@@ -35,7 +36,8 @@ test('a covered list costs no query; it comes back with its rows, and then shows
   await page.getByText('News 1 HD').first().waitFor()
   await page.getByRole('button', { name: 'More' }).click()
   await page.getByRole('button', { name: 'PLAYLISTS' }).click()
-  await page.getByText('News 1 HD').first().waitFor({ state: 'hidden' })
+  await page.getByRole('heading', { name: 'Playlists', exact: true }).waitFor()
+  await untilOthersHaveGone(page)
   await page.evaluate(() => {
     const { now } = Date
     Date.now = () => now() + 10_000

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { untilOthersHaveGone } from '../../../tools/reachable.ts'
 import { focusedText, openGalleryBrowser, type GalleryBrowser } from '../../gallery/browser.ts'
 
 let gallery: GalleryBrowser
@@ -19,7 +20,7 @@ async function press(page: Page, ...keys: string[]) {
 async function openAndWait(page: Page) {
   await press(page, 'Enter')
   await expect.poll(() => focusedText(page)).toBe('Channel 1')
-  await page.getByText('Trailer').first().waitFor({ state: 'hidden' })
+  await untilOthersHaveGone(page)
 }
 
 /** What is to be seen in the very next frame. */

@@ -32,8 +32,6 @@ test('by remote: the lock asks for a PIN, keeps it, and no reload gives more tri
   await focus(page, 'Auto-lock')
   await press(page, 'Enter', 'Enter')
   await page.getByRole('dialog', { name: 'Enter your PIN' }).waitFor()
-  // The one before may still be on its way out.
-  await expect.poll(() => page.getByRole('dialog').count()).toBe(1)
   await press(page, 'Escape')
   await focus(page, 'Auto-lock')
   expect(await page.getByRole('switch').getAttribute('aria-checked')).toBe('true')

@@ -79,7 +79,7 @@ test('the tour can be skipped, by its button above', async () => {
   // Back and OK at once: the tour hasn't even left.
   await page.keyboard.press('Escape')
   await page.keyboard.press('Enter')
-  await expect.poll(() => page.locator('[inert]').count()).toBe(0)
+  await page.waitForFunction(() => document.querySelector('[inert]') === null)
   expect(await focusedLabel(page)).toBe('Next')
   await page.keyboard.press('ArrowUp')
   await expect.poll(() => focusedLabel(page)).toBe('Skip this step')
