@@ -1,7 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type RefObject } from 'react'
 import { isNarrowLandscape } from '../../core/device/layout.ts'
 import { useContainer, useWatch } from '../../core/state/react.tsx'
-import { defineTexts } from '../../core/translations/languages.ts'
+import { buttonTexts } from '../../core/translations/button_texts.ts'
+import { defineLabels } from '../../core/translations/languages.ts'
 import { PressableSurface } from '../../ui/controls/pressable_surface.tsx'
 import { FocusParent, FocusZoneRegion, useFocusRef } from '../../ui/focus/react.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
@@ -161,8 +162,10 @@ function useBarFolding(shell: RefObject<HTMLElement | null>, branch: number) {
   return [state, () => folding.restore()] as const
 }
 
-const texts = defineTexts({
+const texts = defineLabels({
+  home: buttonTexts.home,
   live: { en: 'Live', fr: 'Direct', es: 'En vivo', ar: 'مباشر' },
   movies: { en: 'Movies', fr: 'Films', es: 'Cine', ar: 'أفلام' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'مسلسلات' },
+  more: buttonTexts.more,
 })

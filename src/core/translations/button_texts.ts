@@ -1,6 +1,6 @@
 /**
  * What buttons and menus say in several places, and the headings of what they open. `defineTexts` puts them among each
- * feature's own texts, which come before these.
+ * feature's own texts.
  */
 export const buttonTexts = {
   addEpgSource: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },

@@ -9,7 +9,7 @@ export type Language = (typeof supportedLanguages)[number]
 /**
  * The texts of a feature, each with its languages side by side, so that none is forgotten: a missing one is a type
  * error. A text with values is a function; its parameters are typed once, in the first language. `buttonTexts` are always
- * among them.
+ * among them, and no other text may have the name of one.
  *
  *     const texts = defineTexts({
  *       saved: { en: 'Saved', fr: 'Enregistré', es: 'Guardado', ar: 'تم الحفظ' },
@@ -18,13 +18,17 @@ export type Language = (typeof supportedLanguages)[number]
  *     })
  *     texts(language).savedAs('List')
  */
-export function defineTexts<Texts extends object>(texts: {
-  [Key in keyof Texts]: Record<Language, Texts[Key]>
-}): (language: Language) => WithButtonTexts<Texts> {
-  const built: Partial<Record<Language, WithButtonTexts<Texts>>> = {}
-  return (language) => (built[language] ??= textsIn(language, { ...buttonTexts, ...texts }) as WithButtonTexts<Texts>)
+export const defineTexts = <Texts extends object>(texts: {
+  [Key in keyof Texts]: Key extends ButtonText ? 'a text of `buttonTexts` has this name' : Record<Language, Texts[Key]>
+}) => defineLabels({ ...buttonTexts, ...texts } as TextsByLanguage<Texts & Record<ButtonText, string>>)
+type ButtonText = keyof typeof buttonTexts
+
+/** What the things of a set are called, by their names, with nothing else among them. */
+export function defineLabels<Texts extends object>(texts: TextsByLanguage<Texts>): (language: Language) => Texts {
+  const built: Partial<Record<Language, Texts>> = {}
+  return (language) => (built[language] ??= textsIn(language, texts) as Texts)
 }
-type WithButtonTexts<Texts> = Texts & Omit<Record<keyof typeof buttonTexts, string>, keyof Texts>
+type TextsByLanguage<Texts> = { [Key in keyof Texts]: Record<Language, Texts[Key]> }
 
 /** For a text that differs between the languages only by what it is built from. */
 export function inEveryLanguage<Text>(build: (language: Language) => Text): Record<Language, Text> {

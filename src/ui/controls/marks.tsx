@@ -8,13 +8,13 @@ import styles from './marks.module.css'
 
 /** Something loads, and nobody knows for how long. */
 export function TypingDots({ size = 10, label }: { size?: number; label?: string }) {
-  const { loading } = texts(useLanguage())
+  const { busy } = texts(useLanguage())
   return (
     <span
       className={styles.dots}
       style={{ '--size': `${size}px` } as CSSProperties}
       role="progressbar"
-      aria-label={label ?? loading}
+      aria-label={label ?? busy}
     >
       <span className={styles.dot} />
       <span className={styles.dot} />
@@ -48,6 +48,6 @@ export function LiveBadge({
 }
 
 const texts = defineTexts({
-  loading: { en: 'Loading', fr: 'Chargement', es: 'Cargando', ar: 'جارٍ التحميل' },
+  busy: { en: 'Loading', fr: 'Chargement', es: 'Cargando', ar: 'جارٍ التحميل' },
   live: { en: 'LIVE', fr: 'EN DIRECT', es: 'EN VIVO', ar: 'مباشر' },
 })

@@ -1,6 +1,6 @@
-import { defineTexts, type Language } from '../../core/translations/languages.ts'
+import { defineLabels, type Language } from '../../core/translations/languages.ts'
 
-export const keyboardTexts = defineTexts({
+export const keyboardTexts = defineLabels({
   keyboard: { en: 'Keyboard', fr: 'Clavier', es: 'Teclado', ar: 'لوحة المفاتيح' },
   shift: { en: 'Capital letters', fr: 'Majuscules', es: 'Mayúsculas', ar: 'أحرف كبيرة' },
   signs: { en: 'Signs', fr: 'Symboles', es: 'Símbolos', ar: 'رموز' },

@@ -106,7 +106,7 @@ export function GuideToolbar({
           </div>
           <FocusSurfaceButton
             node={zone.nodeFor('close')}
-            label={text.close}
+            label={text.closeGuide}
             radius="var(--pill-radius)"
             className={styles.close}
             autofocus
@@ -137,5 +137,5 @@ const texts = defineTexts({
     es: 'Mostrar solo los canales con guía',
     ar: 'عرض القنوات ذات الدليل فقط',
   },
-  close: { en: 'Close guide', fr: 'Fermer le guide', es: 'Cerrar la guía', ar: 'إغلاق الدليل' },
+  closeGuide: { en: 'Close guide', fr: 'Fermer le guide', es: 'Cerrar la guía', ar: 'إغلاق الدليل' },
 })

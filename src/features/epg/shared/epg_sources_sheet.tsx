@@ -264,7 +264,7 @@ function EpgSourceRow({
       </FocusSurfaceButton>
       <FocusSurfaceButton
         node={zone.nodeFor(`source.${id}.delete`)}
-        label={text.delete(title)}
+        label={text.deleteSource(title)}
         tone="clear"
         className={styles.button}
         onSelect={remove}
@@ -311,7 +311,7 @@ const texts = defineTexts({
     es: (title) => `Usar ${title}`,
     ar: (title) => `استخدام ${title}`,
   },
-  delete: {
+  deleteSource: {
     en: (title: string) => `Delete ${title}`,
     fr: (title) => `Supprimer ${title}`,
     es: (title) => `Eliminar ${title}`,

@@ -2,7 +2,6 @@ import { useEffect } from 'react'
 import { databaseMendedSetting } from '../../../core/settings/app_settings.ts'
 import { writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import { useContainer } from '../../../core/state/react.tsx'
-import { buttonTexts } from '../../../core/translations/button_texts.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
@@ -35,7 +34,6 @@ function DamageNotice() {
 }
 
 const texts = defineTexts({
-  close: buttonTexts.close,
   title: {
     en: 'Your library was damaged',
     fr: 'Ta bibliothèque était endommagée',

@@ -63,7 +63,7 @@ export function NoPlaylist() {
       icon="noPlaylists"
       title={text.noPlaylist}
       message={text.noPlaylistMessage}
-      action={{ label: text.addPlaylist, autofocus: true, onSelect: () => navigator.open('/playlists') }}
+      action={{ label: text.addFirstPlaylist, autofocus: true, onSelect: () => navigator.open('/playlists') }}
     />
   )
 }
@@ -118,7 +118,7 @@ const texts = defineTexts({
     es: 'Añade una playlist para empezar a ver. Admitimos Xtream Codes y URL M3U.',
     ar: 'أضف قائمة تشغيل لتبدأ المشاهدة. ندعم Xtream Codes وروابط M3U.',
   },
-  addPlaylist: {
+  addFirstPlaylist: {
     en: 'Add a playlist',
     fr: 'Ajouter une playlist',
     es: 'Añadir una playlist',

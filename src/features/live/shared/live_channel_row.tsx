@@ -135,14 +135,14 @@ export function useChannelRowLabel() {
   return useCallback(
     (channel: ListedChannel, isLastWatched: boolean) => {
       const { title } = normalisedTitle(channel)
-      return isLastWatched ? text.playLast(title) : text.play(title)
+      return isLastWatched ? text.playLast(title) : text.playChannel(title)
     },
     [text],
   )
 }
 
 const texts = defineTexts({
-  play: {
+  playChannel: {
     en: (name: string) => `Play ${name}`,
     fr: (name) => `Lire ${name}`,
     es: (name) => `Reproducir ${name}`,

@@ -59,7 +59,7 @@ export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; cha
                 label={text.copy}
                 tone="clear"
                 onSelect={() => {
-                  tellCopied(c, navigator.clipboard.writeText(report!), text.copied).catch(reportError)
+                  tellCopied(c, navigator.clipboard.writeText(report!), text.reportCopied).catch(reportError)
                 }}
               />
             )}
@@ -136,7 +136,7 @@ const scrollerOf = (element: Element): Element | null =>
 
 const texts = defineTexts({
   runAgain: { en: 'Re-run', fr: 'Relancer', es: 'Volver a probar', ar: 'إعادة التشغيل' },
-  copied: {
+  reportCopied: {
     en: 'Copied diagnostic to clipboard.',
     fr: 'Diagnostic copié dans le presse-papiers.',
     es: 'Diagnóstico copiado al portapapeles.',

@@ -107,7 +107,9 @@ function Menu({ title, choices }: { title: string | null; choices: readonly Choi
           key={choice}
           icon={icons[choice]}
           label={text[choice]}
-          detail={choice === 'sleep' ? (minutesLeft === null ? text.off : text.minutesLeft(minutesLeft)) : undefined}
+          detail={
+            choice === 'sleep' ? (minutesLeft === null ? text.timerOff : text.minutesLeft(minutesLeft)) : undefined
+          }
           isDestructive={choice === 'closePane'}
           autofocus={i === 0}
           onSelect={() => close(choice)}
@@ -119,7 +121,10 @@ function Menu({ title, choices }: { title: string | null; choices: readonly Choi
 
 async function pickSleepTimer(c: Container, navigator: Navigator) {
   const text = texts(c.read(appLanguage))
-  const options = [null, 30, 60, 90].map((value) => ({ value, label: value === null ? text.off : text.minutes(value) }))
+  const options = [null, 30, 60, 90].map((value) => ({
+    value,
+    label: value === null ? text.timerOff : text.minutes(value),
+  }))
   const chosen = await pickOption(navigator, { title: text.sleep, options, value: c.read(sleepMinutesLeft) })
   if (chosen) setSleepTimer(c, chosen.value)
 }
@@ -151,7 +156,7 @@ const texts = defineTexts({
   subtitles: { en: 'Subtitles', fr: 'Sous-titres', es: 'Subtítulos', ar: 'الترجمة' },
   aspect: { en: 'Aspect ratio', fr: "Format d'image", es: 'Relación de aspecto', ar: 'نسبة العرض' },
   sleep: { en: 'Sleep timer', fr: 'Minuterie de veille', es: 'Temporizador de suspensión', ar: 'مؤقّت النوم' },
-  off: { en: 'Off', fr: 'Désactivée', es: 'Desactivado', ar: 'معطّل' },
+  timerOff: { en: 'Off', fr: 'Désactivée', es: 'Desactivado', ar: 'معطّل' },
   minutesLeft: counted({
     en: '{n} min left',
     fr: 'Encore {n} min',

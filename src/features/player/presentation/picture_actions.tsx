@@ -28,7 +28,7 @@ export function PictureActions({ page, channel }: { page: PlayerPage; channel: L
       {isLive && channel && (
         <PlayerIconButton
           icon="recordings"
-          label={text.record}
+          label={text.recordNow}
           onSelect={() => startRecordNow(c, navigator, channel)}
         />
       )}
@@ -43,7 +43,7 @@ const texts = defineTexts({
     es: 'Añadir un segundo canal',
     ar: 'إضافة قناة ثانية',
   },
-  record: { en: 'Record now', fr: 'Enregistrer maintenant', es: 'Grabar ahora', ar: 'تسجيل الآن' },
+  recordNow: { en: 'Record now', fr: 'Enregistrer maintenant', es: 'Grabar ahora', ar: 'تسجيل الآن' },
   audio: { en: 'Audio tracks', fr: 'Pistes audio', es: 'Pistas de audio', ar: 'مسارات الصوت' },
   subtitles: {
     en: 'Subtitle tracks',

@@ -131,7 +131,7 @@ export function PlayerBottomBar({
         />
         {/* On a television a key leads there. */}
         {isLive && !isTelevision && (
-          <PlayerIconButton icon="channels" label={text.channels} onSelect={() => page.openChannels()} />
+          <PlayerIconButton icon="channels" label={text.channelList} onSelect={() => page.openChannels()} />
         )}
         {traits?.finite && (
           <PlayerIconButton
@@ -180,6 +180,6 @@ const texts = defineTexts({
     es: 'Avanzar 10 segundos',
     ar: 'التقدّم 10 ثوانٍ',
   },
-  channels: { en: 'Channel list', fr: 'Liste des chaînes', es: 'Lista de canales', ar: 'قائمة القنوات' },
+  channelList: { en: 'Channel list', fr: 'Liste des chaînes', es: 'Lista de canales', ar: 'قائمة القنوات' },
   position: { en: 'Position', fr: 'Position', es: 'Posición', ar: 'الموضع' },
 })

@@ -29,7 +29,7 @@ function TrackPicker({ kind }: { kind: TrackKind }) {
   const names = trackNames(list[kind], language)
   if (kind === 'subtitle') {
     const options = list.subtitle.map(({ id }, i) => ({ value: id, label: names[i]! }))
-    const off = { value: noSubtitles, label: text.off }
+    const off = { value: noSubtitles, label: text.noSubtitles }
     const value = selection.subtitle ?? noSubtitles
     return <OptionPickerContent title={text.subtitle} options={[off, ...options]} value={value} />
   }
@@ -49,7 +49,7 @@ function detailsOf({ codec, bitrate }: AudioTrack, language: Language) {
 const texts = defineTexts({
   audio: { en: 'Audio track', fr: 'Piste audio', es: 'Pista de audio', ar: 'مسار الصوت' },
   subtitle: { en: 'Subtitle track', fr: 'Piste de sous-titres', es: 'Pista de subtítulos', ar: 'مسار الترجمة' },
-  off: {
+  noSubtitles: {
     en: 'Disable subtitles',
     fr: 'Désactiver les sous-titres',
     es: 'Desactivar subtítulos',

@@ -1,4 +1,4 @@
-import { defineTexts } from '../../../core/translations/languages.ts'
+import { defineLabels } from '../../../core/translations/languages.ts'
 import { movieDetailLocation, seriesDetailLocation } from '../../locations.ts'
 import type { PlaybackSource } from '../../playback/application/playback_source.ts'
 
@@ -30,7 +30,7 @@ export function wayBack(kind: PlaybackSource['kind'], source: PlaybackSource | n
   }
 }
 
-export const wayBackTexts = defineTexts<Record<WayBack['label'], string>>({
+export const wayBackTexts = defineLabels<Record<WayBack['label'], string>>({
   channels: { en: 'Back to channels', fr: 'Retour aux chaînes', es: 'Volver a los canales', ar: 'العودة إلى القنوات' },
   catchup: { en: 'Back to catch-up', fr: 'Retour au replay', es: 'Volver al diferido', ar: 'العودة إلى المؤجل' },
   movie: { en: 'Back to movie', fr: 'Retour au film', es: 'Volver a la película', ar: 'العودة إلى الفيلم' },

@@ -77,7 +77,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
       headerScrolls
       footer={
         <SheetSaveBar
-          saveLabel={text.save}
+          saveLabel={text.saveChanges}
           saveNode={nodes.at(-1)!}
           canSave={canSave}
           isSaving={isSaving}
@@ -145,7 +145,7 @@ const texts = defineTexts({
     es: 'Ocultar contraseña',
     ar: 'إخفاء كلمة المرور',
   },
-  save: { en: 'Save changes', fr: 'Enregistrer', es: 'Guardar cambios', ar: 'حفظ التغييرات' },
+  saveChanges: { en: 'Save changes', fr: 'Enregistrer', es: 'Guardar cambios', ar: 'حفظ التغييرات' },
   updated: { en: 'Connection updated', fr: 'Connexion mise à jour', es: 'Conexión actualizada', ar: 'تم تحديث الاتصال' },
   refused: {
     en: "That login was rejected — your saved connection wasn't changed. Check the details and try again.",

@@ -30,7 +30,7 @@ export function PlaylistChannelsLine({ playlist: { id, lastRefreshedAt } }: { pl
   const channels =
     count.status === 'data'
       ? localizations(language).playlistChannelCount(count.value)
-      : (count.status === 'loading' ? '… ' : '— ') + text.channels
+      : (count.status === 'loading' ? '… ' : '— ') + text.ofChannels
   return <div className={styles.channels}>{`${channels}  ·  ${refreshedText(lastRefreshedAt, language)}`}</div>
 }
 
@@ -114,7 +114,7 @@ const accountIcons: Record<Exclude<ProviderAccountState, 'unknown'>, IconName> =
 }
 
 const texts = defineTexts({
-  channels: { en: 'channels', fr: 'chaînes', es: 'canales', ar: 'قنوات' },
+  ofChannels: { en: 'channels', fr: 'chaînes', es: 'canales', ar: 'قنوات' },
   refreshingGuide: {
     en: 'Refreshing EPG…',
     fr: 'Actualisation du guide…',

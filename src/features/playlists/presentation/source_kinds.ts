@@ -1,4 +1,4 @@
-import { defineTexts, type Language } from '../../../core/translations/languages.ts'
+import { defineLabels, type Language } from '../../../core/translations/languages.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 
 /** What a user has who adds a playlist, in the order in which it is asked. */
@@ -11,7 +11,7 @@ export function describeSourceKind(kind: OnboardingSourceKind, language: Languag
 
 const icons: Record<OnboardingSourceKind, IconName> = { xtream: 'account', m3uUrl: 'link' }
 
-const texts = defineTexts<Record<OnboardingSourceKind, { title: string; subtitle: string }>>({
+const texts = defineLabels<Record<OnboardingSourceKind, { title: string; subtitle: string }>>({
   xtream: {
     en: { title: 'Xtream Codes', subtitle: 'I have an account with my provider' },
     fr: { title: 'Xtream Codes', subtitle: "J'ai un compte chez mon fournisseur" },

@@ -22,7 +22,7 @@ export async function openPortalKeyActions(c: Container, navigator: Navigator, k
   const action = await showAppDialog<'copy' | 'change'>(navigator, () => <PortalKeyDialog portalKey={key} />)
   if (action === 'change') await changePortalKey(c, navigator)
   if (action === 'copy')
-    await tellCopied(c, copySensitiveText(key), texts(c.read(appLanguage)).copied, { durationMs: 2000 })
+    await tellCopied(c, copySensitiveText(key), texts(c.read(appLanguage)).keyCopied, { durationMs: 2000 })
 }
 
 function PortalKeyDialog({ portalKey }: { portalKey: string }) {
@@ -66,7 +66,7 @@ async function changePortalKey(c: Container, navigator: Navigator) {
 }
 
 const texts = defineTexts({
-  copied: {
+  keyCopied: {
     en: 'Portal key copied to clipboard',
     fr: 'Clé du portail copiée dans le presse-papiers',
     es: 'Clave del portal copiada al portapapeles',

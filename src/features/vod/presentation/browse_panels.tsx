@@ -21,7 +21,7 @@ export function NoPlaylistPanel({ section }: { section: BrowseSection }) {
       icon={icons[section]}
       title={text.noPlaylist}
       message={text.noPlaylistHint}
-      action={{ label: text.addPlaylist, autofocus: true, onSelect: () => navigator.open('/playlists') }}
+      action={{ label: text.addFirstPlaylist, autofocus: true, onSelect: () => navigator.open('/playlists') }}
     />
   )
 }

@@ -37,7 +37,12 @@ const common = {
     es: 'Sin conexión — mostrando datos guardados',
     ar: 'غير متصل — عرض البيانات المحفوظة',
   },
-  addPlaylist: { en: 'Add a playlist', fr: 'Ajouter une playlist', es: 'Añadir una lista', ar: 'إضافة قائمة تشغيل' },
+  addFirstPlaylist: {
+    en: 'Add a playlist',
+    fr: 'Ajouter une playlist',
+    es: 'Añadir una lista',
+    ar: 'إضافة قائمة تشغيل',
+  },
 }
 
 const sectionTexts = {

@@ -175,7 +175,7 @@ function EpisodeRow({
   const about = [runtimeMin !== null && text.minutes(runtimeMin), airDate && isolated(airDate)]
     .filter(Boolean)
     .join(' · ')
-  const state = isInProgress(episode) ? 'resume' : positionMs > 0 && durationMs > 0 ? 'watched' : 'play'
+  const state = isInProgress(episode) ? 'resume' : positionMs > 0 && durationMs > 0 ? 'watched' : 'playEpisode'
   return (
     <FocusSurfaceButton {...press} label={text[state](episodeNumber, title)} className={styles.episode}>
       <span className={styles.picture}>
@@ -232,7 +232,7 @@ const texts = defineTexts({
     es: (episode) => `Episodio ${episode}`,
     ar: (episode) => `الحلقة ${episode}`,
   },
-  play: {
+  playEpisode: {
     en: (episode: number, title: string) => `Play episode ${episode}: ${title}`,
     fr: (episode, title) => `Lire l'épisode ${episode} : ${title}`,
     es: (episode, title) => `Reproducir episodio ${episode}: ${title}`,

@@ -49,7 +49,7 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
       play={{
         id: 'play',
         icon: 'play',
-        label: position === null ? text.play : text.resume(formatClockDuration(position)),
+        label: position === null ? text.playMovie : text.resume(formatClockDuration(position)),
         onSelect: play(position ?? undefined),
       }}
       actions={[
@@ -102,7 +102,7 @@ function MoreLikeThis({ movieId, titles, above }: { movieId: number; titles: rea
 }
 
 const texts = defineTexts({
-  play: { en: 'Play', fr: 'Lecture', es: 'Reproducir', ar: 'تشغيل' },
+  playMovie: { en: 'Play', fr: 'Lecture', es: 'Reproducir', ar: 'تشغيل' },
   resume: {
     en: (time: string) => `Resume · ${time}`,
     fr: (time) => `Reprendre · ${time}`,

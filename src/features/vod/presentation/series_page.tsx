@@ -38,7 +38,7 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
   const main = next
     ? { icon: 'play' as const, label: playLabel(text, next), onSelect: () => play(next) }
     : isLoading
-      ? { icon: 'waiting' as const, label: text.loading, onSelect: () => {} }
+      ? { icon: 'waiting' as const, label: text.loadingEpisodes, onSelect: () => {} }
       : { icon: 'refresh' as const, label: text.tryAgain, onSelect: () => c.invalidate(enrichment) }
   const hasMain = next !== undefined || isLoading || status === 'error'
   return (
@@ -67,11 +67,11 @@ function playLabel(text: ReturnType<typeof texts>, episode: ListedEpisode) {
   const { seasonNumber, episodeNumber, positionMs } = episode
   return isInProgress(episode)
     ? text.resume(seasonNumber, episodeNumber, formatClockDuration(positionMs))
-    : text.play(seasonNumber, episodeNumber)
+    : text.playEpisode(seasonNumber, episodeNumber)
 }
 
 const texts = defineTexts({
-  play: {
+  playEpisode: {
     en: (season: number, episode: number) => `Play S${season} E${episode}`,
     fr: (season, episode) => `Lecture S${season} E${episode}`,
     es: (season, episode) => `Reproducir T${season} E${episode}`,
@@ -83,7 +83,7 @@ const texts = defineTexts({
     es: (season, episode, time) => `Reanudar T${season} E${episode} · ${time}`,
     ar: (season, episode, time) => `استئناف م${season} ح${episode} · ${time}`,
   },
-  loading: {
+  loadingEpisodes: {
     en: 'Loading episodes…',
     fr: 'Chargement des épisodes…',
     es: 'Cargando episodios…',

@@ -1,6 +1,6 @@
 import { useRef, useState, type ReactNode } from 'react'
 import { isNarrowPortrait } from '../../../core/device/layout.ts'
-import { defineTexts } from '../../../core/translations/languages.ts'
+import { defineLabels, defineTexts } from '../../../core/translations/languages.ts'
 import type { TitleDetails } from '../../../database/title_dao.ts'
 import { AccentPillButton, CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { PosterPlaceholder } from '../../../ui/controls/poster_tile.tsx'
@@ -52,7 +52,8 @@ export function TitleFrame({
   /** Gets the zone above it. */
   children: (above: string) => ReactNode
 }) {
-  const text = texts(useLanguage())
+  const language = useLanguage()
+  const text = texts(language)
   const navigator = useNavigator()
   const side = useLayout(contentSidePadding)
   const isUpright = useLayout(isNarrowPortrait)
@@ -86,7 +87,7 @@ export function TitleFrame({
             node={zone.nodeFor('back')}
             icon="back"
             isIconMirrored
-            label={text[section]}
+            label={wayBack(language)[section]}
             onSelect={() => navigator.back()}
           />
         )}
@@ -185,9 +186,12 @@ function Poster({ movieId, address, title }: { movieId: number | null; address: 
 
 const backKeys = ['back']
 
-const texts = defineTexts({
+const wayBack = defineLabels({
   movies: { en: 'Back to movies', fr: 'Retour aux films', es: 'Volver a películas', ar: 'العودة إلى الأفلام' },
   series: { en: 'Back to series', fr: 'Retour aux séries', es: 'Volver a series', ar: 'العودة إلى المسلسلات' },
+})
+
+const texts = defineTexts({
   director: { en: 'Director', fr: 'Réalisateur', es: 'Director', ar: 'المخرج' },
   cast: { en: 'Cast', fr: 'Distribution', es: 'Reparto', ar: 'طاقم التمثيل' },
   rated: {

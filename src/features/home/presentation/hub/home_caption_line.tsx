@@ -5,7 +5,7 @@ import { useWatch } from '../../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../../core/text/title.ts'
 import { captionAgeText, localizations } from '../../../../core/translations/app_localizations.ts'
 import { counted } from '../../../../core/translations/counted.ts'
-import { defineTexts, formatCompactCount } from '../../../../core/translations/languages.ts'
+import { defineLabels, defineTexts, formatCompactCount } from '../../../../core/translations/languages.ts'
 import { appLanguage, useLanguage } from '../../../../ui/language.ts'
 import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 import { messageContext } from '../../../../ui/message_context.ts'
@@ -49,11 +49,11 @@ const homeCaption = provider('homeCaption', (ref): string => {
   const item = ref.watch(restedHomeItem)
   const short = (count: number) => formatCompactCount(language, count)
   if (!item) return ''
-  if (isFixed(item)) return text[item]
+  if (isFixed(item)) return fixedCaptions(language)[item]
   const list = latestOf(ref.watch(playlistList))
   if (list.status === 'error') return userMessageForError(list.error, ref.watch(messageContext))
   if (item === 'refresh' || item === 'playlists') {
-    if (list.status !== 'data') return text.loading
+    if (list.status !== 'data') return text.loadingLibrary
     const times = list.value.flatMap(({ lastRefreshedAt }) => (lastRefreshedAt ? [lastRefreshedAt.getTime()] : []))
     const age = times.length > 0 ? captionAgeText(language, new Date(Math.max(...times))) : null
     if (item === 'refresh') {
@@ -78,9 +78,9 @@ const homeCaption = provider('homeCaption', (ref): string => {
     if (favorites.status !== 'data') return text.starred
     return favorites.value.length === 0 ? text.starOne : localizations(language).favouritesCount(favorites.value.length)
   }
-  if (list.status !== 'data') return text.loading
+  if (list.status !== 'data') return text.loadingLibrary
   const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
-  if (list.value.length === 0 || playlistId === null) return text.addPlaylist
+  if (list.value.length === 0 || playlistId === null) return text.addPlaylistToStart
   if (item === 'live') {
     const last = valueOr(latestOf(ref.watch(recentChannels)), [])[0]
     if (last) return text.lastWatched(normalisedTitle(last).title)
@@ -108,14 +108,36 @@ function watchedPercent({ positionMs, durationMs }: { positionMs: number; durati
   return durationMs < 1 ? 0 : Math.trunc(Math.min(100, Math.max(0, (positionMs / durationMs) * 100)))
 }
 
+/** Of items whose caption never changes. */
+const fixedCaptions = defineLabels({
+  catchup: {
+    en: 'replay the last 7 days',
+    fr: 'revois les 7 derniers jours',
+    es: 'revive los últimos 7 días',
+    ar: 'أعد مشاهدة آخر 7 أيام',
+  },
+  recordings: {
+    en: 'scheduled · ongoing · library',
+    fr: 'programmés · en cours · bibliothèque',
+    es: 'programadas · en curso · biblioteca',
+    ar: 'مجدولة · جارية · المكتبة',
+  },
+  settings: {
+    en: 'preferences · accounts · parental',
+    fr: 'préférences · comptes · contrôle parental',
+    es: 'preferencias · cuentas · control parental',
+    ar: 'التفضيلات · الحسابات · الرقابة الأبوية',
+  },
+})
+
 const texts = defineTexts({
-  loading: {
+  loadingLibrary: {
     en: 'loading your library…',
     fr: 'chargement de ta bibliothèque…',
     es: 'cargando tu biblioteca…',
     ar: 'جارٍ تحميل مكتبتك…',
   },
-  addPlaylist: {
+  addPlaylistToStart: {
     en: 'add a playlist to get started',
     fr: 'ajoute une playlist pour commencer',
     es: 'añade una lista para empezar',
@@ -222,24 +244,6 @@ const texts = defineTexts({
     fr: "mets une étoile à une chaîne pour l'ajouter ici",
     es: 'marca un canal para añadirlo aquí',
     ar: 'ميّز قناة بنجمة لإضافتها هنا',
-  },
-  catchup: {
-    en: 'replay the last 7 days',
-    fr: 'revois les 7 derniers jours',
-    es: 'revive los últimos 7 días',
-    ar: 'أعد مشاهدة آخر 7 أيام',
-  },
-  recordings: {
-    en: 'scheduled · ongoing · library',
-    fr: 'programmés · en cours · bibliothèque',
-    es: 'programadas · en curso · biblioteca',
-    ar: 'مجدولة · جارية · المكتبة',
-  },
-  settings: {
-    en: 'preferences · accounts · parental',
-    fr: 'préférences · comptes · contrôle parental',
-    es: 'preferencias · cuentas · control parental',
-    ar: 'التفضيلات · الحسابات · الرقابة الأبوية',
   },
   lastSync: {
     en: (age: string) => `last sync · ${age}`,

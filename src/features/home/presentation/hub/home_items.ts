@@ -1,6 +1,7 @@
 import { provider, state, type Ref } from '../../../../core/state/container.ts'
 import { rested } from '../../../../core/state/sources.ts'
-import { defineTexts } from '../../../../core/translations/languages.ts'
+import { buttonTexts } from '../../../../core/translations/button_texts.ts'
+import { defineLabels } from '../../../../core/translations/languages.ts'
 import type { PaintedIconName } from '../../../../ui/icons/painted_icon.tsx'
 
 export const homeTiles = ['live', 'movies', 'series'] as const
@@ -21,7 +22,8 @@ export const restedHomeItem = provider('restedHomeItem', (ref: Ref<HomeItem | nu
   rested(ref, ref.watch(focusedHomeItem), 150),
 )
 
-export const homeLabels = defineTexts({
+export const homeLabels = defineLabels({
+  settings: buttonTexts.settings,
   live: { en: 'Live TV', fr: 'Direct', es: 'En vivo', ar: 'البث المباشر' },
   movies: { en: 'Movies', fr: 'Films', es: 'Cine', ar: 'أفلام' },
   series: { en: 'Series', fr: 'Séries', es: 'Series', ar: 'مسلسلات' },
