@@ -83,6 +83,19 @@ test('a key press draws no key again; held keys repeat; Up and Down keep to thei
   await page.keyboard.up('Enter')
 })
 
+test('a finger that taps twice types nothing into a keyboard that is closing', async () => {
+  const page = await gallery.open('fields', { device: 'phone' })
+  await field(page, 'password').click()
+  await keyboard(page).waitFor()
+  await page.evaluate(async () => {
+    for (const key of ['[data-action=done]', '[data-text=m]']) {
+      document.querySelector(key)!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+      await new Promise(requestAnimationFrame)
+    }
+  })
+  expect(await field(page, 'password').inputValue()).toBe('secret')
+})
+
 test('whoever types on a real keyboard is left alone by this one', async () => {
   const page = await gallery.open('fields')
   await expect.poll(() => focusedName(page)).toBe('name')

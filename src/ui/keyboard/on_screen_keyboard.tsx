@@ -83,7 +83,7 @@ function Keyboard({ target, isOpen }: { target: KeyboardTarget; isOpen: boolean 
         style={{ blockSize: height }}
         // The text field keeps the browser's focus, and with it the caret.
         onMouseDown={(event) => event.preventDefault()}
-        onPointerDown={(event) => deck.touch(event.target as Element)}
+        onPointerDown={(event) => isOpen && deck.touch(event.target as Element)}
         onPointerMove={(event) => variants && deck.slide(under(event))}
         onPointerUp={(event) => deck.lift(under(event))}
         onPointerCancel={() => deck.release()}
