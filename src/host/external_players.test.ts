@@ -73,11 +73,11 @@ test('as long as a program has a stream its account has one less, and its login 
   const provider = await serveForTest((_, response) => response.writeHead(403).end())
   const address = `${provider.origin}/live/me/secret/1.ts`
   const open = () => connections.use(address, {}, new AbortController().signal).client({ url: address })
-  await expect(open()).rejects.toMatchObject({ kind: 'auth' })
+  await expect(open()).rejects.toMatchObject({ failure: { kind: 'auth' } })
   await players.launch('vlc', { ...stream, address })
   expect(connections.countOpen(address)).toBe(1)
   await expect.poll(() => connections.countOpen(address), { timeout: 10_000 }).toBe(0)
-  await expect(open()).rejects.toMatchObject({ kind: 'concurrent', mayPass: true })
+  await expect(open()).rejects.toMatchObject({ failure: { kind: 'concurrent', mayPass: true } })
 })
 
 /** The sample player takes what an account for one connection has, whose provider notices late that it has ended. */

@@ -1,6 +1,3 @@
-import type { MediaFailureKind } from '../../platform/contracts.ts'
-import { engineErrorOf, type EngineError, type ErrorKind } from './player_engine.ts'
-
 /** A short name for a codec by its MIME type, as people and statistics know it. */
 export function codecLabelFromMime(mime: string | null | undefined): string | null {
   if (!mime) return null
@@ -31,30 +28,6 @@ const labels: Readonly<Record<string, string>> = {
   'audio/raw': 'pcm',
   'audio/g711-alaw': 'pcm',
   'audio/g711-mlaw': 'pcm',
-}
-
-export function mediaError(kind: MediaFailureKind, message: string, more: Partial<EngineError> = {}): EngineError {
-  return {
-    ...engineErrorOf(message),
-    kind: errorKinds[kind],
-    transient: kind === 'decode',
-    gone: kind === 'gone',
-    ...more,
-  }
-}
-
-export const isFailureKind = (text: string | undefined): text is MediaFailureKind =>
-  text !== undefined && Object.hasOwn(errorKinds, text)
-
-/** An item that is gone has no kind: the error says so by itself. */
-const errorKinds: Readonly<Record<MediaFailureKind, ErrorKind | null>> = {
-  concurrent: 'concurrentLimit',
-  auth: 'authFailure',
-  codec: 'codecUnsupported',
-  decode: 'codecUnsupported',
-  network: 'connectionFailure',
-  refused: 'refused',
-  gone: null,
 }
 
 /** MIME types of codecs that Chromium decodes only where the machine does. */

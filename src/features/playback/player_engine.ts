@@ -1,3 +1,4 @@
+import type { StreamFailure } from '../../core/errors/stream_failure.ts'
 import type { Stream } from '../../core/state/emitter.ts'
 
 /** What plays a picture. Player, preview and probe know only this; the engines behind it are exchangeable. */
@@ -43,7 +44,7 @@ export interface PlayerEngine {
   showIn(place: HTMLElement): void
   setAspect(mode: AspectMode): void
 
-  readonly errors: Stream<EngineError>
+  readonly errors: Stream<StreamFailure>
   readonly positionChanges: Stream<number>
   readonly durationChanges: Stream<number>
   readonly playingChanges: Stream<boolean>
@@ -119,60 +120,4 @@ export const noStats: PlaybackStats = {
   decoder: null,
   renderedFrames: null,
   renderedAudioFrames: null,
-}
-
-export type ErrorKind =
-  | 'generic'
-  | 'streamStall'
-  | 'connectionFailure'
-  | 'pictureFrozen'
-  | 'audioUnsupported'
-  | 'authFailure'
-  | 'codecUnsupported'
-  | 'concurrentLimit'
-  | 'refused'
-
-export type FormatSupport =
-  | 'handled'
-  | 'exceedsCapabilities'
-  | 'unsupportedSubtype'
-  | 'unsupportedType'
-  | 'drm'
-  | 'unknown'
-
-export interface EngineError {
-  readonly message: string
-  readonly kind: ErrorKind | null
-  readonly code: number | null
-  readonly httpStatus: number | null
-  readonly formatMime: string | null
-  readonly formatWidth: number | null
-  readonly formatHeight: number | null
-  readonly formatSupport: FormatSupport
-  /** A decoder hiccup that is worth one silent try more. */
-  readonly transient: boolean
-  /** The provider says that the item is no longer there. */
-  readonly gone: boolean
-  /** The provider may only not have noticed yet that the last stream has ended. */
-  readonly mayPass: boolean
-  /** A track that this device can't play was left out; the rest plays. */
-  readonly fromDroppedTrack: boolean
-}
-
-/** An error of which only the text is known. */
-export function engineErrorOf(error: unknown): EngineError {
-  return {
-    message: error instanceof Error ? error.message : String(error),
-    kind: null,
-    code: null,
-    httpStatus: null,
-    formatMime: null,
-    formatWidth: null,
-    formatHeight: null,
-    formatSupport: 'unknown',
-    transient: false,
-    gone: false,
-    mayPass: false,
-    fromDroppedTrack: false,
-  }
 }

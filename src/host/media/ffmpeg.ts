@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { protocolsFor } from '../../core/network/allowed_addresses.ts'
-import { refusalKind, StreamRefused } from './stream_failure.ts'
+import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
+import { spokenFailure } from './refusal.ts'
 
 /** What ffmpeg makes a transport stream of. `stream` is ffmpeg's own way to name one, such as `a:0`. */
 export interface Conversion {
@@ -43,15 +44,7 @@ export async function* asTransportStream(
   if (typeof input !== 'string') {
     return yield* run([...options, ...words('-protocol_whitelist pipe -f flv -i pipe:0'), ...all], input, null, signal)
   }
-  try {
-    yield* run([...options, ...streamsOnly, ...all], [Buffer.from(listOf(input))], null, signal)
-  } catch (error) {
-    const { kind, message } = error as StreamRefused
-    if (kind !== 'decode') throw error
-    // Addresses hold numbers too.
-    const status = Number(/\b[45]\d\d\b/.exec(message.replaceAll(/\w+:\/\/\S+/g, ''))?.[0] ?? 0)
-    throw new StreamRefused(status ? refusalKind(status, message) : 'network', message, status || null)
-  }
+  yield* run([...options, ...streamsOnly, ...all], [Buffer.from(listOf(input))], null, signal, spokenFailure)
 }
 
 /**
@@ -70,6 +63,7 @@ async function* run(
   input: AsyncIterable<Uint8Array> | Iterable<Uint8Array> | null,
   onTexts: ((text: string) => void) | null,
   signal: AbortSignal,
+  failureIn = (lastWords: string) => streamFailure('decode', lastWords),
 ): AsyncGenerator<Buffer> {
   const ffmpeg = spawn('ffmpeg', options, {
     stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe', onTexts ? 'pipe' : 'ignore'],
@@ -88,7 +82,7 @@ async function* run(
     if (signal.aborted) kill()
     yield* ffmpeg.stdout! as AsyncIterable<Buffer>
     const code = await exited
-    if (code !== 0 && !signal.aborted) throw new StreamRefused('decode', `ffmpeg: ${lastWords.trim()}`)
+    if (code !== 0 && !signal.aborted) throw new StreamError(failureIn(`ffmpeg: ${lastWords.trim()}`))
   } finally {
     signal.removeEventListener('abort', kill)
     kill()
@@ -119,7 +113,7 @@ export async function probe(address: string, signal: AbortSignal): Promise<Probe
   )
   const code = exitCodeOf(ffprobe)
   const text = ffprobe.stdout.setEncoding('utf8').toArray() as Promise<string[]>
-  if ((await code) !== 0) throw new StreamRefused('codec', 'no film that ffmpeg can read')
+  if ((await code) !== 0) throw new StreamError(streamFailure('codec', 'no film that ffmpeg can read'))
   return JSON.parse((await text).join('')) as ProbedFile
 }
 
@@ -129,7 +123,7 @@ async function exitCodeOf(program: ChildProcess): Promise<number | null> {
     return code
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    throw new StreamRefused('codec', 'ffmpeg is not installed')
+    throw new StreamError(streamFailure('codec', 'ffmpeg is not installed'))
   }
 }
 

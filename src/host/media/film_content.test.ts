@@ -1,3 +1,4 @@
+import { streamFailureOf } from '../../core/errors/stream_failure.ts'
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, rm, stat } from 'node:fs/promises'
@@ -9,7 +10,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { convert } from './ffmpeg.ts'
 import { FilmContent } from './film_content.ts'
 import { localFile } from './film_file.ts'
-import { mediaFailure } from './stream_failure.ts'
 
 const { signal } = new AbortController()
 const context = {
@@ -32,7 +32,7 @@ test('without ffmpeg the browser still gets films, and what it can’t play says
 
   const input = { address: context.ownAddress, fromSeconds: 0 }
   const converted = convert({ input, video: null, audio: null, subtitle: null }, () => {}, signal)
-  const failure = await converted.next().catch(mediaFailure)
+  const failure = await converted.next().catch(streamFailureOf)
   expect(failure).toMatchObject({ kind: 'codec', message: 'ffmpeg is not installed' })
 })
 

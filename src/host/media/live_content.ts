@@ -1,3 +1,4 @@
+import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
 import type { MediaEvent } from '../../platform/contracts.ts'
 import { isFfmpegInstalled } from './ffmpeg.ts'
 import { LiveStream } from './live_stream.ts'
@@ -8,7 +9,6 @@ import {
   type SessionContext,
   type StreamPart,
 } from './media_content.ts'
-import { StreamRefused } from './stream_failure.ts'
 import { TeletextEnds } from './teletext.ts'
 import { conversionOf, dropUnplayable, needsFfmpeg, planTracks, type TrackPlan } from './track_plan.ts'
 import { noTracks, tracksOfStream, type Tracks } from './tracks.ts'
@@ -66,7 +66,7 @@ export class LiveContent implements MediaContent {
     try {
       for await (const part of convertedStream({ ...conversion, input: input() }, hear, signal)) {
         // It waits for ever until it can read all tracks.
-        if (isInVain) throw new StreamRefused('decode', 'ffmpeg finds nothing in one of the tracks')
+        if (isInVain) throw new StreamError(streamFailure('decode', 'ffmpeg finds nothing in one of the tracks'))
         hasBegun = true
         yield part
       }

@@ -1,4 +1,4 @@
-import { StreamRefused } from './stream_failure.ts'
+import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
 import { hasUnknownPictures, TransportStreamReader, type ElementaryStream, type Programme } from './transport_stream.ts'
 
 interface Piece {
@@ -100,7 +100,8 @@ export class LiveStream {
       for (let at = 0; at < chunk.length; at += mostPieceBytes) {
         this.#add(this.reader.read(chunk.subarray(at, at + mostPieceBytes)))
       }
-      if (this.#earlyBytes > mostEarlyBytes) throw new StreamRefused('codec', 'the stream names no tracks that it has')
+      if (this.#earlyBytes > mostEarlyBytes)
+        throw new StreamError(streamFailure('codec', 'the stream names no tracks that it has'))
       this.#tellChange()
       while (this.#bytes - this.#sent.bytes > mostWaitingBytes) await this.#change.promise
     }

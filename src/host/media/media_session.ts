@@ -3,6 +3,7 @@ import { hasPackets, mostBytesBeforePackets } from '../../core/network/transport
 import { EventEmitter, once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { StreamError, streamFailure, streamFailureOf } from '../../core/errors/stream_failure.ts'
 import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure } from '../../core/network/http.ts'
@@ -20,7 +21,6 @@ import { Pace } from './pace.ts'
 import { peek } from './peek.ts'
 import { RecordingContent } from './recording_content.ts'
 import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
-import { mediaFailure, StreamRefused } from './stream_failure.ts'
 import { interlacedAvc } from './track_plan.ts'
 
 /** What sessions need of the host. */
@@ -61,7 +61,7 @@ export class MediaSession {
   ) {
     this.#services = services
     this.#stream = services.connections.use(request.address, request.headers, signal, {
-      displaced: (reason) => tell({ type: 'failed', failure: mediaFailure(reason) }),
+      displaced: (failure) => tell({ type: 'failed', failure }),
     })
     this.#decodes = [...request.decodes]
     this.#context = {
@@ -121,7 +121,7 @@ export class MediaSession {
       else await content.serve(request, response, address, closed.signal)
     } catch (error) {
       if (closed.signal.aborted) return
-      const { kind, httpStatus } = mediaFailure(error)
+      const { kind, httpStatus } = streamFailureOf(error, 'network')
       // Who reads a playlist tries again, and tells when it gives up. It finds the reason behind the status.
       if (!(content instanceof HlsContent)) this.#tellFailure(error)
       if (response.headersSent) response.destroy()
@@ -141,11 +141,11 @@ export class MediaSession {
     if (mayOpen('ffmpeg', address)) {
       return new LiveContent(context, await this.#stream.open(() => begun(asTransportStream(address, context.signal))))
     }
-    if (!mayOpen('host', address)) throw new StreamRefused('codec', 'an address of an unknown kind')
+    if (!mayOpen('host', address)) throw new StreamError(streamFailure('address', 'an address of an unknown kind'))
 
     const stopping = new AbortController()
     let { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))
-    if (start.length === 0) throw new StreamRefused('network', 'the provider sent nothing')
+    if (start.length === 0) throw new StreamError(streamFailure('ended', 'the provider sent nothing'))
     if (isHlsList(start.toString())) return new HlsContent(context, await readPlaylist(answer))
     const size = lengthOf(answer)
     if (size === Infinity && start.toString('latin1', 0, 3) === 'FLV') {
@@ -210,7 +210,8 @@ export class MediaSession {
   /** Subtitles or sound that ffmpeg can't read cost themselves, and not the picture. */
   #leaveOutTrack(error: unknown): boolean {
     const { video, audio, subtitle } = this.#content!.present(this.#choice)
-    if (!(error instanceof StreamRefused) || error.kind !== 'decode' || !video || !(subtitle ?? audio)) return false
+    if (!(error instanceof StreamError) || error.failure.kind !== 'decode' || !video || !(subtitle ?? audio))
+      return false
     this.#choice = subtitle ? { ...this.#choice, subtitle: null } : { ...this.#choice, isSilent: true }
     // Told once the picture comes: it may be what ffmpeg can't read.
     if (!subtitle) this.#silenced = audio
@@ -222,7 +223,7 @@ export class MediaSession {
   #tellFailure(error: unknown) {
     if (this.#context.signal.aborted || (error instanceof HttpFailure && error.kind === 'cancelled')) return
     if ((error as Error).name === 'AbortError') return
-    this.#context.tell({ type: 'failed', failure: mediaFailure(error) })
+    this.#context.tell({ type: 'failed', failure: streamFailureOf(error, 'network') })
   }
 }
 

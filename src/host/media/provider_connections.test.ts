@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { streamFailureOf } from '../../core/errors/stream_failure.ts'
 import { HttpFailure, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
 import { ProvenLogins } from './proven_logins.ts'
 import { ProviderConnections } from './provider_connections.ts'
-import { mediaFailure } from './stream_failure.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -34,7 +34,7 @@ class SlowProvider {
     const outcome = client({ url: address }).then(
       ({ status }) => status,
       (error: unknown) => {
-        const { kind, mayPass } = mediaFailure(error)
+        const { kind, mayPass } = streamFailureOf(error)
         return mayPass ? `${kind}, may pass` : kind
       },
     )
@@ -127,9 +127,9 @@ test.each([
   { when: 'a channel that has just played', status: 404, number: 1, told: 'concurrent, may pass' },
   { when: 'another one, which may be gone', status: 404, number: 2, told: 'gone, may pass' },
   { when: 'that one later', status: 404, number: 2, afterMs: 20_000, told: 'gone' },
-  { when: 'a login that is plainly wrong', status: 401, number: 2, told: 'auth' },
-  { when: 'an account that says why', status: 403, text: 'Account expired', number: 2, told: 'auth' },
-  { when: 'nobody knows what', status: 429, number: 2, told: 'refused, may pass' },
+  { when: 'a login that is plainly wrong', status: 401, number: 2, told: 'account' },
+  { when: 'an account that says why', status: 403, text: 'Account expired', number: 2, told: 'account' },
+  { when: 'nobody knows what', status: 429, number: 2, told: 'tooOften, may pass' },
 ])('after a stream, status $status for $when: $told', async ({ status, text = '', number, afterMs = 0, told }) => {
   const provider = Object.assign(new SlowProvider(), { refusal: { status, text } })
   await watch(provider)
@@ -164,7 +164,7 @@ test('a recording whose stream breaks is refused because of that, and asks less 
   for (let i = 0; i < 3; i++) {
     const before = provider.requests
     await Promise.all([
-      expect(client({ url: address })).rejects.toMatchObject({ kind: 'concurrent' }),
+      expect(client({ url: address })).rejects.toMatchObject({ failure: { kind: 'concurrent' } }),
       vi.advanceTimersByTimeAsync(20_000),
     ])
     asked.push(provider.requests - before)
@@ -200,7 +200,7 @@ test('a login with which a stream plays is not wrong: the next one is too many, 
   await vi.advanceTimersByTimeAsync(1200)
   expect(await second.outcome).toBe('concurrent')
   provider.refusal.status = 401
-  expect(await refusalOf(provider.open(channel(2)))).toBe('auth')
+  expect(await refusalOf(provider.open(channel(2)))).toBe('account')
   expect(provider.connections.countOpen(channel(3))).toBe(1)
   const third = provider.open(channel(3))
   await vi.advanceTimersByTimeAsync(300)

@@ -1,17 +1,19 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { failureTable } from '../../core/errors/failure_table.ts'
+import { StreamError, streamFailure, type StreamFailure } from '../../core/errors/stream_failure.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
 import type { ForeignStream, HostLookupService } from '../../platform/contracts.ts'
 import { ProvenLogins } from './proven_logins.ts'
 import { RenewedAddresses } from './renewed_addresses.ts'
 import { streamClient } from './stream_client.ts'
-import { expectStream, StreamRefused } from './stream_failure.ts'
+import { expectStream } from './refusal.ts'
 
 /** A stream that a player or somebody else has open. */
 export interface ProviderStream {
-  /** Fetches all that it consists of. Fails with `StreamRefused` unless the answer holds a part of it. */
+  /** Fetches all that it consists of. Fails with `StreamError` unless the answer holds a part of it. */
   readonly client: HttpClient
-  /** For what isn't fetched by `client`. To be tried again it must fail with `StreamRefused`. */
+  /** For what isn't fetched by `client`. To be tried again it must fail with `StreamError`. */
   open<T>(open: () => Promise<T>): Promise<T>
 }
 
@@ -100,7 +102,7 @@ export class ProviderConnections {
       recording,
       program = null,
       displaced,
-    }: { recording?: RecordingPriority; program?: OwnProgram | null; displaced?: (reason: StreamRefused) => void } = {},
+    }: { recording?: RecordingPriority; program?: OwnProgram | null; displaced?: (reason: StreamFailure) => void } = {},
   ): ProviderStream {
     const account = this.#accountOf(address, headers)
     const login = loginOf(address, headers).join(' ')
@@ -113,7 +115,7 @@ export class ProviderConnections {
         return void program.end().catch(() => {}) // never fails
       }
       displacing.abort()
-      displaced?.(noRoom())
+      displaced?.(noRoom)
     }
     const stream: Stream = { address, login, state: 'closed', giveWay: recording ? null : giveWay, program }
     account.streams.add(stream)
@@ -132,7 +134,7 @@ export class ProviderConnections {
     if (ended.aborted) leave()
     else ended.addEventListener('abort', leave, { once: true })
     const open = <T>(signal: AbortSignal, open: () => Promise<T>) => {
-      if (displacing.signal.aborted) return Promise.reject(noRoom())
+      if (displacing.signal.aborted) return Promise.reject(new StreamError(noRoom))
       return openPatiently(account, stream, this.#logins, signal, open)
     }
 
@@ -197,7 +199,7 @@ async function openPatiently<T>(
   if (!isRecording && stream.state === 'closed') await endPrograms(account)
   let startedAt = performance.now()
   for (let pauseMs = 200; ; pauseMs = isRecording ? pauseMs + 200 : Math.min(pauseMs + 200, 800)) {
-    if (!isRecording && recordingsOf(account).length >= account.maxConnections) throw noRoom()
+    if (!isRecording && recordingsOf(account).length >= account.maxConnections) throw new StreamError(noRoom)
     if (stream.state === 'closed') stream.state = 'asked'
     try {
       const opened = await open()
@@ -206,24 +208,25 @@ async function openPatiently<T>(
       logins.prove(stream.login)
       return opened
     } catch (error) {
-      if (!(error instanceof StreamRefused)) {
+      if (!(error instanceof StreamError)) {
         // Nor did the provider notice anything while the network was away.
         const isAway = error instanceof HttpFailure && error.kind !== 'cancelled'
         if (isAway && logins.isProven(stream.login)) logins.prove(stream.login)
         throw error
       }
+      const { failure } = error
       if (stream.state === 'asked') stream.state = 'closed'
-      if (isRecording && isAboutLogin(error)) makeRoom(account)
-      if (!isRecording && stream.state === 'closed' && isAboutLogin(error) && !error.isPlain) {
+      if (isRecording && isAboutLogin(failure)) makeRoom(account)
+      if (!isRecording && stream.state === 'closed' && (failure.kind === 'auth' || failure.kind === 'concurrent')) {
         if (await endPrograms(account, openStreams(account).length)) startedAt = performance.now()
       }
       const playsAnother = others().length > 0
       const passedMs = performance.now() + pauseMs - startedAt
-      if (passedMs > patienceFor(error, account, stream, playsAnother)) {
-        const told = explained(error, account, stream, playsAnother, logins.isProven(stream.login))
+      if (passedMs > patienceFor(failure, account, stream, playsAnother)) {
+        const told = explained(failure, account, stream, playsAnother, logins.isProven(stream.login))
         // It asks again until its end, which would be too often with such patience each time.
         if (isRecording) stream.state = 'closed'
-        throw told
+        throw new StreamError(told)
       }
     }
     await wait(pauseMs, undefined, { signal })
@@ -232,38 +235,39 @@ async function openPatiently<T>(
 
 const hasJustLeft = ({ leftAt }: Account) => performance.now() - leftAt < countedMs
 
-function patienceFor(error: StreamRefused, account: Account, { state, giveWay }: Stream, playsAnother: boolean) {
+function patienceFor(failure: StreamFailure, account: Account, { state, giveWay }: Stream, playsAnother: boolean) {
+  const isUnclear = failureTable[failure.kind].passes === 'perhaps'
   // Recorders ask again by themselves.
-  if (!isAboutLogin(error) && !giveWay) return 0
-  if (error.kind === 'gone') return state === 'closed' && hasJustLeft(account) ? shortPatienceMs : 0
-  if (!isAboutLogin(error) && error.kind !== 'refused') return 0
+  if (!isAboutLogin(failure) && !giveWay) return 0
+  if (failure.kind === 'gone') return state === 'closed' && hasJustLeft(account) ? shortPatienceMs : 0
+  if (!isAboutLogin(failure) && !isUnclear) return 0
   if (state === 'open' || hasJustLeft(account)) return giveWay ? patienceMs : recordingPatienceMs
-  return playsAnother || error.kind === 'refused' ? shortPatienceMs : 0
+  return playsAnother || isUnclear ? shortPatienceMs : 0
 }
 
 /** What a refusal rather means, by what we know of the account. */
 function explained(
-  error: StreamRefused,
+  failure: StreamFailure,
   account: Account,
   { address, state, giveWay }: Stream,
   playsAnother: boolean,
   isProven: boolean,
-): StreamRefused {
-  const { kind, message, httpStatus, isPlain } = error
+): StreamFailure {
+  const { kind } = failure
   // A login with which another stream plays is right: then there is one stream too many.
   if (!giveWay) {
-    const isRight = playsAnother || (isProven && !isPlain)
-    return kind === 'auth' && isRight ? new StreamRefused('concurrent', message, httpStatus) : error
+    const isRight = (kind === 'auth' && isProven) || (isAboutLogin(failure) && playsAnother)
+    return isRight ? { ...failure, kind: 'concurrent' } : failure
   }
-  if (isPlain) return error
+  if (kind === 'account') return failure
   // What has just played is hardly gone.
   const isThere = kind === 'gone' && isProven && state === 'closed' && address === account.lastAddress
   const isLimit = isThere || (kind === 'auth' && (playsAnother || isProven))
   const mayPass = isProven && (hasJustLeft(account) || (!playsAnother && (isThere || kind !== 'gone')))
-  return new StreamRefused(isLimit ? 'concurrent' : kind, message, httpStatus, { mayPass })
+  return { ...failure, kind: isLimit ? 'concurrent' : kind, mayPass }
 }
 
-const isAboutLogin = ({ kind }: StreamRefused) => kind === 'auth' || kind === 'concurrent'
+const isAboutLogin = ({ kind }: StreamFailure) => kind === 'auth' || kind === 'account' || kind === 'concurrent'
 
 /** Ends a picture, if there is one. The next one only when the provider must have noticed that. */
 function makeRoom(account: Account) {
@@ -286,7 +290,7 @@ async function endPrograms(account: Account, limit?: number): Promise<boolean> {
   return hasEnded
 }
 
-const noRoom = () => new StreamRefused('concurrent', 'a recording needs the connection')
+const noRoom = streamFailure('concurrent', 'a recording needs the connection')
 
 const recordingsOf = ({ streams }: Account) => [...streams].filter(({ giveWay }) => !giveWay)
 

@@ -1,8 +1,8 @@
+import { StreamError } from '../../core/errors/stream_failure.ts'
 import { isHlsList, type HlsList } from '../../core/network/hls_list.ts'
 import type { HttpClient, HttpRequest, HttpResponse } from '../../core/network/http.ts'
 import { readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import type { PeekedAnswer } from './peek.ts'
-import { StreamRefused } from './stream_failure.ts'
 
 interface Playlist {
   /** The place of each address that the player has got from it, now and the time before. */
@@ -42,7 +42,7 @@ export class RenewedAddresses {
     const address = newest()
     const { start, answer } = await this.#take({ ...request, url: address, isPublic }).catch(async (error: unknown) => {
       const isOld = performance.now() - (this.#playlists.get(list)?.readAt ?? Infinity) > betweenStartsMs
-      if (!(error instanceof StreamRefused) || !isOld) throw error
+      if (!(error instanceof StreamError) || !isOld) throw error
       await (await this.#fetch({ url: list, signal }, false)).body.cancel()
       if (newest() === address) throw error
       return this.#take({ ...request, url: newest(), isPublic })

@@ -1,13 +1,12 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { streamFailureOf, type StreamFailure } from '../../core/errors/stream_failure.ts'
 import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
-import type { MediaFailure } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { lengthOf, RemoteFile, sendFilm } from './film_file.ts'
 import { readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import { peek } from './peek.ts'
-import { mediaFailure } from './stream_failure.ts'
 
 /**
  * Fetches all that one stream consists of for a player of its own mind. By itself libmpv tells of a refused login only
@@ -15,7 +14,7 @@ import { mediaFailure } from './stream_failure.ts'
  */
 export class StreamRelay {
   /** What went wrong, until something works again. */
-  failure: MediaFailure | null = null
+  failure: StreamFailure | null = null
   readonly #client: HttpClient
   readonly #address: string
   readonly #ownAddress: string
@@ -45,7 +44,7 @@ export class StreamRelay {
       // The player asks for another place of a film before it leaves the last one, which then ends.
       const isReplaced = error instanceof HttpFailure && error.kind === 'cancelled'
       if (closed.signal.aborted) return
-      if (!isReplaced) this.failure = mediaFailure(error)
+      if (!isReplaced) this.failure = streamFailureOf(error, 'network')
       if (response.headersSent) return void response.destroy()
       if (this.failure) response.statusMessage = this.failure.kind
       refuse(response, this.failure?.httpStatus ?? 502)

@@ -1,4 +1,5 @@
 import { Socket } from 'node:net'
+import { streamFailure } from '../../core/errors/stream_failure.ts'
 import { protocolsFor } from '../../core/network/allowed_addresses.ts'
 import { type MpvEvent, type MpvOptions, type WatchedMpvProperty } from '../../platform/contracts.ts'
 import {
@@ -26,6 +27,7 @@ import {
   type MpvReport,
   type Property,
 } from './libmpv.ts'
+import { spokenFailure } from '../media/refusal.ts'
 import { Painter } from './painter.ts'
 
 const fixedOptions = {
@@ -194,8 +196,8 @@ export class MpvPlayer {
   #hearEnd({ reason, error }: FileEnd) {
     if (reason === endReasons.endOfFile) this.#tell({ type: 'ended' })
     if (reason !== endReasons.error) return
-    const kind = formatErrors.includes(error) ? 'codec' : 'network'
     const message = [...this.#complaints, errorText(error)].join(' ')
-    this.#tell({ type: 'failed', failure: { kind, message, httpStatus: null, mayPass: false } })
+    const failure = formatErrors.includes(error) ? streamFailure('codec', message) : spokenFailure(message)
+    this.#tell({ type: 'failed', failure })
   }
 }

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react'
+import { failureSentence } from '../../../core/errors/stream_failure.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
@@ -14,8 +15,7 @@ import { tellCopied, tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useClosePopup } from '../../../ui/popups/popups.tsx'
 import { SheetFrame } from '../../../ui/popups/sheet_frame.tsx'
 import type { MediaProbeReport, StreamProbeResult, StreamProbes } from '../../playback/application/stream_probe.ts'
-import { failureSentence } from '../../playback/application/failure_sentence.ts'
-import { buildStreamTestReport, httpErrorText, playbackSummary } from '../../playback/application/stream_test_report.ts'
+import { buildStreamTestReport, playbackSummary } from '../../playback/application/stream_test_report.ts'
 import styles from './stream_test_sheet.module.css'
 
 declare module '../../../platform/contracts.ts' {
@@ -95,7 +95,7 @@ function Verdict({ report, language }: { report: MediaProbeReport; language: Lan
       <Icon name={icons[outcome]} size={24} className={styles.icon} />
       <div>
         {outcome === 'fail'
-          ? text.failed(failureSentence(httpErrorText(report), language) || text.unknownError)
+          ? text.failed(error ? failureSentence(error, language) : text.unknownError)
           : isRefused
             ? text.refused(answer)
             : text.reachable(answer)}

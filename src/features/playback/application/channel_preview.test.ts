@@ -37,7 +37,7 @@ test('a focused channel plays small and muted, and tells that its host works', a
   tv.engine.start()
   tv.engine.moveTo(500)
   tv.engine.moveTo(1000)
-  tv.engine.fail('No playable audio track', { kind: 'audioUnsupported' })
+  tv.engine.fail('soundLeftOut')
   await preview.preview(sport, true)
   expect(tv.engine).toMatchObject({ opened: ['http://tv.test/sport.ts'], volume: 0, isLowest: true })
   expect(tv.engine.headers[0]).toMatchObject({ Referer: 'http://sport.test' })
@@ -63,7 +63,7 @@ test('a refused preview says so, and tries on ever more seldom until it plays', 
     [16, 4],
     [32, 5],
   ] as const) {
-    tv.engine.fail('refused by http://tv.test/me/secret/1.ts', { kind: 'refused' })
+    tv.engine.fail('refused', {}, 'refused by http://tv.test/me/secret/1.ts')
     await seconds(waits - 0.1)
     expect(tv.engine.opened).toHaveLength(opened - 1)
     await seconds(0.1)
@@ -76,7 +76,7 @@ test('a refused preview says so, and tries on ever more seldom until it plays', 
 
 test('a channel that is refused because of the one before comes without a word', async () => {
   await preview.preview(news, true)
-  tv.engine.fail('HTTP 403', { kind: 'concurrentLimit', mayPass: true })
+  tv.engine.fail('concurrent', { mayPass: true })
   expect(preview.state.status).toBe('loading')
   await seconds(1)
   await untilOpened(2)
@@ -86,7 +86,7 @@ test('a channel that is refused because of the one before comes without a word',
       tv.engine.moveTo(second * 1000)
       await seconds(1)
     }
-    tv.engine.fail('PIPELINE_ERROR_DECODE', { transient: true })
+    tv.engine.fail('decode')
     await seconds(1)
     await untilOpened(3 + i)
   }
@@ -95,7 +95,7 @@ test('a channel that is refused because of the one before comes without a word',
 
 test("whoever chooses the failed channel again needn't wait", async () => {
   await preview.preview(news, true)
-  tv.engine.fail('HTTP error 503')
+  tv.engine.fail('unavailable', { httpStatus: 503 })
   await preview.preview(news, true)
   expect(tv.engine.opened).toHaveLength(2)
   await seconds(10)
@@ -105,7 +105,7 @@ test("whoever chooses the failed channel again needn't wait", async () => {
 test('once the network is back the failed channel is opened at once', async () => {
   await preview.preview(news, true)
   tv.network.setHealth('offline')
-  tv.engine.fail('Connection timed out')
+  tv.engine.fail('timeout')
   tv.network.setHealth('online')
   await untilOpened(2)
 })
@@ -122,7 +122,7 @@ test('a channel whose connection a recording has taken comes back as soon as tha
     scheduledEndAt: now,
   })
   await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
-  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  tv.engine.fail('concurrent')
   await tv.db.recordings.transitionStatus(id, 'running', 'completed', now)
   await expect.poll(() => tv.engine.opened.length, { timeout: 3000 }).toBe(2)
 })
@@ -177,9 +177,9 @@ test('out of sight nothing sounds; back again it does, unless its channel was lo
 
 test('only failures of the network count against the host', async () => {
   await preview.preview(news, true)
-  tv.engine.fail('HTTP error 503')
+  tv.engine.fail('unavailable', { httpStatus: 503 })
   await preview.retry()
-  tv.engine.fail('Connection timed out')
+  tv.engine.fail('timeout')
   expect(tv.network.told).toEqual(['tv.test: connectTimeout'])
 })
 

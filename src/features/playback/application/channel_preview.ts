@@ -1,7 +1,8 @@
 import { networkHealth, platform } from '../../../platform/services.ts'
+import { failureTable } from '../../../core/errors/failure_table.ts'
+import { streamFailure, streamFailureOf, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
-import { redactErrorText } from '../../../core/log/redaction.ts'
 import { isPlayableStreamAddress } from '../../../core/network/allowed_addresses.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
@@ -9,7 +10,7 @@ import { NewestRun } from '../../../core/state/newest_run.ts'
 import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { Emitter, type Stream } from '../../../core/state/emitter.ts'
-import { engineErrorOf, type EngineError, type PlayerEngine } from '../player_engine.ts'
+import type { PlayerEngine } from '../player_engine.ts'
 import type { EngineSlot } from './engine_slot.ts'
 import { previewEngineFactory } from './engines.ts'
 import { findLiveSource } from './live_source.ts'
@@ -17,7 +18,6 @@ import { PicturePlayer } from './picture_player.ts'
 import { PlaybackProgress } from './playback_progress.ts'
 import { warn } from './playback_reports.ts'
 import { sourceHeaders, type LiveChannelSource } from './playback_source.ts'
-import { networkFailureOf } from './player_error.ts'
 import { PreviewRetries } from './preview_retries.ts'
 
 export interface ChannelPreviewState {
@@ -154,7 +154,7 @@ export class ChannelPreviewController extends PicturePlayer {
       await engine.open(address, headers)
       if (isNewest()) this.slot.sourceOpened()
     } catch (error) {
-      if (isNewest()) this.#fail(engineErrorOf(error))
+      if (isNewest()) this.#fail(streamFailureOf(error))
     }
   }
 
@@ -202,7 +202,7 @@ export class ChannelPreviewController extends PicturePlayer {
       engine.positionChanges.listen(heard((positionMs) => this.#onPosition(positionMs))),
       engine.trackChanges.listen(heard((tracks) => this.tracks.apply(engine, tracks))),
       engine.stats.listen(heard((stats) => this.#progress.noteStats(stats))),
-      engine.completions.listen(heard(() => this.#fail(engineErrorOf('the stream has ended')))),
+      engine.completions.listen(heard(() => this.#fail(streamFailure('ended', 'the stream has ended')))),
     ]
   }
 
@@ -236,20 +236,20 @@ export class ChannelPreviewController extends PicturePlayer {
         break
       case 'lost':
       case 'frozen':
-        this.#fail(engineErrorOf('the picture stands still'))
+        this.#fail(streamFailure('frozen', 'the picture stands still'))
     }
   }
 
-  #onError(error: EngineError) {
+  #onError(failure: StreamFailure) {
     // A picture without sound is better than none.
-    if (error.message !== '' && error.kind !== 'audioUnsupported') this.#fail(error)
+    if (failure.kind !== 'soundLeftOut') this.#fail(failure)
   }
 
-  #fail(error: EngineError) {
+  #fail({ kind, message, httpStatus, mayPass }: StreamFailure) {
     const { channelId } = this.#state
     if (channelId === null) return
-    const { delayMs, isSilent } = this.#retries.next(error.mayPass)
-    AppLogger.warn(`ChannelPreview: channel ${channelId} failed, again in ${delayMs} ms: ${error.message}`)
+    const { delayMs, isSilent } = this.#retries.next(mayPass)
+    AppLogger.warn(`ChannelPreview: channel ${channelId} failed, again in ${delayMs} ms: ${message}`)
     const isNewest = this.#runs.start()
     setTimeout(() => {
       if (isNewest()) this.#open(channelId).catch(() => {}) // never fails
@@ -258,12 +258,12 @@ export class ChannelPreviewController extends PicturePlayer {
       this.#publish({ status: 'loading', channelId, message: null })
       return
     }
-    this.#publish({ status: 'error', channelId, message: redactErrorText(error.message) })
-    const failure = networkFailureOf(error)
-    if (!failure) return
+    this.#publish({ status: 'error', channelId, message })
+    const { network } = failureTable[kind]
+    if (!network || httpStatus !== null) return
     this.container
       .read(platform)
-      .networkHealth.reportHostFailure(hostOf(this.#source), failure)
+      .networkHealth.reportHostFailure(hostOf(this.#source), network)
       .catch(warn('network health not told'))
   }
 

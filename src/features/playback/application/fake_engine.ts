@@ -1,13 +1,7 @@
+import type { StreamFailureKind } from '../../../core/errors/failure_table.ts'
+import { streamFailure, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { EngineSignals } from '../engine/engine_signals.ts'
-import {
-  engineErrorOf,
-  noStats,
-  noTracks,
-  type EngineError,
-  type PlaybackStats,
-  type PlayerEngine,
-  type TrackList,
-} from '../player_engine.ts'
+import { noStats, noTracks, type PlaybackStats, type PlayerEngine, type TrackList } from '../player_engine.ts'
 
 /** For tests: an engine that does what the test tells it, and remembers what it was asked for. */
 export class FakeEngine extends EngineSignals implements PlayerEngine {
@@ -40,8 +34,8 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
     this.positionChanges.emit(positionMs)
   }
 
-  fail(message: string, more: Partial<EngineError> = {}) {
-    this.errors.emit({ ...engineErrorOf(message), ...more })
+  fail(kind: StreamFailureKind, more: Partial<StreamFailure> = {}, message: string = kind) {
+    this.errors.emit(streamFailure(kind, message, more))
   }
 
   showFrames(renderedFrames: number | null, renderedAudioFrames: number | null, more: Partial<PlaybackStats> = {}) {

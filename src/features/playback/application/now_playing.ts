@@ -1,6 +1,6 @@
+import type { StreamFailureKind } from '../../../core/errors/failure_table.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
-import type { ErrorKind } from '../player_engine.ts'
 import { isSameContent, type PlaybackSource } from './playback_source.ts'
 import { isOpen, nextState, type PlayerEvent } from './player_phases.ts'
 import type { PlayerState } from './player_state.ts'
@@ -12,8 +12,8 @@ import type { PlayerState } from './player_state.ts'
 export class NowPlaying {
   readonly states = new Emitter<PlayerState>()
   readonly tracks = new Emitter<void>()
-  readonly notices = new Emitter<ErrorKind>()
-  readonly #noticed = new Set<ErrorKind>()
+  readonly notices = new Emitter<StreamFailureKind>()
+  readonly #noticed = new Set<StreamFailureKind>()
 
   /** The last one asked for; none once it is stopped. */
   source: PlaybackSource | null = null
@@ -63,7 +63,7 @@ export class NowPlaying {
   }
 
   /** Once for each content. */
-  notice(kind: ErrorKind) {
+  notice(kind: StreamFailureKind) {
     if (!this.#noticed.has(kind)) this.notices.emit(kind)
     this.#noticed.add(kind)
   }

@@ -1,9 +1,9 @@
+import { streamFailure, streamFailureOf, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
-import { redactErrorText } from '../../../core/log/redaction.ts'
 import { connectTimeoutSetting, receiveTimeoutSetting } from '../../../core/settings/app_settings.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { CatchupUrlError } from '../data/catchup_address.ts'
-import { engineErrorOf, type EngineError, type PlayerEngine } from '../player_engine.ts'
+import type { PlayerEngine } from '../player_engine.ts'
 import type { EngineSlot } from './engine_slot.ts'
 import type { NowPlaying } from './now_playing.ts'
 import type { PlaybackOpening } from './playback_opening.ts'
@@ -17,11 +17,10 @@ import {
   sourceTraits,
   type PlaybackSource,
 } from './playback_source.ts'
-import { noError, playerErrorOf, type PlayerError } from './player_error.ts'
 import type { PlayerEvent } from './player_phases.ts'
-import { lastingFailure, type PlayerMissingState } from './player_state.ts'
+import { lastingFailure, noError, type PlayerMissingState } from './player_state.ts'
 import { ReconnectCascade } from './reconnect_cascade.ts'
-import { hopeless, remedyFor, SecondChances } from './remedy.ts'
+import { isReasonClear, remedyFor, SecondChances } from './remedy.ts'
 
 const leastOpenSeconds = 12
 /** From the provider's answer to the first picture. */
@@ -78,8 +77,7 @@ export class PlaybackRecovery {
     const isNewest = this.start(source, options)
     const engine = await this.#opening.prepare(source).catch((error: unknown) => {
       AppLogger.error('player engine build failed', error)
-      const message = redactErrorText(`Playback engine failed to start: ${error}`)
-      if (isNewest()) this.#fail({ ...noError, message })
+      if (isNewest()) this.#fail(streamFailure('unknown', `Playback engine failed to start: ${error}`))
     })
     if (engine) await this.#load(source, engine)
   }
@@ -114,7 +112,7 @@ export class PlaybackRecovery {
         this.#giveUp({ what: 'notPlayable', reason: { message, kind } })
       } else {
         AppLogger.warn('player.open failed', error)
-        this.#onError(source, engineErrorOf(error))
+        this.#onError(source, streamFailureOf(error))
       }
     }
   }
@@ -128,24 +126,24 @@ export class PlaybackRecovery {
       this.#place.progress.isEndSuspected = true
     } else {
       AppLogger.info('live stream ended — treating as a drop, reconnecting')
-      this.#reconnect(source, { ...noError, kind: 'connectionFailure', message: 'Stream ended' })
+      this.#reconnect(source, streamFailure('ended', 'Stream ended'))
     }
   }
 
-  #onError(source: PlaybackSource, error: EngineError) {
-    if (error.message === '') return
-    const told = playerErrorOf(error)
+  #onError(source: PlaybackSource, failure: StreamFailure) {
+    const { kind, message, httpStatus } = failure
+    if (message === '') return
     const isPlaying = this.#now.state.phase === 'playing' && this.#isMoving(this.#slot.engine!)
     const hasPlayed = this.#seen !== null && isSameContent(this.#seen, source)
     const situation = { isReconnecting: this.#cascade.isRunning, isPlaying, hasPlayed }
-    const remedy = remedyFor(error, told.kind, situation, this.#chances)
-    AppLogger.info(`player: ${told.kind}, so ${remedy}: ${error.message}`)
-    this.#report(error.message)
+    const remedy = remedyFor(failure, situation, this.#chances)
+    AppLogger.info(`player: ${kind}, so ${remedy}: ${message}`)
+    this.#report(message, kind, httpStatus ?? undefined)
     this.#cascade.noteTrouble()
     const { movedAt } = this.#place.progress
     switch (remedy) {
       case 'tell':
-        this.#now.notice(told.kind)
+        this.#now.notice(kind)
         break
       case 'reportMissing':
         if (source.kind === 'recording') this.#reportMissingFile()
@@ -156,14 +154,14 @@ export class PlaybackRecovery {
         break
       case 'waitForRecovery':
         this.#now.later(recoveryMs, () => {
-          if (this.#place.progress.movedAt === movedAt) this.#reconnect(source, told)
+          if (this.#place.progress.movedAt === movedAt) this.#reconnect(source, failure)
         })
         break
       case 'reconnect':
-        this.#reconnect(source, told)
+        this.#reconnect(source, failure)
         break
       case 'giveUp':
-        this.#fail(told)
+        this.#fail(failure)
     }
   }
 
@@ -175,7 +173,7 @@ export class PlaybackRecovery {
 
   reportUnreadable(error: unknown) {
     AppLogger.warn('player: the content could not be looked up', error)
-    this.#fail({ ...noError, message: redactErrorText(String(error)) })
+    this.#fail(streamFailure('unknown', String(error)))
   }
 
   #reportMissingFile() {
@@ -184,7 +182,7 @@ export class PlaybackRecovery {
     this.#giveUp({ what: 'notPlayable', reason: { message, kind: 'other' } })
   }
 
-  #fail(error: PlayerError) {
+  #fail(error: StreamFailure) {
     this.#giveUp({ what: 'failed', error })
   }
 
@@ -208,11 +206,11 @@ export class PlaybackRecovery {
     return isPaused
   }
 
-  #reconnect(source: PlaybackSource, failure: PlayerError) {
+  #reconnect(source: PlaybackSource, failure: StreamFailure) {
     if (this.#waitsInPause()) return
     // Of a channel that has played, no decoder is the matter.
-    const isUnclear = failure.kind === 'generic' || failure.kind === 'refused' || failure.transient
-    const error: PlayerError = isUnclear ? { ...failure, kind: 'connectionFailure' } : failure
+    const isUnclear = failure.kind === 'unknown' || failure.kind === 'decode'
+    const error: StreamFailure = isUnclear ? { ...failure, kind: 'network' } : failure
     const { state } = this.#now
     const next = reconnectsOnFailure(source) ? this.#cascade.next(sourceTraits(source).finite) : null
     if (!next) {
@@ -221,8 +219,7 @@ export class PlaybackRecovery {
       return
     }
     const { attempt, delayMs, isFirstSlow } = next
-    const isReasonClear = error.gone || (hopeless.has(error.kind) && (attempt > 1 || !error.mayPass))
-    const slow = next.slow || isReasonClear || lastingFailure(state) !== null
+    const slow = next.slow || isReasonClear(error, attempt) || lastingFailure(state) !== null
     if (isFirstSlow) {
       const message = `Reconnect failed ${attempt} times in a row — still retrying slowly`
       this.#report(message, 'reconnect_exhausted', attempt)
@@ -256,11 +253,7 @@ export class PlaybackRecovery {
         this.#now.happened({ what: 'stalled' })
         break
       case 'lost': {
-        const error: PlayerError = {
-          ...noError,
-          kind: 'streamStall',
-          message: `Stream stalled for ${patienceSeconds}s`,
-        }
+        const error = streamFailure('silent', `Stream stalled for ${patienceSeconds}s`)
         if (source.kind === 'live') this.#reconnect(source, error)
         else this.#fail(error)
         this.#askForReachability()
@@ -271,8 +264,8 @@ export class PlaybackRecovery {
         this.#cascade.noteTrouble()
         progress.frozen.expectFrozen(true)
         if (this.#chances.take('frozen')) this.#openAgain(source)
-        else if (source.kind === 'live') this.#reconnect(source, { ...noError, kind: 'pictureFrozen' })
-        else this.#fail({ ...noError, kind: 'pictureFrozen' })
+        else if (source.kind === 'live') this.#reconnect(source, { ...noError, kind: 'frozen' })
+        else this.#fail({ ...noError, kind: 'frozen' })
     }
   }
 
@@ -282,7 +275,7 @@ export class PlaybackRecovery {
     AppLogger.warn(`player: open timed out after ${seconds}s — escalating`)
     const message = `Stream did not start within ${seconds}s`
     if (!this.#cascade.isRunning) this.#report(message, 'open_timed_out', seconds)
-    this.#reconnect(source, { ...noError, kind: 'connectionFailure', message })
+    this.#reconnect(source, streamFailure('timeout', message))
   }
 
   #isMoving(engine: PlayerEngine) {

@@ -1,10 +1,10 @@
 import { platform } from '../../../platform/services.ts'
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { recordError } from '../../../core/errors/error_log.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { state, type Container } from '../../../core/state/container.ts'
 import type { Channel } from '../../../database/records.ts'
 import type { PlaybackStats } from '../player_engine.ts'
-import type { HostReachability } from './player_error.ts'
 
 const probeTimeoutMs = 3000
 
@@ -39,8 +39,8 @@ export function reportPlaybackError(c: Container, { message, code, number, chann
 }
 
 /** Whether the network answers: so the user learns whose fault a failure is. */
-export async function askForReachability(c: Container): Promise<HostReachability> {
-  const late = new Promise<HostReachability>((resolve) => setTimeout(resolve, probeTimeoutMs, 'unknown'))
+export async function askForReachability(c: Container): Promise<StreamFailure['reachability']> {
+  const late = new Promise<StreamFailure['reachability']>((resolve) => setTimeout(resolve, probeTimeoutMs, 'unknown'))
   const answer = c.read(platform).networkHealth.probeOnce()
   return Promise.race([
     late,

@@ -1,3 +1,4 @@
+import { HttpFailure } from '../../../core/network/http.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import {
@@ -73,9 +74,9 @@ test('a channel opens with its own headers, plays, pauses, plays on and stops', 
 test('a lost channel is tried again after 1, 2, 4, 8 and 16 s, then every 30 s for ever', async () => {
   await watch('news')
   tv.network.answers = false
-  tv.engine.refusal = new Error('Connection refused')
+  tv.engine.refusal = new HttpFailure('connectionError', 'Connection refused')
   await seconds(4)
-  tv.engine.fail('Connection reset')
+  tv.engine.fail('network')
   const waits = []
   for (let i = 0; i < 8; i++) {
     const state = player.state
@@ -99,7 +100,7 @@ test('a lost channel is tried again after 1, 2, 4, 8 and 16 s, then every 30 s f
     [5, 30, true],
   ])
   expect(tv.troubles.filter((trouble) => trouble === 'reconnect_exhausted')).toHaveLength(1)
-  expect(player.state).toMatchObject({ error: { kind: 'connectionFailure', reachability: 'unreachable' } })
+  expect(player.state).toMatchObject({ error: { kind: 'network', reachability: 'unreachable' } })
   expect(states.findLast(({ phase }) => phase === 'opening')).toMatchObject({ slowRetry: true })
 
   // Back for good: after 30 s the next failure begins with a short wait again.
@@ -108,14 +109,14 @@ test('a lost channel is tried again after 1, 2, 4, 8 and 16 s, then every 30 s f
   tv.engine.start()
   await playFor(31)
   await seconds(4)
-  tv.engine.fail('Connection reset')
+  tv.engine.fail('network')
   expect(player.state).toMatchObject({ phase: 'retrying', attempt: 1 })
 })
 
 test('several messages about one failure count as one', async () => {
   await player.open(tv.sources.news)
-  tv.engine.fail('Connection refused')
-  tv.engine.fail('Failed to open http://tv.test/403.ts')
+  tv.engine.fail('unreachable')
+  tv.engine.fail('network')
   expect(player.state).toMatchObject({ phase: 'retrying', attempt: 1 })
 })
 
@@ -128,7 +129,7 @@ test('a channel that stands still is stalled after 2 s and opened again after 20
   tv.engine.moveTo(3500)
   expect(player.state.phase).toBe('playing')
   await seconds(20)
-  expect(player.state).toMatchObject({ phase: 'retrying', error: { kind: 'streamStall', reachability: 'reachable' } })
+  expect(player.state).toMatchObject({ phase: 'retrying', error: { kind: 'silent', reachability: 'reachable' } })
   await seconds(1)
   expect(tv.engine.opened).toHaveLength(2)
 })
@@ -151,7 +152,7 @@ test('the user’s own time-outs decide how long an opening and a silent stream 
   await seconds(37)
   expect(phases()).toEqual(['opening', 'playing', 'playing', 'stalled'])
   await seconds(2)
-  expect(player.state).toMatchObject({ phase: 'retrying', error: { kind: 'streamStall' } })
+  expect(player.state).toMatchObject({ phase: 'retrying', error: { kind: 'silent' } })
   // A file of this machine has nothing to connect to.
   await player.open(tv.sources.recording)
   await seconds(12)
@@ -161,10 +162,10 @@ test('the user’s own time-outs decide how long an opening and a silent stream 
 test('an error while the picture moves is only acted on when the picture stops', async () => {
   await watch('news')
   await playFor(2)
-  tv.engine.fail('error while decoding')
+  tv.engine.fail('unknown')
   await playFor(7)
   expect(player.state.phase).toBe('playing')
-  tv.engine.fail('error while decoding')
+  tv.engine.fail('unknown')
   await seconds(6)
   expect(player.state.phase).toBe('retrying')
 })
@@ -181,8 +182,8 @@ test('a live stream that is said to end goes on while it plays', async () => {
 })
 
 test.each([
-  { source: 'news', told: { phase: 'retrying', error: { kind: 'pictureFrozen' } } },
-  { source: 'film', told: { phase: 'failed', error: { kind: 'pictureFrozen' } } },
+  { source: 'news', told: { phase: 'retrying', error: { kind: 'frozen' } } },
+  { source: 'film', told: { phase: 'failed', error: { kind: 'frozen' } } },
 ] as const)('a frozen picture is opened again quietly, and then told: $source', async ({ source, told }) => {
   let frames = 0
   let sounds = 0
@@ -208,17 +209,17 @@ test.each([
 
 test('what is tried again by the user gets a new engine', async () => {
   await player.open(tv.sources.news)
-  tv.engine.fail('refused', { kind: 'refused' })
+  tv.engine.fail('refused')
   await player.reopen()
   expect(tv.engines.map(({ opened }) => opened.length)).toEqual([1, 1])
 })
 
 test.each<[string, Parameters<FakeEngine['fail']>, object]>([
-  ['login', ['HTTP error 401'], { phase: 'failed', error: { kind: 'authFailure' } }],
-  ['connections', ['x', { kind: 'concurrentLimit' }], { phase: 'failed', error: { kind: 'concurrentLimit' } }],
-  ['refusal', ['x', { kind: 'refused' }], { phase: 'failed', error: { kind: 'refused' } }],
-  ['codec', ['no', { kind: 'codecUnsupported' }], { phase: 'failed', error: { kind: 'codecUnsupported' } }],
-  ['gone', ['HTTP 404', { gone: true }], { phase: 'missing', reason: 'providerGone' }],
+  ['login', ['auth'], { phase: 'failed', error: { kind: 'auth' } }],
+  ['connections', ['concurrent'], { phase: 'failed', error: { kind: 'concurrent' } }],
+  ['refusal', ['refused'], { phase: 'failed', error: { kind: 'refused' } }],
+  ['codec', ['codec'], { phase: 'failed', error: { kind: 'codec' } }],
+  ['gone', ['gone'], { phase: 'missing', reason: 'providerGone' }],
 ])('what no retry can mend ends at once: %s', async (_, failure, state) => {
   await player.open(tv.sources.news)
   tv.engine.fail(...failure)
@@ -228,15 +229,15 @@ test.each<[string, Parameters<FakeEngine['fail']>, object]>([
 })
 
 test.each<[string, Parameters<FakeEngine['fail']>, object]>([
-  ['a login that works is refused', ['x', { kind: 'concurrentLimit', mayPass: true }], { kind: 'concurrentLimit' }],
-  ['the login is no longer right', ['HTTP error 401'], { kind: 'authFailure' }],
-  ['a recording takes the connection', ['x', { kind: 'concurrentLimit' }], { kind: 'concurrentLimit' }],
-  ['the provider no longer sends it', ['HTTP 404', { gone: true }], { gone: true }],
-  ['packets are lost again and again', ['x', { transient: true }], { kind: 'connectionFailure' }],
+  ['a login that works is refused', ['concurrent', { mayPass: true }], { kind: 'concurrent' }],
+  ['the login is no longer right', ['auth'], { kind: 'auth' }],
+  ['a recording takes the connection', ['concurrent'], { kind: 'concurrent' }],
+  ['the provider no longer sends it', ['gone'], { kind: 'gone' }],
+  ['packets are lost again and again', ['decode'], { kind: 'timeout' }],
 ])('a channel that has played comes back, though %s, and the user reads why', async (_, failure, error) => {
   await watch('news')
   await playFor(5)
-  tv.engine.fail('Connection reset')
+  tv.engine.fail('network')
   for (const waits of [1, 2, 4, 8, 16, 30, 30]) {
     await seconds(waits)
     tv.engine.fail(...failure)
@@ -261,7 +262,7 @@ test('a stream that has played well is opened again as quietly as the first time
   await watch('news')
   for (let i = 0; i < 3; i++) {
     await playFor(12)
-    tv.engine.fail('PIPELINE_ERROR_DECODE', { kind: 'codecUnsupported', transient: true })
+    tv.engine.fail('decode')
     await seconds(0)
     tv.engine.start()
   }
@@ -274,7 +275,7 @@ test('a stream that has played well is opened again as quietly as the first time
 test('sound that the device lacks is told once for each channel, and the picture plays on', async () => {
   const notices: string[] = []
   player.notices.listen((kind) => notices.push(kind))
-  const dropSound = () => tv.engine.fail('no', { kind: 'audioUnsupported', fromDroppedTrack: true })
+  const dropSound = () => tv.engine.fail('soundLeftOut')
   await watch('news')
   dropSound()
   dropSound()
@@ -284,7 +285,7 @@ test('sound that the device lacks is told once for each channel, and the picture
   expect(player.state.phase).toBe('playing')
   await watch('sport')
   dropSound()
-  expect(notices).toEqual(['audioUnsupported', 'audioUnsupported'])
+  expect(notices).toEqual(['soundLeftOut', 'soundLeftOut'])
 })
 
 test('of two quick openings only the second one counts', async () => {
@@ -294,7 +295,7 @@ test('of two quick openings only the second one counts', async () => {
   expect(tv.engine.opened).toEqual(['http://tv.test/sport.ts'])
   // What the engine still tells of the channel before isn't about the new one.
   const third = player.open(tv.sources.news)
-  tv.engine.fail('HTTP error 403')
+  tv.engine.fail('auth')
   await third
   tv.engine.start()
   expect(player.state).toMatchObject({ phase: 'playing', contentId: 1 })
@@ -331,7 +332,7 @@ test('a channel that breaks off on its way to full screen is opened there', asyn
   await preview.preview(1, true)
   player.takeOver(preview)
   expect(player.state.phase).toBe('opening')
-  tv.engine.fail('Connection reset')
+  tv.engine.fail('network')
   await player.open(tv.sources.news)
   tv.engine.start()
   expect([player.state.phase, tv.engine.opened.length]).toEqual(['playing', 2])
@@ -404,14 +405,14 @@ test('a film goes on where it was left, also after a failure', async () => {
   tv.engine.start(3_600_000)
   expect(tv.engine.seeks).toEqual([600_000])
   await playFor(5)
-  tv.engine.fail('Connection reset')
+  tv.engine.fail('network')
   await seconds(10)
   expect(tv.engine.opened).toHaveLength(2)
   tv.engine.start(3_600_000)
   expect(tv.engine.seeks.at(-1)).toBe(605_000)
   await playFor(2)
   await seconds(20)
-  expect(player.state).toMatchObject({ phase: 'failed', error: { kind: 'streamStall' } })
+  expect(player.state).toMatchObject({ phase: 'failed', error: { kind: 'silent' } })
   await player.reopen()
   tv.engine.start(3_600_000)
   expect([tv.engines.length, tv.engine.seeks]).toEqual([2, [607_000]])
@@ -420,7 +421,7 @@ test('a film goes on where it was left, also after a failure', async () => {
 test.each(['pastNews', 'recording'] as const)('%s goes on at its last position too', async (source) => {
   await watch(source, 3_600_000)
   await playFor(5)
-  tv.engine.fail('no', { kind: 'codecUnsupported' })
+  tv.engine.fail('codec')
   await player.reopen()
   tv.engine.start(3_600_000)
   expect(tv.engine.seeks).toEqual([5000])
@@ -431,7 +432,7 @@ test('a past programme of unknown length goes on by its address', async () => {
   await watch('pastNews')
   await playFor(100)
   tv.engine.playing = false
-  tv.engine.fail('Connection reset')
+  tv.engine.fail('network')
   await seconds(1)
   tv.engine.start()
   await playFor(70)
@@ -442,19 +443,19 @@ test('a past programme of unknown length goes on by its address', async () => {
 
 test('a film that fails five times in a row is given up', async () => {
   await player.open(tv.sources.film)
-  tv.engine.refusal = new Error('Connection refused')
-  tv.engine.fail('Connection refused')
+  tv.engine.refusal = new HttpFailure('connectionError', 'Connection refused')
+  tv.engine.fail('unreachable')
   await seconds(1 + 2 + 4 + 8 + 16)
   expect(player.state).toMatchObject({
     phase: 'failed',
-    error: { kind: 'connectionFailure', reachability: 'reachable' },
+    error: { kind: 'network', reachability: 'reachable' },
   })
 })
 
 test('a film whose last second is broken has ended, and doesn’t begin again', async () => {
   await watch('film', 60_000)
   await playFor(2)
-  tv.engine.fail('error while decoding')
+  tv.engine.fail('unknown')
   tv.engine.completions.emit()
   await seconds(10)
   expect([player.state.phase, tv.engine.opened.length]).toEqual(['ended', 1])
@@ -519,18 +520,18 @@ test('a film that was just opening, or is to open in the background, waits for t
   expect([tv.engines.length, tv.engine.seeks]).toEqual([3, [600_000]])
 })
 
-test.each([
-  { failure: 'Connection reset', transient: false },
-  { failure: 'decoder hiccup', transient: true },
-])('a stream that is lost in a pause waits for the end of the pause: $failure', async ({ failure, transient }) => {
-  await watch('news')
-  await player.pause()
-  tv.engine.fail(failure, { transient })
-  await seconds(60)
-  expect([player.state.phase, tv.engine.opened.length]).toEqual(['paused', 1])
-  await player.resume()
-  expect([player.state.phase, tv.engine.opened.length]).toEqual(['opening', 2])
-})
+test.each(['network', 'decode'] as const)(
+  'a stream that is lost in a pause waits for the end of the pause: %s',
+  async (failure) => {
+    await watch('news')
+    await player.pause()
+    tv.engine.fail(failure)
+    await seconds(60)
+    expect([player.state.phase, tv.engine.opened.length]).toEqual(['paused', 1])
+    await player.resume()
+    expect([player.state.phase, tv.engine.opened.length]).toEqual(['opening', 2])
+  },
+)
 
 test('while another player has a film nothing of it is open here, and it goes on where the user wants', async () => {
   await watch('film', 600_000)
@@ -586,6 +587,6 @@ test('without an address or an engine the state says so, and nothing sounds on',
   await player.open(tv.sources.news)
   expect(player.state).toMatchObject({
     phase: 'failed',
-    error: { kind: 'generic', message: 'Playback engine failed to start: Error: no libmpv' },
+    error: { kind: 'unknown', message: 'Playback engine failed to start: Error: no libmpv' },
   })
 })

@@ -1,7 +1,8 @@
+import type { StreamFailureKind } from '../../../core/errors/failure_table.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
 import type { Stream } from '../../../core/state/emitter.ts'
-import type { AspectMode, ErrorKind, PlayerEngine } from '../player_engine.ts'
+import type { AspectMode, PlayerEngine } from '../player_engine.ts'
 import { aspectFor, keepAspect, nextAspectMode } from './aspect_mode.ts'
 import type { EngineSlot } from './engine_slot.ts'
 import { mainEngineFactory } from './engines.ts'
@@ -39,7 +40,7 @@ export class PlayerController extends PicturePlayer {
   readonly stateChanges: Stream<PlayerState> = this.#now.states
   readonly trackChanges: Stream<void> = this.#now.tracks
   /** Troubles that leave the picture playing, once for each content. */
-  readonly notices: Stream<ErrorKind> = this.#now.notices
+  readonly notices: Stream<StreamFailureKind> = this.#now.notices
 
   constructor(container: Container) {
     super(container, mainEngineFactory)

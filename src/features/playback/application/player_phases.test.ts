@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { noError } from './player_error.ts'
 import { nextState, type PlayerEvent } from './player_phases.ts'
-import type { PlayerState } from './player_state.ts'
+import { noError, type PlayerState } from './player_state.ts'
 
 const picture = { contentId: 1, aspect: 'fit' } as const
 const place = { ...picture, positionMs: 0, durationMs: null }

@@ -1,14 +1,15 @@
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import type { AspectMode } from '../player_engine.ts'
-import { noError, type HostReachability, type PlayerError } from './player_error.ts'
-import type {
-  AtPosition,
-  PlayerIdleState,
-  PlayerMissingState,
-  PlayerOpeningState,
-  PlayerRetryingState,
-  PlayerState,
-  PlayerUnavailableState,
-  WithPicture,
+import {
+  noError,
+  type AtPosition,
+  type PlayerIdleState,
+  type PlayerMissingState,
+  type PlayerOpeningState,
+  type PlayerRetryingState,
+  type PlayerState,
+  type PlayerUnavailableState,
+  type WithPicture,
 } from './player_state.ts'
 
 /** What can happen to a player. `docs/player_phases.md` draws the phases, and names who tells each event. */
@@ -26,10 +27,10 @@ export type PlayerEvent =
   // Something is wrong.
   | { readonly what: 'stalled' | 'retried' }
   | { readonly what: 'lost'; readonly nextTry: Pick<PlayerRetryingState, 'attempt' | 'dueAt' | 'error' | 'slow'> }
-  | { readonly what: 'failed'; readonly error: PlayerError }
+  | { readonly what: 'failed'; readonly error: StreamFailure }
   | { readonly what: 'notFound'; readonly content: Pick<PlayerMissingState, 'contentId' | 'reason'> }
   | { readonly what: 'notPlayable'; readonly reason: Pick<PlayerUnavailableState, 'message' | 'kind'> }
-  | { readonly what: 'networkProbed'; readonly reachability: HostReachability }
+  | { readonly what: 'networkProbed'; readonly reachability: StreamFailure['reachability'] }
 
 /** What a player does after an event. One that means nothing in the present phase leaves the state as it is. */
 export function nextState(state: PlayerState, event: PlayerEvent): PlayerState {

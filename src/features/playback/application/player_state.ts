@@ -1,5 +1,5 @@
+import { streamFailure, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import type { AspectMode } from '../player_engine.ts'
-import type { PlayerError } from './player_error.ts'
 
 /** What the player does. A new value is published for every change. */
 export type PlayerState =
@@ -33,7 +33,7 @@ export interface PlayerOpeningState extends WithPicture {
   /** There has been none for so long that the user is told why, and that the tries go on. */
   readonly slowRetry: boolean
   /** What the tries so far failed with. */
-  readonly lastError: PlayerError
+  readonly lastError: StreamFailure
 }
 
 export interface AtPosition extends WithPicture {
@@ -56,14 +56,14 @@ export interface PlayerRetryingState extends WithPicture {
   readonly phase: 'retrying'
   readonly attempt: number
   readonly dueAt: Date
-  readonly error: PlayerError
+  readonly error: StreamFailure
   /** As `slowRetry`. */
   readonly slow: boolean
 }
 
 export interface PlayerFailedState extends OfContent {
   readonly phase: 'failed'
-  readonly error: PlayerError
+  readonly error: StreamFailure
 }
 
 /** The content is no longer in the catalogue. */
@@ -89,8 +89,10 @@ export interface PlayerIdleState {
   readonly phase: 'idle'
 }
 
+export const noError = streamFailure('unknown', '')
+
 /** Why there is no picture, and soon won't be; none while there is hope. */
-export function lastingFailure(state: PlayerState): PlayerError | null {
+export function lastingFailure(state: PlayerState): StreamFailure | null {
   switch (state.phase) {
     case 'failed':
       return state.error

@@ -167,7 +167,7 @@ test('a stream that breaks is opened again, though the provider refuses that fir
 
   program.provider.faults.set('refusedLogin')
   await watch()
-  await expect.poll(state).toMatchObject({ phase: 'failed', error: { kind: 'authFailure' } })
+  await expect.poll(state).toMatchObject({ phase: 'failed', error: { kind: 'account' } })
   program.provider.faults.clear()
 })
 
@@ -176,7 +176,7 @@ test('a provider that goes on counting a broken stream is called that, and not a
   await expect.poll(phase).toBe('playing')
   program.provider.faults.set('lateEnd', { seconds: 600, status: 404 })
   program.provider.faults.set('droppedStream', { seconds: 0, times: 1 })
-  await expect.poll(state).toMatchObject({ phase: 'retrying', slow: true, error: { kind: 'concurrentLimit' } })
+  await expect.poll(state).toMatchObject({ phase: 'retrying', slow: true, error: { kind: 'concurrent' } })
   program.provider.faults.clear()
   await expect.poll(phase).toBe('playing')
 })

@@ -1,4 +1,5 @@
-import type { EngineError, ErrorKind } from '../player_engine.ts'
+import { failureTable } from '../../../core/errors/failure_table.ts'
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 
 /** What the player does about a failure. */
 export type Remedy = 'tell' | 'reportMissing' | 'openAgain' | 'waitForRecovery' | 'reconnect' | 'giveUp'
@@ -38,21 +39,24 @@ export interface Situation {
 }
 
 export function remedyFor(
-  error: Pick<EngineError, 'gone' | 'mayPass' | 'transient' | 'fromDroppedTrack'>,
-  kind: ErrorKind,
+  { kind, mayPass }: Pick<StreamFailure, 'kind' | 'mayPass'>,
   { isReconnecting, isPlaying, hasPlayed }: Situation,
   chances: SecondChances,
 ): Remedy {
-  if (kind === 'audioUnsupported') return 'tell'
-  if (error.transient && chances.take('transient')) return 'openAgain'
-  if (!hasPlayed && !error.mayPass) {
-    if (error.gone) return 'reportMissing'
-    if (error.transient || error.fromDroppedTrack || hopeless.has(kind)) return 'giveUp'
-    // The host has tried again already.
-    if (kind === 'refused' && !isReconnecting) return 'giveUp'
+  const { passes } = failureTable[kind]
+  if (kind === 'soundLeftOut') return 'tell'
+  if (passes === 'openedAnew' && chances.take('transient')) return 'openAgain'
+  if (!hasPlayed && !mayPass && passes !== 'byItself') {
+    if (kind === 'gone') return 'reportMissing'
+    // What may pass the host has tried again already.
+    if (passes !== 'perhaps' || !isReconnecting) return 'giveUp'
   }
-  return isPlaying && !error.fromDroppedTrack && kind !== 'refused' ? 'waitForRecovery' : 'reconnect'
+  return isPlaying && passes === 'byItself' ? 'waitForRecovery' : 'reconnect'
 }
 
-/** Trying again rather brings the same answer. */
-export const hopeless: ReadonlySet<ErrorKind> = new Set(['authFailure', 'concurrentLimit', 'codecUnsupported'])
+/** Trying again rather brings the same answer, as the first tries have shown. */
+export function isReasonClear({ kind, mayPass }: StreamFailure, attempt: number): boolean {
+  const { passes } = failureTable[kind]
+  if (attempt > 1) return passes === 'never' || passes === 'perhaps'
+  return kind === 'gone' || (passes === 'never' && !mayPass)
+}

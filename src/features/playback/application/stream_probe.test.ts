@@ -91,7 +91,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
       ['rtmp://127.0.0.1/live', 'Unsupported address: only http and https streams can be tested.'],
     ] as const) {
       const { report } = await probes.runStreamProbe(playlist(), { ...channel(''), streamUrl })
-      expect(report.error).toContain(error)
+      expect(report.error?.message).toContain(error)
       expect(report.playbackError).toBeNull()
     }
   })

@@ -1,6 +1,6 @@
-import { redactErrorText, redactUrlCredentials } from '../../../core/log/redaction.ts'
+import { failureSentence } from '../../../core/errors/stream_failure.ts'
+import { redactUrlCredentials } from '../../../core/log/redaction.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
-import { failureSentence } from './failure_sentence.ts'
 import {
   audioCodecLabel,
   bitrateLabel,
@@ -32,7 +32,7 @@ export function buildStreamTestReport(
           `Final URL   : ${redactUrlCredentials(finalAddress ?? address)}`,
           `Status      : ${report.status ?? ''} ${report.statusText ?? ''}`.trimEnd(),
         ]
-      : [`Error       : ${httpErrorText(report)}`]),
+      : [`Error       : ${redactReportText(report, error.message)}`]),
     ...(guideEntryCount === null ? [] : [`EPG entries : ${guideEntryCount}`]),
     ...redirectLines(report),
     ...playbackLines(report, language),
@@ -45,21 +45,13 @@ export function buildStreamTestReport(
 }
 
 /** What there is to see and hear, or why nothing is; none when it wasn't tried. */
-export function playbackSummary(
-  { stats, playbackError, secrets }: MediaProbeReport,
-  language: Language,
-): string | null {
+export function playbackSummary({ stats, playbackError }: MediaProbeReport, language: Language): string | null {
   if (stats) {
     const { width, height, videoCodec, audioCodec } = stats
     return [resolutionLabel(width, height), videoCodecLabel(videoCodec), audioCodecLabel(audioCodec)].join(' · ')
   }
   if (!playbackError) return null
-  return texts(language).wouldNotPlay + failureSentence(httpErrorText({ error: playbackError, secrets }), language)
-}
-
-/** Why the server gave no answer, without addresses and logins. */
-export function httpErrorText(report: Pick<MediaProbeReport, 'error' | 'secrets'>): string {
-  return redactReportText(report, redactErrorText(report.error ?? ''))
+  return texts(language).wouldNotPlay + failureSentence(playbackError, language)
 }
 
 function redirectLines({ redirects, address }: MediaProbeReport): string[] {
@@ -77,8 +69,10 @@ function playbackLines(report: MediaProbeReport, language: Language): string[] {
   const text = texts(language)
   const { firstFrameMs, stats } = report
   if (firstFrameMs === null || !stats) {
-    const failure = httpErrorText({ error: report.playbackError, secrets: report.secrets })
-    return failure === '' ? [] : ['', `${text.playback}: ${text.wouldNotPlay}${failure}`]
+    const { playbackError } = report
+    return playbackError
+      ? ['', `${text.playback}: ${text.wouldNotPlay}${redactReportText(report, playbackError.message)}`]
+      : []
   }
   return [
     '',

@@ -1,9 +1,10 @@
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
-import type { EngineError, PlaybackStats, TrackList } from '../player_engine.ts'
+import type { PlaybackStats, TrackList } from '../player_engine.ts'
 
 /** What every engine tells, and the values that it tells of. */
 export abstract class EngineSignals {
-  readonly errors = new Emitter<EngineError>()
+  readonly errors = new Emitter<StreamFailure>()
   readonly positionChanges = new Emitter<number>()
   readonly durationChanges = new Emitter<number>()
   readonly playingChanges = new Emitter<boolean>()

@@ -1,8 +1,8 @@
 import Hls, { type ErrorData, type MediaPlaylist } from 'hls.js'
 import workerPath from 'hls.js/dist/hls.worker.js?url'
-import { isFailureKind, mediaError } from '../media_types.ts'
+import { isFailureKind, streamFailure, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { ExactBuffers } from './hls_mends.ts'
-import type { EngineError, Track } from '../player_engine.ts'
+import type { Track } from '../player_engine.ts'
 import type { PlaybackOptions, SourcePlayback } from './source_playback.ts'
 
 /** Plays a playlist of the host, with the sound tracks and subtitles that the playlist itself names. */
@@ -21,7 +21,7 @@ export class HlsPlayback implements SourcePlayback {
       xhrSetup: (request) => void (request.withCredentials = true),
     })
     this.#hls = hls
-    hls.on(Hls.Events.ERROR, (_, error) => error.fatal && options.failed(errorOf(error)))
+    hls.on(Hls.Events.ERROR, (_, error) => error.fatal && options.failed(failureOf(error)))
     for (const event of [
       Hls.Events.AUDIO_TRACKS_UPDATED,
       Hls.Events.AUDIO_TRACK_SWITCHED,
@@ -71,11 +71,12 @@ function trackOf({ id, name, lang, audioCodec, textCodec }: MediaPlaylist): Trac
   return { id: idOf(id)!, title: name, language: lang ?? null, codec: audioCodec ?? textCodec ?? null }
 }
 
-function errorOf({ type, details, response }: ErrorData): EngineError {
-  const status = response?.code ? { httpStatus: response.code } : {}
+function failureOf({ type, details, response }: ErrorData): StreamFailure {
+  const httpStatus = response?.code || null
   // The host writes the reason behind the status.
-  if (response && isFailureKind(response.text)) return mediaError(response.text, details, status)
-  if (type === Hls.ErrorTypes.NETWORK_ERROR) return mediaError('network', details, status)
-  if (type === Hls.ErrorTypes.KEY_SYSTEM_ERROR) return mediaError('codec', details, { formatSupport: 'drm' })
-  return mediaError(/codec/i.test(details) ? 'codec' : 'decode', details)
+  const told = response?.text
+  if (isFailureKind(told)) return streamFailure(told, details, { httpStatus })
+  if (type === Hls.ErrorTypes.NETWORK_ERROR) return streamFailure('network', details, { httpStatus })
+  if (type === Hls.ErrorTypes.KEY_SYSTEM_ERROR) return streamFailure('protected', details)
+  return streamFailure(/codec/i.test(details) ? 'codec' : 'decode', details)
 }

@@ -6,7 +6,8 @@ import { prepareTests } from '../../../host/prepare_tests.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
 import { openPlayerPage } from '../../../../tools/player/page.ts'
 import type { EngineOptions } from './create_engine.ts'
-import type { EngineError, EngineProfile, PlaybackStats } from '../player_engine.ts'
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
+import type { EngineProfile, PlaybackStats } from '../player_engine.ts'
 
 declare const watchedEngine: (profile: EngineProfile, options: EngineOptions) => Promise<WatchedEngine>
 declare const main: WatchedEngine
@@ -30,7 +31,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     page.evaluate((address) => main.open(address, { Referer: 'http://tv.test/' }), program.provider.address + path)
   const untilItPlays = () => expect.poll(() => page.evaluate(() => main.engine.playing)).toBe(true)
   const errors = () =>
-    page.evaluate(() => main.events.filter(({ name }) => name === 'error').map(({ value }) => value as EngineError))
+    page.evaluate(() => main.events.filter(({ name }) => name === 'error').map(({ value }) => value as StreamFailure))
 
   test('a live stream: its picture, tracks and statistics', async () => {
     await open('/live/demo/demo/6.ts')
@@ -65,9 +66,9 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
   })
 
   test.each([
-    { what: 'a refused login', path: '/live/refusedLogin/demo/1.ts', error: { kind: 'authFailure', httpStatus: 401 } },
-    { what: 'a missing item', path: '/live/notFound/demo/1.m3u8', error: { gone: true, httpStatus: 404 } },
-    { what: 'something else than a stream', path: '/guide.xml', error: { kind: 'refused' } },
+    { what: 'a refused login', path: '/live/refusedLogin/demo/1.ts', error: { kind: 'account', httpStatus: 401 } },
+    { what: 'a missing item', path: '/live/notFound/demo/1.m3u8', error: { kind: 'gone', httpStatus: 404 } },
+    { what: 'something else than a stream', path: '/guide.xml', error: { kind: 'webPage' } },
   ])('$what has its own kind', async ({ path, error }) => {
     await open(path)
     await expect.poll(errors).toMatchObject([error])

@@ -1,3 +1,4 @@
+import { streamFailure, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type {
@@ -11,14 +12,12 @@ import { bufferBytesForSeconds } from './buffer_size.ts'
 import type { Emitter } from '../../../core/state/emitter.ts'
 import { EngineSignals } from './engine_signals.ts'
 import { allStatsProperties, lightStatsProperties, statsFrom } from './libmpv_stats.ts'
-import { mediaError } from '../media_types.ts'
 import { Picture } from './picture.ts'
 import type { DrawingOrder } from './picture_worker.ts'
 import {
   noStats,
   noTracks,
   type AspectMode,
-  type EngineError,
   type PlaybackStats,
   type PlayerEngine,
   type TrackSelection,
@@ -188,7 +187,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
       this.#player = null
       reject(error)
       AppLogger.warn('libmpv has ended', error)
-      if (this.#hasStream) this.#fail(mediaError('decode', 'libmpv has ended'))
+      if (this.#hasStream) this.#fail(streamFailure('decode', 'libmpv has ended'))
     })
     await isReady
     for (const [property, value] of this.#settings) await this.#mpv.change(id, property, value)
@@ -208,10 +207,8 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
         this.#hasStream = false
         this.setPlaying(false)
         return this.completions.emit()
-      case 'failed': {
-        const { kind, message, ...more } = event.failure
-        this.#fail(mediaError(kind, message, more))
-      }
+      case 'failed':
+        this.#fail(event.failure)
     }
   }
 
@@ -297,10 +294,10 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     if (player) await this.#mpv.change(player, property, value)
   }
 
-  #fail(error: EngineError) {
+  #fail(failure: StreamFailure) {
     this.#hasStream = false
     this.setPlaying(false)
-    this.errors.emit(error)
+    this.errors.emit(failure)
   }
 }
 

@@ -11,7 +11,9 @@ import type { Page } from 'playwright-core'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { prepareTests } from '../../../host/prepare_tests.ts'
 import type { EngineOptions } from './create_engine.ts'
-import type { EngineError, EngineProfile, ErrorKind, PlaybackStats } from '../player_engine.ts'
+import type { StreamFailureKind } from '../../../core/errors/failure_table.ts'
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
+import type { EngineProfile, PlaybackStats } from '../player_engine.ts'
 import type { WatchedEngine } from '../../../../tools/player/engines.ts'
 import { openPlayerPage } from '../../../../tools/player/page.ts'
 import type { FaultName } from '../../../../tools/provider/faults.ts'
@@ -90,7 +92,7 @@ async function serve(files: Readonly<Record<string, Buffer | string>>) {
 }
 
 const errors = () =>
-  page.evaluate(() => main.events.filter(({ name }) => name === 'error').map(({ value }) => value as EngineError))
+  page.evaluate(() => main.events.filter(({ name }) => name === 'error').map(({ value }) => value as StreamFailure))
 
 test('picture and sound of everything that providers send', async () => {
   for (const { what, address, codecs, width = 1280, through = 'Chromium' } of [
@@ -226,7 +228,7 @@ test('a sound that nobody can read costs itself, and not the picture', async () 
   const { address, close } = await serve({ 'live.ts': stream })
   await open(`${address}/live.ts`)
   await expect.poll(async () => (await played()).frames).toBeGreaterThan(10)
-  expect(await errors()).toMatchObject([{ kind: 'audioUnsupported' }])
+  expect(await errors()).toMatchObject([{ kind: 'soundLeftOut' }])
   close()
 })
 
@@ -364,23 +366,23 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
 })
 
 test('what goes wrong at a provider has its own kind', async () => {
-  const cases: { fault: FaultName; kind: ErrorKind | null; more?: Partial<EngineError> }[] = [
-    { fault: 'refusedLogin', kind: 'authFailure', more: { httpStatus: 401 } },
-    { fault: 'expired', kind: 'authFailure', more: { httpStatus: 403 } },
-    { fault: 'notFound', kind: null, more: { gone: true, httpStatus: 404 } },
-    { fault: 'unavailable', kind: 'connectionFailure', more: { httpStatus: 503 } },
+  const cases: { fault: FaultName; kind: StreamFailureKind; httpStatus: number }[] = [
+    { fault: 'refusedLogin', kind: 'account', httpStatus: 401 },
+    { fault: 'expired', kind: 'account', httpStatus: 403 },
+    { fault: 'notFound', kind: 'gone', httpStatus: 404 },
+    { fault: 'unavailable', kind: 'unavailable', httpStatus: 503 },
   ]
-  for (const { fault, kind, more } of cases) {
+  for (const { fault, ...told } of cases) {
     for (const address of [channel(1, fault), channel(1, fault).replace('.ts', '.m3u8')]) {
       await open(address)
-      await expect.poll(errors, { message: address }).toMatchObject([{ kind, ...more }])
+      await expect.poll(errors, { message: address }).toMatchObject([told])
     }
   }
   for (const { address, kind } of [
-    { address: 'http://127.0.0.1:9/live.ts', kind: 'connectionFailure' },
-    { address: `${program.provider.address}/guide.xml`, kind: 'refused' },
-    { address: 'rtsp://127.0.0.1:9/live', kind: 'connectionFailure' },
-    { address: 'file:///etc/hostname', kind: 'connectionFailure' },
+    { address: 'http://127.0.0.1:9/live.ts', kind: 'unreachable' },
+    { address: `${program.provider.address}/guide.xml`, kind: 'webPage' },
+    { address: 'rtsp://127.0.0.1:9/live', kind: 'unreachable' },
+    { address: 'file:///etc/hostname', kind: 'network' },
   ]) {
     await open(address)
     await expect.poll(errors, { message: address }).toMatchObject([{ kind }])
@@ -390,7 +392,7 @@ test('what goes wrong at a provider has its own kind', async () => {
 test('a stream that breaks off is played to its end first', async () => {
   program.provider.faults.set('droppedStream', { seconds: 0.5 })
   await open(channel(1))
-  await expect.poll(errors).toMatchObject([{ kind: 'connectionFailure' }])
+  await expect.poll(errors).toMatchObject([{ kind: 'network' }])
   expect((await played()).playing).toBe(false)
   expect((await played()).positionMs).toBeGreaterThan(3000)
 })
@@ -409,7 +411,7 @@ test('a stream that ends before its first picture has lost its connection, whate
   const { port } = server.address() as AddressInfo
   for (const number of [1, 8]) {
     await open(`http://127.0.0.1:${port}/live/demo/demo/${number}.ts`)
-    await expect.poll(errors, { message: `channel ${number}` }).toMatchObject([{ kind: 'connectionFailure' }])
+    await expect.poll(errors, { message: `channel ${number}` }).toMatchObject([{ kind: 'ended' }])
   }
   server.close()
 })
@@ -431,7 +433,7 @@ test('a film that is refused in the middle says why', async () => {
   program.provider.faults.clear('stalledBody')
   program.provider.faults.set('unauthorised', { only: '/movie/' })
   await page.evaluate(() => main.engine.seek(58_000))
-  await expect.poll(errors).toMatchObject([{ kind: 'authFailure', httpStatus: 401 }])
+  await expect.poll(errors).toMatchObject([{ kind: 'account', httpStatus: 401 }])
 })
 
 test('two pictures side by side, and nothing left after twenty changes', async () => {

@@ -1,19 +1,13 @@
+import { streamFailure, streamFailureOf, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { mediaPaths, type MediaForm } from '../../../core/network/media_paths.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { MediaChange, MediaEvent, MediaService } from '../../../platform/contracts.ts'
 import { LiveLag } from './live_lag.ts'
-import { codecLabelFromMime, extraCodecs, mediaError } from '../media_types.ts'
+import { codecLabelFromMime, extraCodecs } from '../media_types.ts'
 import { OpenStream } from './open_stream.ts'
 import { PlaybackMeter } from './playback_meter.ts'
-import {
-  engineErrorOf,
-  noTracks,
-  type EngineError,
-  type PlayerEngine,
-  type TrackList,
-  type TrackSelection,
-} from '../player_engine.ts'
+import { noTracks, type PlayerEngine, type TrackList, type TrackSelection } from '../player_engine.ts'
 import { loadPlayback, noPlayback } from './source_playback.ts'
 import { SubtitleDisplay } from './subtitle_display.ts'
 import { VideoEngine } from './video_engine.ts'
@@ -73,7 +67,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const hear = (event: MediaEvent) => {
       if (!signal.aborted) this.#hear(stream, event)
     }
-    this.#media.open(request, hear, signal).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+    this.#media.open(request, hear, signal).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
     // Only now: a slow television needs a while to end the last player.
     this.#stopPlayback()
     this.#subtitles.clear()
@@ -179,7 +173,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
           const change = stream.nextChange
           stream.nextChange = null
           stream.isPrepared = false
-          this.#change(stream, change).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+          this.#change(stream, change).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
           return
         }
         if (event.durationSeconds !== null) this.setDuration(event.durationSeconds)
@@ -194,13 +188,12 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
         return
       case 'trackDropped': {
         const isVideo = event.kind === 'video'
-        this.errors.emit({
-          ...engineErrorOf(`No playable ${event.kind} track`),
-          kind: isVideo ? 'codecUnsupported' : 'audioUnsupported',
-          formatMime: event.mime,
-          formatSupport: 'unsupportedSubtype',
-          fromDroppedTrack: true,
-        })
+        this.errors.emit(
+          streamFailure(isVideo ? 'pictureLeftOut' : 'soundLeftOut', `No playable ${event.kind} track`, {
+            formatMime: event.mime,
+            formatSupport: 'unsupportedSubtype',
+          }),
+        )
         return
       }
       case 'start':
@@ -216,18 +209,16 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
         stream.isOver = true
         if (this.video.ended) this.#complete()
         return
-      case 'failed': {
-        const { kind, message, ...more } = event.failure
-        stream.failure = mediaError(kind, message, more)
+      case 'failed':
+        stream.failure = event.failure
         // What has begun plays to its end: the `<video>` tells when nothing more comes. For the rest of a file it asks again
         // by itself, also where a provider still counts the connection before a seek.
         if (!stream.source) this.#fail(stream, stream.failure)
-      }
     }
   }
 
   #startSource(stream: OpenStream, form: MediaForm) {
-    this.#start(stream, form).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+    this.#start(stream, form).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
   }
 
   /** Its player may have been quicker than the host's word about it. */
@@ -249,7 +240,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#playback = play(this.video, url, {
       bufferSeconds: this.#bufferSeconds,
       startSeconds: stream.startSeconds,
-      failed: (error) => (isRefusal(error) ? this.#refuse(stream) : this.#fail(stream, error)),
+      // The browser knows a codec of the playlist not at all.
+      failed: (failure) => (failure.kind === 'codec' ? this.#refuse(stream) : this.#fail(stream, failure)),
       endedEmpty: () => isNewest() && this.#failEmpty(stream),
       tracksChanged: () => this.trackChanges.emit(this.tracks),
     })
@@ -290,7 +282,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     stream.isRefused = true
     const change = { atSeconds: this.#placeIn(stream), isRefused: true }
     this.#stopPlayback()
-    this.#change(stream, change).catch((error: unknown) => this.#fail(stream, engineErrorOf(error)))
+    this.#change(stream, change).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
   }
 
   /** Its player may not have begun yet. */
@@ -302,7 +294,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const stream = this.#stream
     this.video.play().catch((error: DOMException) => {
       // All others come as events too, or mean that another source has taken this one's place.
-      if (error.name === 'NotAllowedError') this.#fail(stream, engineErrorOf(error))
+      if (error.name === 'NotAllowedError') this.#fail(stream, streamFailureOf(error))
     })
   }
 
@@ -366,7 +358,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const { code, message } = this.video.error
     const isNetwork = code === MediaError.MEDIA_ERR_NETWORK
     const isUnknown = code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
-    const error = mediaError(isNetwork ? 'network' : isUnknown ? 'codec' : 'decode', message)
+    const error = streamFailure(isNetwork ? 'network' : isUnknown ? 'codec' : 'decode', message)
     this.#fail(stream, (code !== MediaError.MEDIA_ERR_DECODE && stream.failure) || error)
   }
 
@@ -407,14 +399,14 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   }
 
   /** The last picture stays until the next `open`; the provider is left at once. */
-  #fail(stream: OpenStream, error: EngineError) {
+  #fail(stream: OpenStream, failure: StreamFailure) {
     if (stream.stopping.signal.aborted) return
     // Its decoder can't begin with each picture that others begin with.
     const isStart = stream.source?.form === 'transportStream' && this.video.currentTime < startSeconds
-    if (error.transient && isStart && !stream.isRefused) return this.#refuse(stream)
+    if (failure.kind === 'decode' && isStart && !stream.isRefused) return this.#refuse(stream)
     this.#leave(stream)
     this.video.pause()
-    this.errors.emit(error)
+    this.errors.emit(failure)
   }
 
   /** It is over before anything of it could be shown. */
@@ -423,7 +415,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     if (!stream.source) return // not known yet, or a change has ended it, and another one comes
     // The tracks have changed, and what follows needs a player of its own.
     if (!stream.failure && !stream.isOver) return this.#startSource(stream, 'transportStream')
-    this.#fail(stream, stream.failure ?? mediaError('network', 'the stream ended before its first picture'))
+    this.#fail(stream, stream.failure ?? streamFailure('ended', 'the stream ended before its first picture'))
   }
 
   #leave(stream: OpenStream) {
@@ -447,10 +439,6 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     playback.stop()
   }
 }
-
-/** The browser knows a codec of the playlist not at all. */
-const isRefusal = ({ kind, transient, formatSupport }: EngineError) =>
-  kind === 'codecUnsupported' && !transient && formatSupport !== 'drm'
 
 function isBuffered({ buffered }: HTMLVideoElement, seconds: number): boolean {
   return Array.from({ length: buffered.length }).some(

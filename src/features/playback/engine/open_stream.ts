@@ -1,6 +1,7 @@
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import type { MediaChange, MediaEvent, MediaTrack } from '../../../platform/contracts.ts'
 import { codecLabelFromMime } from '../media_types.ts'
-import type { EngineError, TrackList, TrackSelection } from '../player_engine.ts'
+import type { TrackList, TrackSelection } from '../player_engine.ts'
 
 /** One `open` of the media engine, and what the host has told about it. */
 export class OpenStream {
@@ -30,7 +31,7 @@ export class OpenStream {
   /** The browser couldn't decode it. */
   isRefused = false
   /** What came before it plays first. */
-  failure: EngineError | null = null
+  failure: StreamFailure | null = null
   /** How long a file's player has been asking in vain. */
   secondsInVain = 0
 

@@ -1,8 +1,9 @@
+import { streamFailure } from '../../../core/errors/stream_failure.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Remote } from '../../../platform/calls/peer.ts'
 import type { MediaService } from '../../../platform/contracts.ts'
 import { PlaybackMeter } from './playback_meter.ts'
-import { engineErrorOf, noStats, noTracks, type PlayerEngine, type TrackSelection } from '../player_engine.ts'
+import { noStats, noTracks, type PlayerEngine, type TrackSelection } from '../player_engine.ts'
 import { VideoEngine } from './video_engine.ts'
 
 /**
@@ -89,7 +90,7 @@ export class PlatformPlayerEngine extends VideoEngine implements PlayerEngine {
     })
     video.addEventListener('ended', () => this.completions.emit())
     video.addEventListener('error', () => {
-      if (video.error) this.errors.emit(engineErrorOf(video.error.message))
+      if (video.error) this.errors.emit(streamFailure('unknown', video.error.message))
     })
   }
 

@@ -1,5 +1,6 @@
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import type { MediaForm } from '../../../core/network/media_paths.ts'
-import type { EngineError, TrackList, TrackSelection } from '../player_engine.ts'
+import type { TrackList, TrackSelection } from '../player_engine.ts'
 
 /** What plays a source of the host's in a `<video>`. */
 export interface SourcePlayback {
@@ -16,7 +17,7 @@ export interface PlaybackOptions {
   readonly bufferSeconds: number
   /** Transport streams begin where they begin. */
   readonly startSeconds: number
-  readonly failed: (error: EngineError) => void
+  readonly failed: (failure: StreamFailure) => void
   /** The stream is over before there was anything to play. */
   readonly endedEmpty: () => void
   readonly tracksChanged: () => void

@@ -1,7 +1,7 @@
 import { defaultConfig } from 'mpegts.js/src/config.js'
 import type { Segment } from 'mpegts.js/src/core/mse-controller.js'
 import LoggingControl from 'mpegts.js/src/utils/logging-control.js'
-import { mediaError } from '../media_types.ts'
+import { streamFailure } from '../../../core/errors/stream_failure.ts'
 import { passHoles } from './holes.ts'
 import { ExactBuffers } from './mpegts_mends.ts'
 import type { PlaybackOptions } from './source_playback.ts'
@@ -60,7 +60,7 @@ export function playTransportStream(
   const buffers = new ExactBuffers(config)
   let isStopped = false
   // The library goes on with what it was about, and mustn't be stopped before.
-  const fail = (message: string) => queueMicrotask(() => isStopped || failed(mediaError('decode', message)))
+  const fail = (message: string) => queueMicrotask(() => isStopped || failed(streamFailure('decode', message)))
   buffers.on('error', ({ msg }) => fail(msg))
   buffers.initialize({ getCurrentTime: () => video.currentTime, getReadyState: () => video.readyState })
   video.src = buffers.getObjectURL()

@@ -127,12 +127,12 @@ test('a recording whose file is gone says so, and one that is gone itself', asyn
   const id = await tv.db.recordings.insertRecording({ ...caught, ...window })
   open({ itemId: id, recordingId: id })
   await expect.poll(() => tv.engines[0]?.opened).toEqual(['file://documents/recordings/1.ts'])
-  tv.engine.fail('HTTP 404', { gone: true })
+  tv.engine.fail('gone')
   expect(player().state).toMatchObject({ phase: 'unavailable' })
   stop()
   open({ itemId: 9, recordingId: 9 })
   await expect.poll(() => player().state).toMatchObject({ phase: 'missing' })
-  expect(tv.troubles).toEqual(['HTTP 404', 'recording_file_missing', 'recording_missing'])
+  expect(tv.troubles).toEqual(['gone', 'recording_file_missing', 'recording_missing'])
 })
 
 test('a film starts where its address says, and after a reload where it was left', async () => {
@@ -248,7 +248,7 @@ test('a picture whose connection a lost receiver still had comes when that has s
   open({ itemId: 1 })
   await plays('news.ts')
   tv.casting.tell({ ...fixtureCastSession, isLeft: true })
-  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  tv.engine.fail('concurrent')
   expect(player().state.phase).toBe('failed')
   const { length } = tv.engines
   tv.casting.tell(null)
@@ -265,14 +265,14 @@ test('a picture whose connection a recording has taken comes back after it', asy
   const recording = { playlistId: 1, status: 'running', channelNameAtRecordTime: 'Sport', ...window }
   const id = await recordings.insertRecording(recording)
   await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
-  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  tv.engine.fail('concurrent')
   expect(player().state.phase).toBe('failed')
   const { length } = tv.engines
   await recordings.transitionStatus(id, 'running', 'completed', now)
   await expect.poll(() => tv.engines.length).toBe(length + 1)
 
   // Its buffer may last longer than the recording. What another device has taken stays taken.
-  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  tv.engine.fail('concurrent')
   expect(player().state.phase).toBe('failed')
   const next = await recordings.insertRecording(recording)
   await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
@@ -280,7 +280,7 @@ test('a picture whose connection a recording has taken comes back after it', asy
   tv.engine.start()
   await recordings.transitionStatus(next, 'running', 'completed', now)
   await vi.waitUntil(() => !tv.c.read(isPlaylistRecording(1)))
-  tv.engine.fail('too many', { kind: 'concurrentLimit' })
+  tv.engine.fail('concurrent')
   await expect.poll(() => player().state.phase).toBe('opening')
 })
 
@@ -298,7 +298,7 @@ test('back in live TV the preview has the last channel, also one that failed', a
   await preview.stop()
   const second = open({ itemId: 2 })
   await plays('sport.ts')
-  tv.engine.fail('403 Forbidden')
+  tv.engine.fail('auth')
   expect(player().state.phase).toBe('failed')
   second.returnToPreview()
   stop()

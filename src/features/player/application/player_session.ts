@@ -243,7 +243,7 @@ export class PlayerSession {
     let wasTaken = false
     const look = () => {
       if (this.#c.read(isRecording) || this.#c.read(leftReceiver)) wasTaken = true
-      else if (wasTaken && lastingFailure(this.#player.state)?.kind === 'concurrentLimit') {
+      else if (wasTaken && lastingFailure(this.#player.state)?.kind === 'concurrent') {
         wasTaken = false
         this.retry().catch(reportError)
       }

@@ -145,7 +145,7 @@ test('a recording that ends the wrong one of two pictures gives the connection b
   await expect.poll(() => openEngines().length).toBe(1)
   expect(tv.c.read(splitView).heldPaneId).toBe(1)
   // Its buffer has lasted until now.
-  openEngines()[0]!.fail('too many', { kind: 'concurrentLimit' })
+  openEngines()[0]!.fail('concurrent')
   await expect.poll(() => tv.engines.length).toBe(3)
   await plays('news')
 })

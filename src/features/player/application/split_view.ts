@@ -257,7 +257,7 @@ export class SplitView {
   /** A recording may have ended the wrong one of the two pictures, which shows once its buffer is empty. */
   #tryAgain() {
     const { state } = this.#c.read(paneController(this.#state.focusedPaneId))
-    if (!this.#second || lastingFailure(state)?.kind !== 'concurrentLimit') return
+    if (!this.#second || lastingFailure(state)?.kind !== 'concurrent') return
     this.session.retry().catch(reportError)
   }
 }

@@ -52,7 +52,7 @@ export async function openPaneOptions(page: PlayerPage) {
   const error = lastingFailure(player.state)
   const offered: Record<Choice, boolean> = {
     tryAgain: error !== null,
-    singleStream: split.isOn && error?.kind === 'concurrentLimit',
+    singleStream: split.isOn && error?.kind === 'concurrent',
     changeChannel: page.isLive,
     swap: split.isOn,
     record: page.isLive && channel !== null,

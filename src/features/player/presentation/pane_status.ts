@@ -29,7 +29,7 @@ export function usePaneStatus(
   const isOffline = useWatch(networkHealth) === 'offline'
   const hardwareDecoding = useWatch(hardwareDecodeSetting)
   const playlist = source && playlistOf(source)
-  const isLimited = trouble && lastingFailure(trouble)?.kind === 'concurrentLimit'
+  const isLimited = trouble && lastingFailure(trouble)?.kind === 'concurrent'
   const isRecording = useWatch(isLimited && playlist ? isPlaylistRecording(playlist.id) : notRecording)
   const receiver = useWatch(leftReceiver, (session) => session?.device.name ?? null)
   const isManaged = playlist?.remoteLocked ?? false

@@ -11,7 +11,7 @@ export function useSoundNotice() {
   useEffect(() => {
     const stops = panePlayers(c).map((player) =>
       player.notices.listen((kind) => {
-        if (kind === 'audioUnsupported') showAppSnackBar(c, statusTexts(c.read(appLanguage)).noSound)
+        if (kind === 'soundLeftOut') showAppSnackBar(c, statusTexts(c.read(appLanguage)).noSound)
       }),
     )
     return () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { noError, type PlayerError } from '../../playback/application/player_error.ts'
-import type { PlayerState } from '../../playback/application/player_state.ts'
+import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
+import { noError, type PlayerState } from '../../playback/application/player_state.ts'
 import { statusContent, type Situation } from './status_content.ts'
 
 const atChannel: Situation = {
@@ -16,94 +16,94 @@ const atFilm: Situation = { ...atChannel, kind: 'movie', backLabel: 'Back to mov
 
 const hevc = { formatMime: 'video/hevc', formatWidth: 3840, formatHeight: 2160 }
 
-test.each<[string, Partial<PlayerError>, Partial<Situation>, string]>([
+test.each<[string, Partial<StreamFailure>, Partial<Situation>, string]>([
   [
     'nobody answers',
-    { kind: 'streamStall' },
+    { kind: 'silent' },
     {},
     "Can't reach the stream | This channel didn't answer. Try again, or pick another channel. | - | Retry, Other channels, Diagnostics",
   ],
   [
     'the internet is there',
-    { kind: 'connectionFailure', httpStatus: 503, reachability: 'reachable' },
+    { kind: 'unavailable', httpStatus: 503, reachability: 'unreachable' },
     {},
     "Can't reach the stream | The internet is working here, so the problem is probably at your provider. Try again in a moment. | HTTP 503 | Retry, Other channels, Diagnostics",
   ],
   [
     'the device is offline, whatever the probe said',
-    { kind: 'connectionFailure', reachability: 'reachable' },
+    { kind: 'network', reachability: 'reachable' },
     { isOffline: true },
     "Can't reach the stream | Your box has no internet connection right now. Browsing still works from what is already downloaded. | - | Retry, Other channels, Diagnostics",
   ],
   [
     'another decoder may help',
-    { kind: 'codecUnsupported', formatSupport: 'handled', code: 2004, httpStatus: 404, ...hevc },
+    { kind: 'codec', formatSupport: 'handled', code: 2004, httpStatus: 404, ...hevc },
     {},
     "This channel won't play on this device | The device says it handles this format. Turning hardware decoding off in Playback settings sometimes gets it going. | HTTP 404 · H.265 (HEVC) · 4K | Retry, Playback settings, Copy error",
   ],
   [
     'the same of a track that was left out',
-    { kind: 'codecUnsupported', formatSupport: 'handled', fromDroppedTrack: true, ...hevc },
+    { kind: 'pictureLeftOut', formatSupport: 'handled', ...hevc },
     {},
     "This channel won't play on this device | The device says it handles this format, but something went wrong opening it. | H.265 (HEVC) · 4K | Retry, Other channels, Copy error",
   ],
   [
     'the picture is too large',
-    { kind: 'codecUnsupported', formatSupport: 'unsupportedType', ...hevc },
+    { kind: 'codec', formatSupport: 'unsupportedType', ...hevc },
     atFilm,
     "This won't play on this device | This is a 4K stream, which is more than this device can show. | H.265 (HEVC) · 4K | Retry, Back to movie, Copy error",
   ],
   [
     'the format is unknown',
-    { kind: 'codecUnsupported', formatSupport: 'unsupportedType', formatWidth: 1920, formatHeight: 1080, code: 7 },
+    { kind: 'codec', formatSupport: 'unsupportedType', formatWidth: 1920, formatHeight: 1080, code: 7 },
     {},
     "This channel won't play on this device | This device doesn't know the format this stream uses. | Error 7 | Retry, Other channels, Copy error",
   ],
   [
     'only the sound is the matter',
-    { kind: 'codecUnsupported', formatSupport: 'handled', formatMime: 'audio/ac3', formatHeight: 1080 },
+    { kind: 'codec', formatSupport: 'handled', formatMime: 'audio/ac3', formatHeight: 1080 },
     {},
     "This channel won't play on this device | This device can't play the sound on this stream. | AC-3 | Retry, Other channels, Copy error",
   ],
   [
     'the login is refused',
-    { kind: 'authFailure', httpStatus: 403 },
+    { kind: 'auth', httpStatus: 403 },
     {},
     'Provider rejected the request | Credentials may have expired or your account may have been suspended. | HTTP 403 | Edit credentials, Retry, Diagnostics',
   ],
   [
     'a login that is kept elsewhere is refused',
-    { kind: 'authFailure' },
+    { kind: 'auth' },
     { isManaged: true },
     'Provider rejected the request | Credentials may have expired or your account may have been suspended. | - | Contact provider, Retry, Diagnostics',
   ],
   [
     'a recording here has the only connection',
-    { kind: 'concurrentLimit' },
+    { kind: 'concurrent' },
     { isRecording: true },
     'Provider limits simultaneous streams | A recording is using the connection. The picture comes back when it ends. | - | Retry, Other channels, Diagnostics',
   ],
   [
     'a receiver may still have the connection',
-    { kind: 'concurrentLimit', mayPass: true },
+    { kind: 'concurrent', mayPass: true },
     { leftReceiver: 'Bedroom' },
     'Provider limits simultaneous streams | Bedroom still plays what you last sent there, and may be using the connection. | - | Stop casting, Retry, Other channels',
   ],
   [
     'the provider may still count the last stream',
-    { kind: 'concurrentLimit', mayPass: true },
+    { kind: 'concurrent', mayPass: true },
     {},
     'Provider limits simultaneous streams | Your provider may still be counting the last stream, or another device is using the connection. | - | Retry, Other channels, Diagnostics',
   ],
   [
     'a file of this machine doesn’t open in time',
-    { kind: 'connectionFailure', message: 'Stream did not start within 12s', reachability: 'unreachable' },
+    { kind: 'timeout', message: 'Stream did not start within 12s', reachability: 'unreachable' },
     { kind: 'recording', backLabel: 'Back to recordings', isOffline: true },
     "This recording can't be read right now | Its file is on this device, but it doesn't play. Try again in a moment. | - | Retry, Back to recordings, Diagnostics",
   ],
   [
     'nobody knows why',
-    { kind: 'generic', message: 'x' },
+    { kind: 'unknown', message: 'x' },
     {},
     'Playback stopped unexpectedly | Something interrupted playback. You can retry or share the error message with your provider. | x | Retry, Copy error, Diagnostics',
   ],
@@ -133,7 +133,7 @@ test('what is gone, can’t be played or has ended', () => {
 })
 
 test('a channel that the provider no longer sends is called that while it is tried again', () => {
-  const error = { ...noError, gone: true }
+  const error = { ...noError, kind: 'gone' } as const
   const retrying = {
     phase: 'retrying',
     contentId: 1,

@@ -1,13 +1,14 @@
+import { failureTable } from '../../../core/errors/failure_table.ts'
+import { failureSentence, type StreamFailure } from '../../../core/errors/stream_failure.ts'
 import type { Language } from '../../../core/translations/languages.ts'
 import type { PlaybackSource } from '../../playback/application/playback_source.ts'
-import type { PlayerError } from '../../playback/application/player_error.ts'
 import {
   lastingFailure,
+  noError,
   type PlayerMissingState,
   type PlayerState,
   type PlayerUnavailableState,
 } from '../../playback/application/player_state.ts'
-import { failureSentence } from '../../playback/application/failure_sentence.ts'
 import { audioCodecLabel, unknownValue, videoCodecLabel } from '../../playback/application/stream_labels.ts'
 import { codecLabelFromMime } from '../../playback/media_types.ts'
 import { statusTexts } from './status_texts.ts'
@@ -67,19 +68,19 @@ export function statusContent(state: PlayerState, at: Situation, language: Langu
   const text = statusTexts(language)
   const offer = (...ids: (StatusActionId | false)[]) =>
     ids.flatMap((id) => (id ? [{ id, label: id === 'back' ? at.backLabel : text[id] }] : []))
-  const isLive = at.kind === 'live'
-  const missingContent = (reason: PlayerMissingState['reason']) => ({
-    ...missingTexts(reason, at, text),
-    actions: offer(isLive && reason === 'providerGone' && 'retry', isLive && 'goToLive', 'back'),
+  const failureContent = (failure: StreamFailure) => ({
+    ...errorContent(failure, at, language),
+    actions: offer(...errorButtons(failure, at)),
   })
   const failure = lastingFailure(state)
   if (failure) {
-    const content = failure.gone ? missingContent('providerGone') : errorContent(failure, at, language, offer)
+    const content = failureContent(failure)
     return state.phase === 'failed' ? content : { ...content, footnote: text.stillTrying }
   }
   switch (state.phase) {
     case 'missing':
-      return missingContent(state.reason)
+      if (state.reason === 'providerGone') return failureContent({ ...noError, kind: 'gone' })
+      return { ...missingTexts(state.reason, at, text), actions: offer(at.kind === 'live' && 'goToLive', 'back') }
     case 'unavailable':
       return {
         title: text.unplayable,
@@ -99,95 +100,92 @@ export function statusContent(state: PlayerState, at: Situation, language: Langu
 }
 
 type Texts = ReturnType<typeof statusTexts>
-type Offer = (...ids: (StatusActionId | false)[]) => StatusAction[]
 
-function errorContent(error: PlayerError, at: Situation, language: Language, offer: Offer): StatusContent {
+function errorContent(error: StreamFailure, at: Situation, language: Language): Omit<StatusContent, 'actions'> {
   const text = statusTexts(language)
+  const words = errorWords(error, at, text)
+  if (error.kind === 'gone') return words
   const detail = errorDetail(error, text)
   const report = [detail, error.message].filter(Boolean).join('\n')
-  const isUnclear = error.kind === 'generic' || error.kind === 'audioUnsupported'
-  return {
-    ...errorWords(error, at, text, offer),
-    detail: detail ?? (isUnclear ? failureSentence(error.message, language) : null),
-    report,
-  }
+  const isUnclear = error.kind === 'webPage' || failureTable[error.kind].panel === 'stopped'
+  return { ...words, detail: detail ?? (isUnclear ? failureSentence(error, language) : null), report }
 }
 
-function errorWords(error: PlayerError, at: Situation, text: Texts, offer: Offer) {
+function errorWords(error: StreamFailure, at: Situation, text: Texts): Pick<StatusContent, 'title' | 'message'> {
   const isLive = at.kind === 'live'
-  const elsewhere = isLive ? 'otherChannels' : 'back'
-  switch (error.kind) {
-    case 'connectionFailure':
-    case 'streamStall':
-      return {
-        ...(at.kind === 'recording'
-          ? { title: text.unreadable, message: text.unreadableMessage }
-          : { title: text.unreachable, message: connectionMessage(error, at, text) }),
-        actions: offer('retry', elsewhere, 'diagnostics'),
-      }
-    case 'codecUnsupported': {
-      const mayHelp = error.formatSupport === 'handled' && !error.fromDroppedTrack && at.hardwareDecoding
-      const suggestsSettings = mayHelp && !isSound(error)
+  const { panel } = failureTable[error.kind]
+  switch (panel) {
+    case 'connection':
+      return at.kind === 'recording'
+        ? { title: text.unreadable, message: text.unreadableMessage }
+        : { title: text.unreachable, message: connectionMessage(error, at, text) }
+    case 'format':
       return {
         title: isLive ? text.channelWontPlay : text.wontPlay,
-        message: suggestsSettings ? text.decodingOff : codecMessage(error, text),
-        actions: offer('retry', suggestsSettings ? 'playbackSettings' : elsewhere, 'copyError'),
+        message: mayDecodeOtherwise(error, at) ? text.decodingOff : codecMessage(error, text),
       }
-    }
-    case 'authFailure':
-      return {
-        title: text.rejected,
-        message: text.rejectedMessage,
-        actions: offer(at.isManaged ? 'contactProvider' : 'editCredentials', 'retry', 'diagnostics'),
-      }
-    case 'concurrentLimit':
-      if (at.leftReceiver !== null && !at.isRecording) {
-        const message = text.receiverMessage(at.leftReceiver)
-        return { title: text.limited, message, actions: offer('stopCasting', 'retry', elsewhere) }
-      }
-      return {
-        title: text.limited,
-        message: at.isRecording ? text.recordingMessage : error.mayPass ? text.countedMessage : text.limitedMessage,
-        actions: offer('retry', elsewhere, 'diagnostics'),
-      }
-    case 'refused':
-      return {
-        title: text.refused,
-        message: text.refusedMessage,
-        actions: offer('retry', elsewhere, 'diagnostics'),
-      }
-    case 'pictureFrozen':
-      return {
-        title: text.frozen,
-        message: isLive ? text.channelFrozenMessage : text.frozenMessage,
-        actions: offer('retry', elsewhere, 'diagnostics'),
-      }
-    case 'generic':
-    case 'audioUnsupported':
-      return {
-        title: text.stopped,
-        message: text.stoppedMessage,
-        actions: offer('retry', 'copyError', 'diagnostics'),
-      }
+    case 'login':
+      return { title: text.rejected, message: text.rejectedMessage }
+    case 'limit':
+      return { title: text.limited, message: limitMessage(error, at, text) }
+    case 'refusal':
+      return { title: text.refused, message: text.refusedMessage }
+    case 'frozen':
+      return { title: text.frozen, message: isLive ? text.channelFrozenMessage : text.frozenMessage }
+    case 'missing':
+      return missingTexts('providerGone', at, text)
+    case 'stopped':
+      return { title: text.stopped, message: text.stoppedMessage }
   }
 }
 
-function connectionMessage({ reachability }: PlayerError, { isOffline, kind }: Situation, text: Texts): string {
+/** As the table of failures has them, but for what only this place knows. */
+function errorButtons(error: StreamFailure, at: Situation): StatusActionId[] {
+  const isLive = at.kind === 'live'
+  const elsewhere = isLive ? 'otherChannels' : 'back'
+  if (error.kind === 'gone' && !isLive) return ['back']
+  if (error.kind === 'concurrent' && blamesReceiver(at)) return ['stopCasting', 'retry', elsewhere]
+  return failureTable[error.kind].buttons.flatMap((button) => {
+    switch (button) {
+      case 'elsewhere':
+        return mayDecodeOtherwise(error, at) ? 'playbackSettings' : elsewhere
+      case 'login':
+        return at.isManaged ? 'contactProvider' : 'editCredentials'
+      default:
+        return button
+    }
+  })
+}
+
+const blamesReceiver = ({ leftReceiver, isRecording }: Situation) => leftReceiver !== null && !isRecording
+
+function limitMessage({ mayPass }: StreamFailure, at: Situation, text: Texts): string {
+  if (at.isRecording) return text.recordingMessage
+  if (at.leftReceiver !== null) return text.receiverMessage(at.leftReceiver)
+  return mayPass ? text.countedMessage : text.limitedMessage
+}
+
+/** Of a track that was left out all decoders have been tried. */
+const mayDecodeOtherwise = (error: StreamFailure, { hardwareDecoding }: Situation) =>
+  error.formatSupport === 'handled' && error.kind !== 'pictureLeftOut' && hardwareDecoding && !isSound(error)
+
+function connectionMessage(error: StreamFailure, { isOffline, kind }: Situation, text: Texts): string {
   if (isOffline) return text.offline
+  // Whatever the probe said: the provider has answered.
+  const reachability = error.kind === 'unavailable' ? 'reachable' : error.reachability
   if (reachability !== 'unknown') return reachability === 'reachable' ? text.reachable : text.unreachableMessage
   return kind === 'live' ? text.channelSilent : text.silent
 }
 
-const isSound = ({ formatMime }: PlayerError) => formatMime?.startsWith('audio/') ?? false
+const isSound = ({ formatMime }: StreamFailure) => formatMime?.startsWith('audio/') ?? false
 
-function codecMessage(error: PlayerError, text: Texts): string {
+function codecMessage(error: StreamFailure, text: Texts): string {
   if (isSound(error)) return text.noSound
+  if (error.kind === 'protected') return text.protected
   const isLarge = (error.formatWidth ?? 0) >= 3840
   switch (error.formatSupport) {
     case 'handled':
       return text.openingFailed
-    case 'drm':
-      return text.protected
     case 'exceedsCapabilities':
       return isLarge ? text.tooLarge(sizeLabel(error) ?? '') : text.tooDemanding
     case 'unsupportedType':
@@ -198,7 +196,7 @@ function codecMessage(error: PlayerError, text: Texts): string {
   }
 }
 
-function sizeLabel({ formatWidth, formatHeight }: PlayerError): string | null {
+function sizeLabel({ formatWidth, formatHeight }: StreamFailure): string | null {
   if ((formatWidth ?? 0) >= 3840) return '4K'
   return formatHeight === null ? null : `${formatHeight}p`
 }
@@ -206,7 +204,7 @@ function sizeLabel({ formatWidth, formatHeight }: PlayerError): string | null {
 /** An engine's own code that only says that the server answered with a bad status. */
 const badStatusCode = 2004
 
-function errorDetail(error: PlayerError, text: Texts): string | null {
+function errorDetail(error: StreamFailure, text: Texts): string | null {
   const { code, httpStatus, formatMime } = error
   const isStatus = httpStatus !== null && (code === null || code === badStatusCode)
   const codec = codecLabelFromMime(formatMime)

@@ -1,3 +1,5 @@
+import { failureTable } from '../../../core/errors/failure_table.ts'
+import { isFailureKind } from '../../../core/errors/stream_failure.ts'
 import type { HttpClient, HttpResponse } from '../../../core/network/http.ts'
 import { findPackets, mostBytesBeforePackets } from '../../../core/network/transport_packets.ts'
 import type { CaptureLimits } from './capture_limits.ts'
@@ -48,9 +50,9 @@ export async function openPart({ http, signal, file }: Capture, url: string): Pr
   await body.cancel()
   const message = `HTTP ${status}, ${statusText}`
   // The host says what is wrong, whatever the provider's status is.
-  if (statusText === 'concurrent') throw new Refusal('failure_capacity_exceeded', message)
-  if (statusText === 'network' || status === 429) throw new Refusal('failure_connection', message)
-  if ((status === 401 || status === 403) && file.bytes === 0) throw new CaptureFailure(`HTTP ${status}`)
+  const outcome = isFailureKind(statusText) ? failureTable[statusText].recording : 'failure_unusable_media'
+  if (outcome !== 'httpStatus') throw new Refusal(outcome, message)
+  if (file.bytes === 0) throw new CaptureFailure(`HTTP ${status}`)
   throw new Refusal('failure_unusable_media', message)
 }
 

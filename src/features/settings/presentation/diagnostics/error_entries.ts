@@ -1,8 +1,8 @@
+import { failureSentence, isFailureKind } from '../../../../core/errors/stream_failure.ts'
 import type { ErrorLogEntry } from '../../../../core/errors/error_log.ts'
 import { localIsoTime } from '../../../../core/text/clock.ts'
 import { countedSeconds } from '../../../../core/translations/app_localizations.ts'
 import { defineTexts, type Language } from '../../../../core/translations/languages.ts'
-import { failureSentence } from '../../../playback/application/failure_sentence.ts'
 
 /** "3/7 21:04" */
 export function shortTime(time: Date): string {
@@ -11,8 +11,11 @@ export function shortTime(time: Date): string {
 }
 
 /** What went wrong, for the user. The stored message is English, for whoever helps. */
-export function errorSentence({ reasonKey, reasonNumber = 0, message }: ErrorLogEntry, language: Language): string {
-  return texts(language)[reasonKey ?? '']?.(reasonNumber) ?? failureSentence(message, language)
+export function errorSentence({ reasonKey, reasonNumber, message }: ErrorLogEntry, language: Language): string {
+  if (isFailureKind(reasonKey)) {
+    return failureSentence({ kind: reasonKey, message, httpStatus: reasonNumber ?? null }, language)
+  }
+  return texts(language)[reasonKey ?? '']?.(reasonNumber ?? 0) ?? message
 }
 
 /** For the clipboard. */

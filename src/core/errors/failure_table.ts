@@ -1,0 +1,297 @@
+import type { NetworkFailureKind } from '../network/network_health.ts'
+import type { Language } from '../translations/languages.ts'
+
+/** All that is to be known of one kind of failure. */
+interface FailureRow {
+  /**
+   * Whether the same stream plays when it is asked for again: it does some time; perhaps, since nobody says why it was
+   * refused; once a decoder begins anew; or the same answer comes.
+   */
+  readonly passes: 'byItself' | 'perhaps' | 'openedAnew' | 'never'
+  /** What has happened, in a few words. Where the provider's status is known, that stands there instead. */
+  readonly sentence: Readonly<Record<Language, string>>
+  /** What the player's page says in place of the picture. */
+  readonly panel: 'connection' | 'format' | 'login' | 'limit' | 'refusal' | 'frozen' | 'missing' | 'stopped'
+  /** What it offers there. The first one gets the focus. */
+  readonly buttons: readonly FailureButton[]
+  /** The code that a recording keeps which never got anything else. With "httpStatus" it ends at once, and keeps that. */
+  readonly recording: 'failure_connection' | 'failure_capacity_exceeded' | 'failure_unusable_media' | 'httpStatus'
+  /** What it says about the network; none when the provider has answered, or nobody knows. */
+  readonly network: NetworkFailureKind | null
+}
+
+/** `elsewhere`: to the other channels, or back to where a film was chosen. `login`: where that can be mended. */
+export type FailureButton = 'retry' | 'elsewhere' | 'diagnostics' | 'copyError' | 'login' | 'goToLive' | 'back'
+
+const lookElsewhere = ['retry', 'elsewhere', 'diagnostics'] as const
+
+const lostConnection = {
+  passes: 'byItself',
+  panel: 'connection',
+  buttons: lookElsewhere,
+  recording: 'failure_connection',
+} as const
+
+const refusedLogin = {
+  passes: 'never',
+  sentence: {
+    en: 'The provider refused the login',
+    fr: 'Le fournisseur a refusé les identifiants',
+    es: 'El proveedor rechazó las credenciales',
+    ar: 'رفض المزوّد بيانات الدخول',
+  },
+  panel: 'login',
+  buttons: ['login', 'retry', 'diagnostics'],
+  recording: 'httpStatus',
+  network: null,
+} as const
+
+const unplayable = {
+  passes: 'never',
+  sentence: {
+    en: "The stream's format couldn't be played",
+    fr: "Le format du flux n'a pas pu être lu",
+    es: 'No se pudo reproducir el formato de la emisión',
+    ar: 'تعذّر تشغيل صيغة البث',
+  },
+  panel: 'format',
+  buttons: ['retry', 'elsewhere', 'copyError'],
+  recording: 'failure_unusable_media',
+  network: null,
+} as const
+
+/** Why a stream isn't there, or doesn't play as it should: each kind once, with all that anybody makes of it. */
+const rows = {
+  /** May also mean that the account has no connection left: many providers say the same then. */
+  auth: refusedLogin,
+  /** The provider says clearly that the login or the account is the matter. */
+  account: refusedLogin,
+  /** The account has no connection left. */
+  concurrent: {
+    passes: 'never',
+    sentence: {
+      en: "The provider's connection limit was reached",
+      fr: 'La limite de connexions du fournisseur était atteinte',
+      es: 'Se alcanzó el límite de conexiones del proveedor',
+      ar: 'تم بلوغ حد الاتصالات لدى المزوّد',
+    },
+    panel: 'limit',
+    buttons: lookElsewhere,
+    recording: 'failure_capacity_exceeded',
+    network: null,
+  },
+  /** The provider no longer has the item, or a recording its file. */
+  gone: {
+    passes: 'never',
+    sentence: {
+      en: 'The provider no longer sends this',
+      fr: "Le fournisseur n'envoie plus ce contenu",
+      es: 'El proveedor ya no envía este contenido',
+      ar: 'لم يعد المزوّد يرسل هذا المحتوى',
+    },
+    panel: 'missing',
+    buttons: ['retry', 'goToLive', 'back'],
+    recording: 'failure_unusable_media',
+    network: null,
+  },
+  refused: {
+    passes: 'perhaps',
+    sentence: {
+      en: 'The provider refused the stream',
+      fr: 'Le fournisseur a refusé le flux',
+      es: 'El proveedor rechazó la emisión',
+      ar: 'رفض المزوّد البث',
+    },
+    panel: 'refusal',
+    buttons: lookElsewhere,
+    recording: 'failure_unusable_media',
+    network: null,
+  },
+  /** The provider was asked too often. */
+  tooOften: {
+    passes: 'perhaps',
+    sentence: {
+      en: 'The provider was asked too often',
+      fr: 'Le fournisseur a reçu trop de demandes',
+      es: 'El proveedor recibió demasiadas solicitudes',
+      ar: 'تلقّى المزوّد طلبات كثيرة جداً',
+    },
+    panel: 'refusal',
+    buttons: lookElsewhere,
+    recording: 'failure_connection',
+    network: null,
+  },
+  /** A web page, or another text, in place of the stream. */
+  webPage: {
+    passes: 'perhaps',
+    sentence: {
+      en: 'The provider sent a text in place of the stream',
+      fr: 'Le fournisseur a envoyé un texte à la place du flux',
+      es: 'El proveedor envió un texto en lugar de la emisión',
+      ar: 'أرسل المزوّد نصاً بدلاً من البث',
+    },
+    panel: 'refusal',
+    buttons: lookElsewhere,
+    recording: 'failure_unusable_media',
+    network: null,
+  },
+  /** The provider's server has trouble of its own. */
+  unavailable: {
+    ...lostConnection,
+    sentence: {
+      en: "The provider's server has a problem",
+      fr: 'Le serveur du fournisseur a un problème',
+      es: 'El servidor del proveedor tiene un problema',
+      ar: 'يواجه خادم المزوّد مشكلة',
+    },
+    network: null,
+  },
+
+  unreachable: {
+    ...lostConnection,
+    sentence: {
+      en: "The server couldn't be reached",
+      fr: 'Le serveur est injoignable',
+      es: 'No se pudo llegar al servidor',
+      ar: 'تعذّر الوصول إلى الخادم',
+    },
+    network: 'socketError',
+  },
+  timeout: {
+    ...lostConnection,
+    sentence: {
+      en: 'The server took too long to answer',
+      fr: 'Le serveur a mis trop de temps à répondre',
+      es: 'El servidor tardó demasiado en responder',
+      ar: 'استغرق الخادم وقتاً طويلاً للرد',
+    },
+    network: 'connectTimeout',
+  },
+  certificate: {
+    ...lostConnection,
+    sentence: {
+      en: "The server's certificate is not valid",
+      fr: "Le certificat du serveur n'est pas valide",
+      es: 'El certificado del servidor no es válido',
+      ar: 'شهادة الخادم غير صالحة',
+    },
+    network: 'tlsFailure',
+  },
+  /** The connection broke off. */
+  network: {
+    ...lostConnection,
+    sentence: {
+      en: 'The connection broke off',
+      fr: "La connexion s'est interrompue",
+      es: 'La conexión se interrumpió',
+      ar: 'انقطع الاتصال',
+    },
+    network: 'socketError',
+  },
+  /** There is a connection, and nothing comes. */
+  silent: {
+    ...lostConnection,
+    sentence: {
+      en: 'The stream went quiet',
+      fr: 'Le flux ne donne plus rien',
+      es: 'La transmisión dejó de enviar datos',
+      ar: 'توقف البث عن إرسال البيانات',
+    },
+    network: 'connectTimeout',
+  },
+  /** The provider has ended what should go on. */
+  ended: {
+    ...lostConnection,
+    sentence: {
+      en: 'The stream ended too early',
+      fr: "Le flux s'est terminé trop tôt",
+      es: 'La emisión terminó demasiado pronto',
+      ar: 'انتهى البث قبل أوانه',
+    },
+    network: null,
+  },
+  /** All is well, it seems, but there is nothing to see. */
+  noPicture: {
+    ...lostConnection,
+    sentence: {
+      en: 'No picture came',
+      fr: "Aucune image n'est arrivée",
+      es: 'No llegó ninguna imagen',
+      ar: 'لم تصل أي صورة',
+    },
+    network: null,
+  },
+
+  codec: unplayable,
+  /** A decoder has stumbled. */
+  decode: { ...unplayable, passes: 'openedAnew' },
+  protected: {
+    ...unplayable,
+    sentence: {
+      en: 'The stream is copy-protected',
+      fr: 'Le flux est protégé contre la copie',
+      es: 'La emisión está protegida contra copia',
+      ar: 'البث محمي ضد النسخ',
+    },
+  },
+  /** The address is of a kind that nobody here can open. */
+  address: {
+    ...unplayable,
+    sentence: {
+      en: 'This kind of address is not supported',
+      fr: "Ce type d'adresse n'est pas pris en charge",
+      es: 'Este tipo de dirección no es compatible',
+      ar: 'هذا النوع من العناوين غير مدعوم',
+    },
+  },
+  /** This device can't decode the picture; the sound may play. */
+  pictureLeftOut: unplayable,
+  /** This device can't decode the sound; the picture plays. */
+  soundLeftOut: { ...unplayable, panel: 'stopped', buttons: ['retry', 'copyError', 'diagnostics'] },
+  /** The picture stands still while the sound goes on. */
+  frozen: {
+    passes: 'byItself',
+    sentence: {
+      en: 'The picture stood still',
+      fr: "L'image s'est figée",
+      es: 'La imagen se quedó parada',
+      ar: 'توقفت الصورة',
+    },
+    panel: 'frozen',
+    buttons: lookElsewhere,
+    recording: 'failure_unusable_media',
+    network: null,
+  },
+
+  /** Only one stream can be tested at a time. */
+  otherTest: {
+    passes: 'byItself',
+    sentence: {
+      en: 'Another stream test is still running',
+      fr: 'Un autre test de flux est encore en cours',
+      es: 'Todavía hay otra prueba de emisión en curso',
+      ar: 'لا يزال اختبار بث آخر جارياً',
+    },
+    panel: 'stopped',
+    buttons: ['retry', 'copyError', 'diagnostics'],
+    recording: 'failure_connection',
+    network: null,
+  },
+  unknown: {
+    passes: 'byItself',
+    sentence: {
+      en: 'Something went wrong',
+      fr: 'Un problème est survenu',
+      es: 'Algo ha salido mal',
+      ar: 'حدث خطأ ما',
+    },
+    panel: 'stopped',
+    buttons: ['retry', 'copyError', 'diagnostics'],
+    recording: 'failure_connection',
+    network: null,
+  },
+} as const satisfies Record<string, FailureRow>
+
+export type StreamFailureKind = keyof typeof rows
+
+export const failureTable: Readonly<Record<StreamFailureKind, FailureRow>> = rows

@@ -1,0 +1,114 @@
+import { redactErrorText } from '../log/redaction.ts'
+import { HttpFailure, type HttpFailureKind } from '../network/http.ts'
+import { defineTexts, type Language } from '../translations/languages.ts'
+import { sendableError } from './error_data.ts'
+import { failureTable, type StreamFailureKind } from './failure_table.ts'
+
+export type FormatSupport = 'handled' | 'exceedsCapabilities' | 'unsupportedSubtype' | 'unsupportedType' | 'unknown'
+
+/**
+ * Why a stream isn't there, or doesn't play as it should. Made once, where a provider, ffmpeg or a player speaks, and the
+ * same from there to the screen. What follows from its kind stands in `failureTable`.
+ */
+export interface StreamFailure {
+  readonly kind: StreamFailureKind
+  /** In English, for whoever helps; without addresses and logins. */
+  readonly message: string
+  readonly httpStatus: number | null
+  /** We know better than the kind: the provider may only not have noticed yet that the last stream has ended. */
+  readonly mayPass: boolean
+  /** Whether the network answered after the failure. */
+  readonly reachability: 'unknown' | 'reachable' | 'unreachable'
+  /** A player's own number for it. */
+  readonly code: number | null
+  /** What couldn't be decoded. */
+  readonly formatMime: string | null
+  readonly formatWidth: number | null
+  readonly formatHeight: number | null
+  readonly formatSupport: FormatSupport
+}
+
+export function streamFailure(
+  kind: StreamFailureKind,
+  message: string,
+  more: Partial<StreamFailure> = {},
+): StreamFailure {
+  return {
+    kind,
+    message: redactErrorText(message),
+    httpStatus: null,
+    mayPass: false,
+    reachability: 'unknown',
+    code: null,
+    formatMime: null,
+    formatWidth: null,
+    formatHeight: null,
+    formatSupport: 'unknown',
+    ...more,
+  }
+}
+
+/** A failure on its way to whoever can act. */
+export class StreamError extends Error {
+  static {
+    sendableError('StreamError', this)
+  }
+  readonly failure: StreamFailure
+
+  constructor(failure: StreamFailure) {
+    super(failure.message)
+    this.failure = failure
+  }
+}
+
+/** What any error says about the stream. `otherwise`: what one that nobody knows must mean here. */
+export function streamFailureOf(error: unknown, otherwise: StreamFailureKind = 'unknown'): StreamFailure {
+  if (error instanceof StreamError) return error.failure
+  if (!(error instanceof HttpFailure)) {
+    if ((error as { code?: unknown } | null)?.code === 'ENOENT') return streamFailure('gone', 'no such file')
+    return streamFailure(otherwise, error instanceof Error ? error.message : String(error))
+  }
+  const { code } = (error.cause ?? {}) as { code?: unknown }
+  if (code === 'ECONNREFUSED') return streamFailure('unreachable', 'connection refused')
+  if (code === 'ENOTFOUND') return streamFailure('unreachable', 'host not found')
+  return streamFailure(...httpFailures[error.kind])
+}
+
+const httpFailures: Readonly<Record<HttpFailureKind, [kind: StreamFailureKind, message: string]>> = {
+  connectTimeout: ['timeout', 'connection timed out'],
+  sendTimeout: ['timeout', 'connection timed out'],
+  receiveTimeout: ['silent', 'the stream timed out'],
+  badCertificate: ['certificate', 'TLS: the certificate is not valid'],
+  tlsError: ['certificate', 'TLS handshake failed'],
+  connectionError: ['network', 'the connection broke'],
+  cancelled: ['network', 'cancelled'],
+  unknown: ['unreachable', 'the network failed'],
+}
+
+/** A kind that comes as a bare word, as behind the status of an answer of the host's. */
+export const isFailureKind = (word: string | null | undefined): word is StreamFailureKind =>
+  word != null && Object.hasOwn(failureTable, word)
+
+/** What has happened, in a few words. What nobody knows has only its message. */
+export function failureSentence(
+  { kind, message, httpStatus }: Pick<StreamFailure, 'kind' | 'message' | 'httpStatus'>,
+  language: Language,
+): string {
+  if (httpStatus !== null) return answered(language).answered(httpStatus)
+  return (kind === 'unknown' && message) || sentences(language)[kind]
+}
+
+const sentences = defineTexts(
+  Object.fromEntries(Object.entries(failureTable).map(([kind, { sentence }]) => [kind, sentence])) as {
+    [Kind in StreamFailureKind]: Record<Language, string>
+  },
+)
+
+const answered = defineTexts({
+  answered: {
+    en: (status: number) => `The server answered HTTP ${status}`,
+    fr: (status) => `Le serveur a répondu HTTP ${status}`,
+    es: (status) => `El servidor respondió HTTP ${status}`,
+    ar: (status) => `أجاب الخادم HTTP ${status}`,
+  },
+})

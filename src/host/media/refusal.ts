@@ -1,0 +1,77 @@
+import type { StreamFailureKind } from '../../core/errors/failure_table.ts'
+import { StreamError, streamFailure, type StreamFailure } from '../../core/errors/stream_failure.ts'
+import type { HttpResponse } from '../../core/network/http.ts'
+import { hasPackets } from '../../core/network/transport_packets.ts'
+import { isHlsList } from '../../core/network/hls_list.ts'
+import { peek, type PeekedAnswer } from './peek.ts'
+
+/** Fails unless the answer is one that holds a stream, or a part of it that may be any text. */
+export async function expectStream(response: HttpResponse, isWhole: boolean): Promise<PeekedAnswer> {
+  const { status } = response
+  if (status !== 200 && status !== 206) {
+    const text = await beginningOf(response)
+    throw new StreamError(
+      streamFailure(refusalKind(status, text), `the provider answered HTTP ${status}`, { httpStatus: status }),
+    )
+  }
+  const { start, answer } = await peek(response)
+  if (!isWhole || status === 206 || !isRefusingText(start)) return { start, answer }
+  await answer.body.cancel()
+  throw new StreamError(
+    streamFailure(refusalKind(200, start.toString()), 'the provider sent a text in place of the stream'),
+  )
+}
+
+/** Declared types are often wrong. */
+function isRefusingText(start: Buffer): boolean {
+  const isText = start.length > 0 && start.every((byte) => byte >= 9 && byte < 0xff) && !hasPackets(start)
+  return isText && !isHlsList(start.toString()) && !start.includes('<MPD')
+}
+
+/** Some providers refuse with a text, whatever the status says. */
+export function refusalKind(status: number, text: string): StreamFailureKind {
+  // 458 is no official status: providers have made it up for this.
+  if (status === 458 || connectionLimit.test(text)) return 'concurrent'
+  if (status === 200) return 'webPage'
+  if (status === 401 || accountTrouble.test(text)) return 'account'
+  if (status === 403) return 'auth'
+  if (status === 404 || status === 410) return 'gone'
+  if (status === 429) return 'tooOften'
+  return status >= 500 ? 'unavailable' : 'refused'
+}
+
+/** What ffmpeg has against an address that it reads by itself, or libmpv, which has ffmpeg's readers: they only have words. */
+export function spokenFailure(words: string): StreamFailure {
+  // Addresses are full of names and numbers that say nothing about the failure.
+  const text = words.replaceAll(/[a-z][a-z0-9+.-]*:\/\/\S*/gi, '')
+  const status = Number(spokenStatus.exec(text)?.[1] ?? 0)
+  if (status) return streamFailure(refusalKind(status, text), words, { httpStatus: status })
+  return streamFailure(spokenKinds.find(([, pattern]) => pattern.test(text))?.[0] ?? 'network', words)
+}
+
+const spokenStatus = /(?:\bHTTP(?:\/[\d.]+)?|error|status(?: code)?|returned|failed)[:= ]+([45]\d\d)\b/i
+
+const accountTrouble = /\b(?:account|subscription|user)\W+(?:\w+\W+){0,2}(?:expired|disabled|banned|blocked|suspended)/i
+
+const connectionLimit =
+  /max(?:imum)?\W+(?:\w+\W+){0,3}(?:connections?|streams?)|too many (?:\w+ )?(?:connections?|streams?|users)|(?:connections?|streams?) limit|concurrent/i
+
+/** The first that fits counts. */
+const spokenKinds: readonly (readonly [StreamFailureKind, RegExp])[] = [
+  ['concurrent', connectionLimit],
+  ['timeout', /timed out|timeout/i],
+  ['certificate', /certificate|\b(?:TLS|SSL)\b|handshake/i],
+  ['unreachable', /connection refused|no route|unreachable|resolve|not known|host not found/i],
+]
+
+async function beginningOf({ body }: HttpResponse): Promise<string> {
+  const reader = body.getReader()
+  try {
+    const { value } = await reader.read()
+    return Buffer.from(value ?? []).toString('utf8', 0, 2000)
+  } catch {
+    return '' // the status says enough
+  } finally {
+    await reader.cancel().catch(() => {})
+  }
+}
