@@ -1,7 +1,3 @@
-import type { CSSProperties } from 'react'
-import { isTvLayout } from '../../core/device/layout.ts'
-import { compactGridColumns, contentSidePadding } from '../layout/layout_metrics.tsx'
-import { useLayout } from '../theme/screen.ts'
 import styles from './skeletons.module.css'
 
 /** A grey shape in the place of something that still loads. */
@@ -48,23 +44,6 @@ export function SkeletonRowList({ rowHeight }: { rowHeight: number }) {
             <SkeletonBlock width={100} height={12} />
           </div>
         </div>
-      ))}
-    </div>
-  )
-}
-
-/** As many and as large as the posters of a `PosterGrid`, so that nothing moves when they come. */
-export function SkeletonPosterGrid() {
-  const television = useLayout(isTvLayout)
-  const columns = useLayout(compactGridColumns)
-  const side = useLayout(contentSidePadding)
-  return (
-    <div
-      className={styles.posters}
-      style={{ '--columns': columns, gap: television ? 32 : 12, paddingInline: side } as CSSProperties}
-    >
-      {Array.from({ length: 3 * columns }, (_, index) => (
-        <SkeletonBlock key={index} radius={6} />
       ))}
     </div>
   )

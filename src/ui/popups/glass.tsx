@@ -24,8 +24,3 @@ export function GlassSheet({
     </div>
   )
 }
-
-/** A frosted part of a page, with square corners and a line of light along its top. */
-export function FrostedPanel({ children }: { children: ReactNode }) {
-  return <div className={styles.panel}>{children}</div>
-}
