@@ -47,3 +47,9 @@ test('an error shows its text, its causes and where it was thrown, readable and 
     '│ refresh failed',
   ])
 })
+
+test('what strangers write can’t control the terminal', () => {
+  configureLogger({ print })
+  AppLogger.warn('M3U: dropping "One \x1b]52;c;ZXZpbA==\x07\x9b2J\r"\tand more')
+  expect(lines[1]).toBe(String.raw`│ M3U: dropping "One \x1b]52;c;ZXZpbA==\x07\x9b2J\x0d"` + '\tand more')
+})

@@ -7,6 +7,7 @@ test.each([
   ['&yuml;&nbsp;&OElig;&hellip; L&#146;air', 'ÿ Œ… L’air'],
   ['in capitals: A &AMP; B', 'in capitals: A & B'],
   ['halves: &#55357;&#56832; &#55357;', 'halves: 😀 \ufffd'],
+  ['controls: \x1b[2J &#27;]52;c&#7; &#129;\x9b a&#10;b\tc', 'controls: [2J ]52;c  a\nb\tc'],
   ['none: Q&A; R&B & AT&T &; &#x110000; &#; &amp', 'none: Q&A; R&B & AT&T &; &#x110000; &#; &amp'],
 ])('%s', (escaped, text) => {
   expect(decodeEntities(escaped)).toBe(text)

@@ -1,11 +1,15 @@
 /**
  * What a text says whose provider has escaped it for web pages: "Tom &amp; Jerry", "L&#39;&eacute;t&eacute;". To be called
- * once for each text that comes in, and never for addresses.
+ * once for each text that comes in, and never for addresses. Nothing is left of it that would control a terminal.
  */
 export function decodeEntities(text: string): string {
   // Half a character, as in a cut text, can't be stored as it is.
-  return text.includes('&') ? text.replace(reference, decodeReference).toWellFormed() : text
+  const decoded = text.includes('&') ? text.replace(reference, decodeReference).toWellFormed() : text
+  return control.test(decoded) ? decoded.replace(new RegExp(control, 'g'), '') : decoded
 }
+
+// oxlint-disable-next-line no-control-regex
+const control = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/
 
 const reference = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z][a-z\d]{1,7}));/gi
 
