@@ -1,5 +1,6 @@
 import { redactErrorText } from '../log/redaction.ts'
-import { setting, writeSettingWithReadBack } from '../settings/setting.ts'
+import { setting, settingsStore } from '../settings/setting.ts'
+import { confirmSettingPersisted } from '../settings/settings_store.ts'
 import type { Container } from '../state/container.ts'
 
 const maxEntries = 50
@@ -24,7 +25,10 @@ export const errorLog = setting<string, readonly ErrorLogEntry[]>('diag.error_lo
 
 export async function recordError(c: Container, entry: Omit<ErrorLogEntry, 'time'>) {
   const added = { ...entry, time: new Date(), message: redactErrorText(entry.message) }
-  await writeSettingWithReadBack(c, errorLog, [added, ...c.read(errorLog)].slice(0, maxEntries))
+  const entries = [added, ...c.read(errorLog)].slice(0, maxEntries)
+  c.set(errorLog, entries)
+  // Where nothing can be written they stay in memory: that is when somebody will want to read them.
+  await confirmSettingPersisted(errorLog.key, c.read(settingsStore).set(errorLog.key, errorLog.toStored(entries)!))
 }
 
 function storedForm({ time, channelId, channelName, message, reasonKey, reasonNumber }: ErrorLogEntry) {
