@@ -90,3 +90,14 @@ test('whoever is faster than the news of a lock-out gets no try', async () => {
   await vi.advanceTimersByTimeAsync(30_000)
   expect(await attempts.countFailure()).toBe(true)
 })
+
+test('a lock-out that has ended stays ended when the machine starts anew', async () => {
+  const attempts = startHost()
+  for (let i = 0; i < 5; i++) await attempts.countFailure()
+  // Nobody asks meanwhile.
+  await vi.advanceTimersByTimeAsync(31_000)
+  machineStartedAt = performance.now()
+  const next = startHost()
+  expect(await next.lockedForMs()).toBe(0)
+  expect([await next.countFailure(), await next.lockedForMs()], 'wrong PINs still count').toEqual([true, 60_000])
+})
