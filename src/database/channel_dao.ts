@@ -1,3 +1,4 @@
+import { withoutLogin } from '../core/network/request_headers.ts'
 import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import { xtreamStreamIdOrDerived } from './channel_streams.ts'
@@ -217,6 +218,13 @@ export class ChannelDao {
   /** Sent with each request for its stream; they win over the playlist's. */
   setCustomHeaders(id: number, customHeaders: Record<string, string>) {
     updateRow(this.#db, channels, id, { customHeaders })
+  }
+
+  /** The playlist is at another host now. */
+  removeLogins(playlistId: number) {
+    const wanted = "FROM channels WHERE playlist_id = ? AND custom_headers <> '{}'"
+    const rows = this.#db.select(pick(channels, 'id', 'customHeaders'), wanted, [playlistId])
+    for (const { id, customHeaders } of rows) this.setCustomHeaders(id, withoutLogin(customHeaders))
   }
 
   /** None: the provider's own name. */

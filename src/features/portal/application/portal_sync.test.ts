@@ -153,6 +153,9 @@ test('what changes on the web arrives, with an import only where the content is 
   const [channel] = await channels.listChannels(id)
   await channels.setFavorite(channel!.id, true)
   await channels.setCustomName(channel!.id, 'My own')
+  const headers = { Cookie: 'session=ann', Referer: 'http://tv' }
+  await channels.setCustomHeaders(channel!.id, headers)
+  await runtime.database.playlists.updatePlaylist(id, { customHeaders: headers })
   const host = provider.address.replace('127.0.0.1', 'localhost')
   portal.change(entry, { host })
   await sync.pullServerPlaylists()
@@ -161,7 +164,10 @@ test('what changes on the web arrives, with an import only where the content is 
   )
   await repository.untilIdle(id)
   expect([(await rowOf(id))?.host, imports()]).toEqual([host, 2])
-  expect(await channels.findById(channel!.id)).toMatchObject({ isFavorite: true, customName: 'My own' })
+  const found = await channels.findById(channel!.id)
+  expect(found).toMatchObject({ isFavorite: true, customName: 'My own' })
+  const left = { Referer: 'http://tv' }
+  expect([found?.customHeaders, (await rowOf(id))?.customHeaders], 'a login stays with its host').toEqual([left, left])
 
   device.entries = []
   await sync.pullServerPlaylists()
