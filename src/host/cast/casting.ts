@@ -236,7 +236,7 @@ export class Casting implements CastingService {
   /** By the number that the receiver gives it we tell it from what others send. */
   #noteTaken(session: OpenSession, sent: SentStream, answer: CastMessage) {
     const status = mediaStatusIn(answer)
-    const address = status?.media?.contentId
+    const address = status?.contentId
     const print = address === undefined ? sent.print : printOf(address)
     if (answer.type !== 'MEDIA_STATUS') session.sent = null
     else if (status) session.sent = { ...sent, mediaSessionId: status.mediaSessionId, print }
@@ -337,7 +337,7 @@ export class Casting implements CastingService {
     session!.sent = left
     this.#begin(session!)
     this.#hear(session!, 'media', answer!)
-    const address = status.media?.contentId ?? ''
+    const address = status.contentId ?? ''
     // Where a recording has the connection already, the receiver can't keep it.
     if (isPlayableStreamAddress(address)) {
       this.#count(address, {}, session!.stream.signal).catch(() => this.endSession())

@@ -1,28 +1,55 @@
+import { isObject } from '../../core/network/response_body.ts'
 import type { CastMediaStatus } from '../../platform/contracts.ts'
 import type { CastMessage } from './cast_channel.ts'
 
-/** As receivers tell it. Most messages leave out what hasn't changed. */
+/** What a receiver tells. Most messages leave out what hasn't changed. */
 export interface MediaStatus {
-  mediaSessionId: number
-  playerState: 'IDLE' | 'PLAYING' | 'PAUSED' | 'BUFFERING' | 'LOADING'
-  idleReason?: 'CANCELLED' | 'INTERRUPTED' | 'FINISHED' | 'ERROR'
-  currentTime?: number
-  media?: { contentId?: string; metadata?: { title?: string; subtitle?: string; images?: { url: string }[] } }
+  readonly mediaSessionId: number
+  readonly playerState: string
+  readonly idleReason: string | undefined
+  readonly currentTime: number | undefined
+  readonly contentId: string | undefined
+  /** None where it isn't told anew. */
+  readonly content: Pick<CastMediaStatus, 'title' | 'subtitle' | 'imageAddress'> | undefined
 }
 
-/** None when nothing is loaded. */
-export const mediaStatusIn = ({ status }: CastMessage) => (status as MediaStatus[] | undefined)?.[0]
+/** None when nothing is loaded. Anybody in the network can call himself a receiver: what isn't as it should be is left out. */
+export function mediaStatusIn({ status }: CastMessage): MediaStatus | undefined {
+  const told = Array.isArray(status) && status[0]
+  if (!isObject(told)) return undefined
+  const media = isObject(told.media) ? told.media : undefined
+  const { title, subtitle, images } = isObject(media?.metadata) ? media.metadata : {}
+  const [image] = Array.isArray(images) ? images : []
+  return {
+    mediaSessionId: typeof told.mediaSessionId === 'number' ? told.mediaSessionId : 0,
+    playerState: textOf(told.playerState) ?? '',
+    idleReason: textOf(told.idleReason),
+    currentTime: Number.isFinite(told.currentTime) ? Number(told.currentTime) : undefined,
+    contentId: textOf(media?.contentId),
+    content: media && {
+      title: textOf(title) ?? null,
+      subtitle: textOf(subtitle) ?? null,
+      imageAddress: textOf(isObject(image) && image.url) ?? null,
+    },
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
+
+const states = new Map<string, CastMediaStatus['state']>([
+  ['IDLE', 'idle'],
+  ['PLAYING', 'playing'],
+  ['PAUSED', 'paused'],
+])
 
 export function shownStatus(status: MediaStatus, before: CastMediaStatus | null): CastMediaStatus {
-  const { playerState, idleReason, currentTime, media } = status
-  const { title = null, subtitle = null, images } = media?.metadata ?? {}
-  const content = media
-    ? { title, subtitle, imageAddress: images?.[0]?.url ?? null }
-    : { title: before?.title ?? null, subtitle: before?.subtitle ?? null, imageAddress: before?.imageAddress ?? null }
-  const states = { IDLE: 'idle', PLAYING: 'playing', PAUSED: 'paused', BUFFERING: 'busy', LOADING: 'busy' } as const
+  const { playerState, idleReason, currentTime, content } = status
+  const { title = null, subtitle = null, imageAddress = null } = content ?? before ?? {}
   return {
-    ...content,
-    state: states[playerState],
+    title,
+    subtitle,
+    imageAddress,
+    state: states.get(playerState) ?? 'busy',
     isRefused: playerState === 'IDLE' && idleReason === 'ERROR',
     atSeconds: currentTime ?? before?.atSeconds ?? 0,
   }

@@ -14,7 +14,7 @@ export interface SentStream {
 }
 
 export function isOurs({ mediaSessionId, print }: SentStream, status: MediaStatus): boolean {
-  const address = status.media?.contentId
+  const address = status.contentId
   const isSame = address !== undefined && printOf(address) === print
   if (mediaSessionId === null) return isSame
   return mediaSessionId === status.mediaSessionId && (isSame || address === undefined)
