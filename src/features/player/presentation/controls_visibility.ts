@@ -1,4 +1,5 @@
-import { useEffect, useSyncExternalStore } from 'react'
+import { useEffect } from 'react'
+import { provider, type Ref } from '../../../core/state/container.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
 import { keyPressOf } from '../../../ui/focus/keys.ts'
 
@@ -6,12 +7,19 @@ const restMs = 3000
 
 /** The controls come with any key and go after 3 s without one. */
 export class ControlsVisibility {
-  isShown = true
+  #isShown = true
   #isHeld = false
   #timer: ReturnType<typeof setTimeout> | undefined
-  readonly #changes = new Emitter<void>()
+  readonly #changes = new Emitter<boolean>()
 
-  readonly listen = (changed: () => void) => this.#changes.listen(changed)
+  readonly isShown = provider(
+    'areControlsShown',
+    (ref: Ref<boolean>): boolean => {
+      ref.onDispose(this.#changes.listen(ref.set))
+      return this.#isShown
+    },
+    { keepMs: 0 },
+  )
 
   /** Somebody is there. */
   wake() {
@@ -26,19 +34,19 @@ export class ControlsVisibility {
   /** Held, they don't go by themselves. Gives the way out, for when nobody sees them. */
   hold(isHeld: boolean): () => void {
     this.#isHeld = isHeld
-    if (this.isShown) this.wake()
+    if (this.#isShown) this.wake()
     return () => clearTimeout(this.#timer)
   }
 
   #show(isShown: boolean) {
     clearTimeout(this.#timer)
-    if (this.isShown === isShown) return
-    this.isShown = isShown
-    this.#changes.emit()
+    if (this.#isShown === isShown) return
+    this.#isShown = isShown
+    this.#changes.emit(isShown)
   }
 }
 
-/** Lets keys wake them, and renders anew when they come and go. */
+/** Lets keys wake them. */
 export function useControlsVisibility(
   controls: ControlsVisibility,
   { isHeld, hasKeys }: { isHeld: boolean; hasKeys: boolean },
@@ -50,5 +58,4 @@ export function useControlsVisibility(
     window.addEventListener('keydown', onKey, { capture: true })
     return () => window.removeEventListener('keydown', onKey, { capture: true })
   }, [controls, hasKeys])
-  useSyncExternalStore(controls.listen, () => controls.isShown)
 }

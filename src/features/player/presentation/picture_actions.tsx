@@ -10,15 +10,15 @@ import { pickTrack } from './track_picker.tsx'
 
 /** Buttons for how the picture looks, and what is heard and read with it; a live channel can be recorded. */
 export function PictureActions({ page, channel }: { page: PlayerPage; channel: ListedChannel | null }) {
-  const { c, navigator, player, isLive } = page
+  const { c, navigator, isLive } = page
   const text = texts(useLanguage())
   return (
     <div className={styles.more}>
-      <PlayerIconButton icon="sound" label={text.audio} onSelect={() => pickTrack(navigator, player, 'audio')} />
+      <PlayerIconButton icon="sound" label={text.audio} onSelect={() => pickTrack(navigator, page.player, 'audio')} />
       <PlayerIconButton
         icon="subtitles"
         label={text.subtitles}
-        onSelect={() => pickTrack(navigator, player, 'subtitle')}
+        onSelect={() => pickTrack(navigator, page.player, 'subtitle')}
       />
       <PlayerIconButton icon="aspect" label={text.aspect} onSelect={() => page.cycleAspect()} />
       <PlayerIconButton icon="stats" label={text.stats} onSelect={() => showPlaybackStats(navigator, text.stats)} />

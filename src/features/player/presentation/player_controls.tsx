@@ -106,7 +106,7 @@ export function PlayerBottomBar({
   const text = texts(useLanguage())
   const isUpright = useLayout(isNarrowPortrait)
   const isTelevision = useLayout(isTvLayout)
-  const { player, isLive } = page
+  const { isLive } = page
   const isPlaying = useWatch(paneState(0), ({ phase }) => phase === 'playing')
   const traits = source && sourceTraits(source)
   return (
@@ -120,14 +120,19 @@ export function PlayerBottomBar({
       {traits?.finite && <Timeline seek={page.heldSeek} />}
       <div className={styles.buttons}>
         {traits?.finite && (
-          <PlayerIconButton icon="skipBack" label={text.skipBack} mirrored onSelect={() => player.seekBy(-skipMs)} />
+          <PlayerIconButton
+            icon="skipBack"
+            label={text.skipBack}
+            mirrored
+            onSelect={() => page.player.seekBy(-skipMs)}
+          />
         )}
         <PlayerIconButton
           node={page.playNode}
           primary
           icon={isPlaying ? 'pause' : 'play'}
           label={isPlaying ? text.pause : text.play}
-          onSelect={() => player.togglePlayPause()}
+          onSelect={() => page.player.togglePlayPause()}
         />
         {/* On a television a key leads there. */}
         {isLive && !isTelevision && (
@@ -138,7 +143,7 @@ export function PlayerBottomBar({
             icon="skipForward"
             label={text.skipForward}
             mirrored
-            onSelect={() => player.seekBy(skipMs)}
+            onSelect={() => page.player.seekBy(skipMs)}
           />
         )}
         <PictureActions page={page} channel={channel} />

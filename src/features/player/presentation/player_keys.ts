@@ -1,20 +1,22 @@
 import { directionOf, isRightToLeft } from '../../../ui/focus/focus_zone.ts'
 import type { KeyName, KeyPress, KeyRow } from '../../../ui/focus/keys.ts'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
+import { isSplit } from '../application/split_view.ts'
 import type { SeekDirection } from './held_seek.ts'
+import { isPictureCovered } from './pane_status.ts'
 import type { PlayerPage } from './player_page.ts'
 import { movePane } from './split_keys.ts'
 
 const onPicture = (page: PlayerPage) => page.isPictureFocused()
-const isSeen = (page: PlayerPage) => !page.isCovered
+const isSeen = ({ c }: PlayerPage) => !c.read(isPictureCovered)
 
 const onLivePicture = (page: PlayerPage) => page.isLive && page.isPictureFocused()
-const isLiveSeen = (page: PlayerPage) => page.isLive && !page.isCovered
+const isLiveSeen = (page: PlayerPage) => page.isLive && isSeen(page)
 
 const goBeside = (page: PlayerPage, { key }: KeyPress) =>
   directionOf(key) === 'start' ? page.openChannels() : page.refuseSeek()
 
-const onPane = (page: PlayerPage) => page.isSplit && page.isPictureFocused()
+const onPane = (page: PlayerPage) => page.c.read(isSplit) && page.isPictureFocused()
 const goAcross = (page: PlayerPage, { key }: KeyPress) => movePane(page, directionOf(key)!)
 
 const control = (run: (player: PlayerController) => Promise<void>) => (page: PlayerPage) => {

@@ -1,5 +1,5 @@
 import { isNarrowLayout, isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
-import type { Container } from '../../../core/state/container.ts'
+import { provider, type Container } from '../../../core/state/container.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { appLanguage } from '../../../ui/language.ts'
@@ -34,7 +34,18 @@ interface PlayerPageState {
   readonly aspect: { readonly mode: AspectMode; readonly number: number } | null
 }
 
-/** What the player's keys, fingers, buttons and menus act on, for as long as the page is open. */
+/** The user has the picture elsewhere, or has stopped it: nothing is open for the pane with the focus. */
+export const isFocusedPaneResting = provider('isFocusedPaneResting', (ref) => {
+  const paneId = ref.watch(focusedPaneId)
+  // The player stands by from one of its states on, and until another.
+  ref.watch(paneState(paneId))
+  return ref.watch(paneController(paneId)).isStandingBy
+})
+
+/**
+ * What the player's keys, fingers, buttons and menus act on, for as long as the page is open. Its getters tell what is there
+ * at the moment of an act. What a screen shows of that is in providers, which it watches.
+ */
 export class PlayerPage {
   state: PlayerPageState = { wanted: null, aspect: null }
   readonly #changes = new Emitter<void>()
@@ -96,15 +107,6 @@ export class PlayerPage {
     return this.pictures[this.c.read(focusedPaneId)]!
   }
 
-  get isSplit() {
-    return this.c.read(isSplit)
-  }
-
-  /** A panel stands in for the picture. */
-  get isCovered() {
-    return this.c.read(isPictureCovered)
-  }
-
   /** With the focus on a button, arrows and OK belong to that. */
   isPictureFocused() {
     return this.picture.hasFocus
@@ -124,18 +126,22 @@ export class PlayerPage {
   /** Fingers find on one of two pictures what they find on a phone's. */
   get layout(): 'television' | 'tablet' | 'phone' {
     const screen = this.c.read(layoutScreen)
-    if (this.isSplit || isNarrowLayout(screen)) return 'phone'
+    if (this.c.read(isSplit) || isNarrowLayout(screen)) return 'phone'
     return isTvLayout(screen) ? 'television' : 'tablet'
   }
 
   /** Over the picture; an upright phone has them below it, where they stay. */
-  get showsButtons() {
-    const hasRoom = !this.isCovered && !isNarrowPortrait(this.c.read(layoutScreen))
-    return this.controls.isShown && (this.isSplit || hasRoom)
-  }
+  readonly showsButtons = provider(
+    'playerShowsButtons',
+    (ref) => {
+      const hasRoom = !ref.watch(isPictureCovered) && !isNarrowPortrait(ref.watch(layoutScreen))
+      return ref.watch(this.controls.isShown) && (ref.watch(isSplit) || hasRoom)
+    },
+    { keepMs: 0 },
+  )
 
   toggleControls() {
-    if (this.showsButtons) this.controls.hide()
+    if (this.c.read(this.showsButtons)) this.controls.hide()
     else this.controls.wake()
   }
 
@@ -189,14 +195,15 @@ export class PlayerPage {
   /** Ends the typing of a number, or leads to the controls. */
   confirm() {
     if (this.number.isTyping) this.number.commit()
-    else if (!this.isSplit) this.playNode.requestFocus()
+    else if (!this.c.read(isSplit)) this.playNode.requestFocus()
     else if (lacksPicture(this.c.read(paneState(this.c.read(focusedPaneId))))) this.session.retry().catch(reportError)
     else this.openOptions()
   }
 
   /** First the controls go. Without a picture, they are all there is to see. */
   goBack() {
-    if (this.showsButtons && !this.isSplit && !this.player.isStandingBy) this.controls.hide()
+    const canHide = !this.c.read(isSplit) && !this.c.read(isFocusedPaneResting)
+    if (canHide && this.c.read(this.showsButtons)) this.controls.hide()
     else this.leave()
   }
 

@@ -13,12 +13,12 @@ import { TouchPicture } from './touch_picture.tsx'
 import { ZapCards } from './zap_card.tsx'
 
 /** One picture or two, with what is told over them for a moment. */
-export function PlayerPictures({ page, showsButtons }: { page: PlayerPage; showsButtons: boolean }) {
+export function PlayerPictures({ page }: { page: PlayerPage }) {
   const { aspect } = useSyncExternalStore(page.listen, () => page.state)
   return (
     <>
       {useWatch(isSplit) ? (
-        <SplitPanes page={page} showsButtons={showsButtons} />
+        <SplitPanes page={page} />
       ) : (
         <>
           <TouchPicture page={page} />

@@ -23,18 +23,16 @@ import styles from './split_panes.module.css'
 import { StatusNotice } from './status_notice.tsx'
 import { isHigh } from './split_keys.ts'
 
-interface Panes {
-  readonly page: PlayerPage
-  /** The panes' buttons come and go as the controls of a single picture do. */
-  readonly showsButtons: boolean
-}
-
 /** Two channels, one of which has focus and sound. */
-export function SplitPanes({ page, showsButtons }: Panes) {
+export function SplitPanes({ page }: { page: PlayerPage }) {
   const isStacked = useLayout(isHigh)
   useHeavyNotice()
   return (
-    <div className={styles.panes} data-stacked={isStacked || undefined} data-buttons={showsButtons || undefined}>
+    <div
+      className={styles.panes}
+      data-stacked={isStacked || undefined}
+      data-buttons={useWatch(page.showsButtons) || undefined}
+    >
       <SplitPane id={0} page={page} />
       <SplitPane id={1} page={page} />
     </div>

@@ -1,4 +1,6 @@
+import { useWatch } from '../../../core/state/react.tsx'
 import { useFocusRef } from '../../../ui/focus/react.tsx'
+import { paneController } from '../../playback/application/players.ts'
 import { PlayerPicture } from '../../playback/shared/player_picture.tsx'
 import { useFingers } from './fingers.ts'
 import { pictureGestures } from './picture_gestures.ts'
@@ -6,13 +8,16 @@ import type { PlayerPage } from './player_page.ts'
 import { RadioCard } from './radio_card.tsx'
 import styles from './player_screen.module.css'
 
-/** The picture under the fingers. It has the focus while nothing else is asked for. */
+/** A single picture, under the fingers. It has the focus while nothing else is asked for. */
 export function TouchPicture({ page }: { page: PlayerPage }) {
-  const ref = useFocusRef<HTMLDivElement>(page.picture)
+  const ref = useFocusRef<HTMLDivElement>(page.pictures[0]!)
   const fingers = useFingers(pictureGestures(page))
   return (
     <div ref={ref} className={styles.picture} {...fingers}>
-      <PlayerPicture player={page.player} soundOnly={<RadioCard session={page.session} paneId={0} />} />
+      <PlayerPicture
+        player={useWatch(paneController(0))}
+        soundOnly={<RadioCard session={page.split.main} paneId={0} />}
+      />
     </div>
   )
 }
