@@ -15,10 +15,13 @@ interface FailureRow {
   /** What it offers there. The first one gets the focus. */
   readonly buttons: readonly FailureButton[]
   /** The code that a recording keeps which never got anything else. With "httpStatus" it ends at once, and keeps that. */
-  readonly recording: 'failure_connection' | 'failure_capacity_exceeded' | 'failure_unusable_media' | 'httpStatus'
+  readonly recording: RecordingFailure | 'httpStatus'
   /** What it says about the network; none when the provider has answered, or nobody knows. */
   readonly network: NetworkFailureKind | null
 }
+
+/** As recordings store it; `outcome_text.ts` has the sentences. */
+export type RecordingFailure = 'failure_connection' | 'failure_capacity_exceeded' | 'failure_unusable_media'
 
 /** `elsewhere`: to the other channels, or back to where a film was chosen. `login`: where that can be mended. */
 export type FailureButton = 'retry' | 'elsewhere' | 'diagnostics' | 'copyError' | 'login' | 'goToLive' | 'back'

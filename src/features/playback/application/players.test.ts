@@ -181,6 +181,16 @@ test('a provider that goes on counting a broken stream is called that, and not a
   await expect.poll(phase).toBe('playing')
 })
 
+test('a web page in place of a channel is called that, also where the channel has just played', async () => {
+  await watch()
+  await expect.poll(phase).toBe('playing')
+  program.provider.faults.set('webPage')
+  await watch()
+  await expect.poll(state).toMatchObject({ phase: 'retrying', slow: true, error: { kind: 'webPage' } })
+  program.provider.faults.clear()
+  await expect.poll(phase).toBe('playing')
+})
+
 test('a film goes on where the program was closed', async () => {
   const film = () => page.evaluate(() => players.player.open({ kind: 'movie', ...content }))
   const positionMs = async () => {

@@ -1,3 +1,4 @@
+import type { RecordingFailure } from '../../../core/errors/failure_table.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 
 /** Why a recording failed, in a sentence. None for what isn't one of these codes. */
@@ -133,6 +134,6 @@ const outcomes = {
     es: 'No se pudo grabar nada utilizable',
     ar: 'تعذّر تسجيل أي محتوى صالح للعرض',
   },
-}
+} satisfies Record<RecordingFailure, unknown> & Record<string, Record<Language, string>>
 export type OutcomeCode = keyof typeof outcomes
 const outcomeTexts = defineTexts(outcomes)

@@ -1,4 +1,4 @@
-import { failureTable } from '../../../core/errors/failure_table.ts'
+import { failureTable, type RecordingFailure } from '../../../core/errors/failure_table.ts'
 import { isFailureKind } from '../../../core/errors/stream_failure.ts'
 import type { HttpClient, HttpResponse } from '../../../core/network/http.ts'
 import { findPackets, mostBytesBeforePackets } from '../../../core/network/transport_packets.ts'
@@ -34,9 +34,9 @@ export class CaptureFailure extends Error {
 
 /** No stream for now, by the code of a recording that never gets any. */
 export class Refusal extends Error {
-  readonly code: 'failure_connection' | 'failure_capacity_exceeded' | 'failure_unusable_media'
+  readonly code: RecordingFailure
 
-  constructor(code: Refusal['code'], message: string) {
+  constructor(code: RecordingFailure, message: string) {
     super(message)
     this.code = code
   }

@@ -1,3 +1,4 @@
+import type { RecordingFailure } from '../../../core/errors/failure_table.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { HttpResponse } from '../../../core/network/http.ts'
 import { pause } from '../../../core/pause.ts'
@@ -10,10 +11,10 @@ import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type Capture
  * busy may be so for as long as he likes, and so may every one who has once sent something. Gives the reason when nothing
  * came at all. Fails with `CaptureFailure`.
  */
-export async function captureStream(capture: Capture): Promise<Refusal['code']> {
+export async function captureStream(capture: Capture): Promise<RecordingFailure> {
   const { id, file, limits, signal, note } = capture
   const hls = new HlsCapture(capture)
-  let reason: Refusal['code'] = 'failure_unusable_media'
+  let reason: RecordingFailure = 'failure_unusable_media'
   let attempts = 0
   let refusals = 0
   while (!signal.aborted) {
