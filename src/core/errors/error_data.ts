@@ -1,3 +1,5 @@
+import type { ErrorName, FieldsOf } from './user_messages.ts'
+
 /**
  * Errors as data. A structured clone or JSON keeps neither the class nor the fields of an error, so each border
  * (socket, thread, worker) sends this form and rebuilds the error from it on the other side.
@@ -10,15 +12,16 @@ export interface ErrorData {
   cause?: ErrorData
 }
 
-type ErrorClass = abstract new (...args: never[]) => Error
+type ErrorClass<Fields = unknown> = abstract new (...args: never[]) => Error & Fields
 
 const known = new Map<string, ErrorClass>()
 
 /**
  * Makes a class of errors survive every border. Call it in the class itself:
- * `static { sendableError('ImportError', this) }`. The name is given as text because builds shorten class names.
+ * `static { sendableError('ImportError', this) }`. The name is given as text because builds shorten class names, and has
+ * its row in `user_messages.ts`, which says whether the failure may pass.
  */
-export function sendableError(name: string, errorClass: ErrorClass) {
+export function sendableError<Name extends ErrorName>(name: Name, errorClass: ErrorClass<FieldsOf<Name>>) {
   known.set(name, errorClass)
   Object.defineProperty(errorClass.prototype, 'name', { value: name, configurable: true, writable: true })
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { HttpFailure } from '../network/http.ts'
 import { DiskFull } from './disk_full.ts'
 import { errorFromData, errorToData } from './error_data.ts'
+import { StreamError, streamFailure } from './stream_failure.ts'
 import { failureKind, userMessageForError } from './user_messages.ts'
 
 const context = { language: 'en', connectTimeoutSeconds: 15, receiveTimeoutSeconds: 20 } as const
@@ -60,6 +61,9 @@ test.each([
     error: new TypeError('', { cause: named('', { code: 'ECONNRESET' }) }),
     kind: 'passing',
   },
+  { failure: 'a playlist that the portal has locked', error: named('PlaylistLocked'), kind: 'passing' },
+  { failure: 'a stream that is refused', error: new StreamError(streamFailure('auth', '')), kind: 'passing' },
+  { failure: 'a call that nobody answers', error: named('UnknownCall'), kind: 'broken' },
   { failure: 'a worker that has died', error: named('ConnectionLost'), kind: 'passing' },
   { failure: 'a request that was called off', error: new HttpFailure('cancelled', ''), kind: 'cancelled' },
   { failure: 'a fault of ours', error: new TypeError('x is undefined'), kind: 'broken' },
@@ -79,4 +83,8 @@ test('seconds in Arabic agree with their number', () => {
 test('in the user’s language', () => {
   const error = new Error('refresh failed', { cause: named('XtreamAuthException') })
   expect(userMessageForError(error, { ...context, language: 'ar' })).toBe('رفض مزوّدك بيانات الاعتماد هذه.')
+  const locked = errorFromData(errorToData(named('PlaylistLocked')))
+  expect(userMessageForError(locked, { ...context, language: 'ar' })).toBe(
+    'قائمة التشغيل هذه مقفلة ولا يمكن تغييرها هنا.',
+  )
 })

@@ -1,6 +1,7 @@
 import { isDiskFull } from './disk_full.ts'
 import { isDamagedDatabase, sqliteCode, sqliteErrorCode } from './sqlite_errors.ts'
 import { redactErrorText } from '../log/redaction.ts'
+import { failureSentence, type StreamFailure } from './stream_failure.ts'
 import type { HttpFailureKind } from '../network/http.ts'
 import { countedSeconds } from '../translations/app_localizations.ts'
 import { defineTexts, type Language } from '../translations/languages.ts'
@@ -18,6 +19,12 @@ export function userMessageForError(error: unknown, context: MessageContext): st
   if (message !== null) return message
   const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
   return redactErrorText(text) || texts.generic
+}
+
+/** The same where a playlist is being added, or its login tested: there the user can do more about it. */
+export function importFailureMessage(error: unknown, context: MessageContext): string {
+  const texts = importTexts(context.language)
+  return knownMessage(error, texts, context) ?? texts.generic
 }
 
 /** What a failure means that nobody caught: the user has left, it may pass, or the program is broken. */
@@ -40,35 +47,6 @@ function knownMessage(error: unknown, texts: Texts, context: MessageContext): st
   return null
 }
 
-/**
- * The errors with a sentence of their own: the name that `sendableError` gives their class, and the fields that the
- * sentence needs. To add one, add it here and its row below; its class then implements `DescribedErrors['Name']`.
- */
-export interface DescribedErrors {
-  M3uXtreamFallbackHint: unknown
-  M3uNotAPlaylistException: unknown
-  M3uTooLargeException: unknown
-  XtreamAuthException: unknown
-  XtreamFormatException: unknown
-  XtreamNetworkException: { kind: NetworkErrorKind }
-  XtreamServerException: { status: number | null; hint: ServerErrorHint }
-  EpgFetchException: { status: number | null }
-  NoGuideSource: unknown
-  GuideTooLarge: unknown
-  NoFittingProgramme: unknown
-  EpgFormatException: unknown
-  HttpFailure: { kind: HttpFailureKind }
-  PortalApiException: { code: string }
-  PortalContentRefusedException: unknown
-  PortalTooSlow: unknown
-  NoPortalKeyException: unknown
-  SchemaOpenLeaseTimeout: unknown
-  NewerSchema: unknown
-  DiskFull: unknown
-  ConnectionLost: unknown
-  AbortError: unknown
-}
-
 export type NetworkErrorKind =
   | 'dnsFailure'
   | 'connectFailure'
@@ -82,15 +60,20 @@ export type ServerErrorHint = 'none' | 'checkCredentials' | 'checkHost'
 
 type Texts = ReturnType<typeof failureTexts>
 
-const messages: {
-  [Name in keyof DescribedErrors]: (texts: Texts, error: DescribedErrors[Name], context: MessageContext) => string
-} = {
-  M3uXtreamFallbackHint: (texts) => texts.looksXtream,
+/** What the error says to the user, by the fields that its class has. */
+type Sentence = (texts: Texts, error: never, context: MessageContext) => string
+
+/**
+ * Every class that `sendableError` knows says here whether it may pass: then it has a sentence for the user. What has none
+ * is a fault of ours, unless its cause has one.
+ */
+const sentences = {
+  M3uXtreamFallbackHint: (texts, { status }: { status: number | null }) => texts.looksXtream(status),
   M3uNotAPlaylistException: (texts) => texts.notPlaylist,
   M3uTooLargeException: (texts) => texts.providerMalformed,
   XtreamAuthException: (texts) => texts.credentials,
   XtreamFormatException: (texts) => texts.providerMalformed,
-  XtreamNetworkException: (texts, { kind }, context) =>
+  XtreamNetworkException: (texts, { kind }: { kind: NetworkErrorKind }, context: MessageContext) =>
     ({
       dnsFailure: texts.providerDns,
       connectFailure: texts.providerConnect,
@@ -99,7 +82,7 @@ const messages: {
       readTimeout: texts.providerReadTimeout(context.receiveTimeoutSeconds),
       generic: texts.providerNetwork,
     })[kind],
-  XtreamServerException: (texts, { status, hint }) => {
+  XtreamServerException: (texts, { status, hint }: { status: number | null; hint: ServerErrorHint }) => {
     const [withStatus, without] = {
       none: [texts.providerStatus, texts.providerError] as const,
       checkCredentials: [texts.providerStatusCredentials, texts.providerErrorCredentials] as const,
@@ -107,12 +90,13 @@ const messages: {
     }[hint]
     return status == null ? without : withStatus(status)
   },
-  EpgFetchException: (texts, { status }) => (status == null ? texts.epgDownload : texts.epgStatus(status)),
+  EpgFetchException: (texts, { status }: { status: number | null }) =>
+    status == null ? texts.epgDownload : texts.epgStatus(status),
   NoGuideSource: (texts) => texts.epgNoSource,
   GuideTooLarge: (texts) => texts.epgTooLarge,
   NoFittingProgramme: (texts) => texts.epgFitsNothing,
   EpgFormatException: (texts) => texts.epgMalformed,
-  HttpFailure: (texts, { kind }, context) =>
+  HttpFailure: (texts, { kind }: { kind: HttpFailureKind }, context: MessageContext) =>
     ({
       connectTimeout: texts.connectTimeout(context.connectTimeoutSeconds),
       sendTimeout: texts.connectTimeout(context.connectTimeoutSeconds),
@@ -123,7 +107,7 @@ const messages: {
       cancelled: texts.cancelled,
       unknown: texts.networkError,
     })[kind],
-  PortalApiException: (texts, { code }) => texts[portalReasons[code] ?? 'portalFailed'],
+  PortalApiException: (texts, { code }: { code: string }) => texts[portalReasons[code] ?? 'portalFailed'],
   PortalContentRefusedException: (texts) => texts.portalFailed,
   PortalTooSlow: (texts) => texts.portalFailed,
   NoPortalKeyException: (texts) => texts.portalNotAsked,
@@ -132,7 +116,33 @@ const messages: {
   DiskFull: (texts) => texts.diskFull,
   ConnectionLost: (texts) => texts.interrupted,
   AbortError: (texts) => texts.cancelled,
-}
+  PlaylistLimitReached: (texts, { most }: { most: number }) => texts.playlistLimit(most),
+  PlaylistNotFound: (texts) => texts.playlistGone,
+  PlaylistLocked: (texts) => texts.playlistLocked,
+  ImportCancelled: (texts) => texts.cancelled,
+  StreamError: (_, { failure }: { failure: StreamFailure }, { language }: MessageContext) =>
+    failureSentence(failure, language),
+
+  PlaylistImportException: null,
+  PortalPlaylistNotLoaded: null,
+  PortalKeyNotStored: null,
+  ClaimLost: null,
+  SizeLimitExceeded: null,
+  ImageRefused: null,
+  PathOutsideProgram: null,
+  UnknownCall: null,
+} satisfies Record<string, Sentence | null>
+
+export type ErrorName = keyof typeof sentences
+
+/** What a class must have for its sentence. */
+export type FieldsOf<Name extends ErrorName> = (typeof sentences)[Name] extends (
+  texts: Texts,
+  error: infer Fields,
+  ...more: never[]
+) => string
+  ? Fields
+  : unknown
 
 const portalReasons: Record<string, 'portalNoKey' | 'portalKeyRefused' | 'portalBusy' | 'portalOutdated'> = {
   portal_key_missing: 'portalNoKey',
@@ -144,13 +154,9 @@ const portalReasons: Record<string, 'portalNoKey' | 'portalKeyRefused' | 'portal
 }
 
 function ownMessage(error: Error, texts: Texts, context: MessageContext): string | null {
-  if (!Object.hasOwn(messages, error.name)) return null
-  const message = messages[error.name as keyof DescribedErrors] as (
-    texts: Texts,
-    error: unknown,
-    context: MessageContext,
-  ) => string
-  return message(texts, error, context)
+  if (!Object.hasOwn(sentences, error.name)) return null
+  const sentence: Sentence | null = sentences[error.name as ErrorName]
+  return sentence && sentence(texts, error as never, context)
 }
 
 /** Errors of SQLite, files, sockets and decoders, told apart by their codes. */
@@ -169,7 +175,10 @@ function platformMessage(error: Error, texts: Texts): string | null {
   return null
 }
 
-const failureTexts = defineTexts({
+/** Typed by the first language, as `defineTexts` does it. */
+const inAllLanguages = <Texts extends object>(texts: { [Key in keyof Texts]: Record<Language, Texts[Key]> }) => texts
+
+const messages = inAllLanguages({
   dbBusy: {
     en: 'The database was busy — please try again.',
     fr: 'La base de données était occupée — réessaie.',
@@ -335,10 +344,10 @@ const failureTexts = defineTexts({
     ar: 'كان ملف دليل البرامج تالفاً.',
   },
   looksXtream: {
-    en: 'This URL looks like an Xtream Codes endpoint, not a plain M3U.',
-    fr: "Cette URL ressemble à un point d'accès Xtream Codes, pas à un simple M3U.",
-    es: 'Esta URL parece un endpoint de Xtream Codes, no un M3U simple.',
-    ar: 'يبدو هذا الرابط نقطةَ وصول Xtream Codes وليس ملف M3U عادياً.',
+    en: (() => 'This URL looks like an Xtream Codes endpoint, not a plain M3U.') as (status: number | null) => string,
+    fr: () => "Cette URL ressemble à un point d'accès Xtream Codes, pas à un simple M3U.",
+    es: () => 'Esta URL parece un endpoint de Xtream Codes, no un M3U simple.',
+    ar: () => 'يبدو هذا الرابط نقطةَ وصول Xtream Codes وليس ملف M3U عادياً.',
   },
   credentials: {
     en: 'Your provider rejected these credentials.',
@@ -431,5 +440,81 @@ const failureTexts = defineTexts({
     es: (status) =>
       `El servidor del proveedor ha devuelto HTTP ${status}: revisa la dirección del host; no parece un servidor de Xtream Codes.`,
     ar: (status) => `أعاد خادم المزوّد HTTP ${status} — تحقّق من عنوان المضيف؛ فهو لا يبدو خادم Xtream Codes.`,
+  },
+  playlistLimit: {
+    en: (most: number) => `You can have up to ${most} playlists. Delete one to add another.`,
+    fr: (most) => `Tu peux avoir jusqu'à ${most} playlists. Supprimes-en une pour en ajouter une autre.`,
+    es: (most) => `Puedes tener hasta ${most} listas. Elimina una para añadir otra.`,
+    ar: (most) => `يمكنك إضافة ${most} قوائم تشغيل كحد أقصى. احذف واحدة لإضافة أخرى.`,
+  },
+  playlistGone: {
+    en: 'This playlist is no longer there.',
+    fr: "Cette playlist n'existe plus.",
+    es: 'Esta lista ya no existe.',
+    ar: 'لم تعد قائمة التشغيل هذه موجودة.',
+  },
+  playlistLocked: {
+    en: "This playlist is locked and can't be changed here.",
+    fr: 'Cette playlist est verrouillée et ne peut pas être modifiée ici.',
+    es: 'Esta lista está bloqueada y no se puede cambiar aquí.',
+    ar: 'قائمة التشغيل هذه مقفلة ولا يمكن تغييرها هنا.',
+  },
+})
+
+const failureTexts = defineTexts(messages)
+
+const tryLater = 'Try again later.'
+const checkLogin = 'Check your username and password, then try again.'
+const checkHost = "Check the host URL — that address doesn't look like an Xtream Codes server."
+const responded = (status: number | null, advice: string) =>
+  `Provider responded with ${status === null ? 'an error' : `HTTP ${status}`}. ${advice}`
+
+/** The same sentences, but for those that say more in English. */
+const importTexts = defineTexts({
+  ...messages,
+  generic: { ...messages.generic, en: 'Something went wrong validating these credentials.' },
+  credentials: {
+    ...messages.credentials,
+    en: 'Provider rejected your credentials. Double-check the username and password.',
+  },
+  looksXtream: { ...messages.looksXtream, en: (status: number | null) => responded(status, tryLater) },
+  providerStatus: { ...messages.providerStatus, en: (status: number) => responded(status, tryLater) },
+  providerError: { ...messages.providerError, en: responded(null, tryLater) },
+  providerStatusCredentials: {
+    ...messages.providerStatusCredentials,
+    en: (status: number) => responded(status, checkLogin),
+  },
+  providerErrorCredentials: { ...messages.providerErrorCredentials, en: responded(null, checkLogin) },
+  providerStatusHost: { ...messages.providerStatusHost, en: (status: number) => responded(status, checkHost) },
+  providerErrorHost: { ...messages.providerErrorHost, en: responded(null, checkHost) },
+  providerMalformed: {
+    ...messages.providerMalformed,
+    en: "We couldn't read the provider's response. Make sure the host URL points to a real Xtream Codes server.",
+  },
+  providerDns: {
+    ...messages.providerDns,
+    en: "Couldn't resolve the provider's address. Your network may be blocking it (ISP DNS block, captive portal, or ad-blocker DNS). We tried a secure DNS fallback and that also failed — try a different network or VPN.",
+  },
+  providerConnect: {
+    ...messages.providerConnect,
+    en: "Couldn't connect to the provider. Check the host URL, or try a different network — the provider's server may be unreachable from here.",
+  },
+  connectTimeout: {
+    ...messages.connectTimeout,
+    en: (seconds: number) =>
+      `Couldn't connect within ${seconds} seconds. Check the host URL — or, if the server is just slow, raise the connect timeout in Settings → Playback.`,
+  },
+  providerTls: {
+    ...messages.providerTls,
+    en: "Couldn't establish a secure connection to the provider. The certificate may be invalid or your network may be tampering with the connection.",
+  },
+  providerReadTimeout: {
+    ...messages.providerReadTimeout,
+    en: (seconds: number) =>
+      `The provider's server stopped sending data after ${seconds} seconds. Try again, or raise the read timeout in Settings → Playback.`,
+  },
+  providerNetwork: {
+    ...messages.providerNetwork,
+    en: "Couldn't reach the server. Check the host URL and your internet connection.",
   },
 })

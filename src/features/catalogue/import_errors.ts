@@ -1,5 +1,5 @@
 import { sendableError } from '../../core/errors/error_data.ts'
-import type { DescribedErrors, NetworkErrorKind, ServerErrorHint } from '../../core/errors/user_messages.ts'
+import type { NetworkErrorKind, ServerErrorHint } from '../../core/errors/user_messages.ts'
 
 /** What a playlist's source can fail with. */
 export class PlaylistImportException extends Error {
@@ -19,7 +19,7 @@ export class XtreamServerException extends PlaylistImportException {
   static {
     sendableError('XtreamServerException', this)
   }
-  readonly status: DescribedErrors['XtreamServerException']['status']
+  readonly status: number | null
   readonly hint: ServerErrorHint
 
   constructor(status: number | null, message: string, hint: ServerErrorHint = 'none') {

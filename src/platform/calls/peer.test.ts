@@ -6,7 +6,8 @@ import { splitWire, wirePair } from './wire.ts'
 
 class Refused extends Error {
   static {
-    sendableError('Refused', this)
+    // The program's own have a row that says what they mean.
+    sendableError('Refused' as never, this)
   }
   readonly status: number
   constructor(status: number, cause?: unknown) {

@@ -7,6 +7,7 @@ import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { noCounts, type ImportProgressCallback } from '../data/import_contract.ts'
 import { M3uXtreamFallbackHint } from '../import_errors.ts'
+import type { ImportStep } from '../import_steps.ts'
 import {
   ImportCancelled,
   noProgress,
@@ -93,9 +94,13 @@ export class AddPlaylistController {
       if (this.#newest !== submission) return
       this.#show({ ...this.#shown, progress: { ...this.#shown.progress, [phase]: progress } })
     }
-    const run = async <T>(phase: ImportPhase, firstStep: string, work: (onProgress: ImportProgressCallback) => T) => {
-      tell(phase, { status: 'running', phaseKey: firstStep, count: 0 })
-      return work((phaseKey, done, total) => tell(phase, { status: 'running', phaseKey, done, total, count: 0 }))
+    const run = async <T>(
+      phase: ImportPhase,
+      firstStep: ImportStep,
+      work: (onProgress: ImportProgressCallback) => T,
+    ) => {
+      tell(phase, { status: 'running', step: firstStep, count: 0 })
+      return work((step, done, total) => tell(phase, { status: 'running', step, done, total, count: 0 }))
     }
 
     let isXtream = false
@@ -122,7 +127,7 @@ export class AddPlaylistController {
 
     const follow = async (
       phase: ImportPhase,
-      firstStep: string,
+      firstStep: ImportStep,
       work: (onProgress: ImportProgressCallback) => Promise<number>,
     ) => {
       // Deleted in the list meanwhile is as good as cancelled.

@@ -99,7 +99,7 @@ test('a cancelled import leaves nothing behind', async () => {
   const page = openPage()
   provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.3 })
   const submitted = submitPlaylistImport(page, account())
-  await until(() => page.read(importProgressState).channels.phaseKey === 'loading_channels')
+  await until(() => page.read(importProgressState).channels.step === 'loading_channels')
   expect(await playlistCount()).toBe(1)
   await requestImportCancel(page)
   await submitted

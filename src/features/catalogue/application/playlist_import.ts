@@ -1,5 +1,6 @@
 import { errorFromData, errorToData, sendableError, type ErrorData } from '../../../core/errors/error_data.ts'
 import type { Async } from '../../../core/state/async.ts'
+import type { ImportStep } from '../import_steps.ts'
 import type { RefreshReport } from './playlist_refreshes.ts'
 
 /** The newest import of a new playlist, as the user sees it. */
@@ -22,7 +23,7 @@ export type ImportProgress = Readonly<Record<ImportPhase, PhaseProgress>>
 export interface PhaseProgress {
   status: 'pending' | 'running' | 'complete' | 'failed'
   /** The step that runs now, and its items as far as they are counted. */
-  phaseKey?: string
+  step?: ImportStep
   done?: number
   total?: number
   /** What the whole phase has brought. */

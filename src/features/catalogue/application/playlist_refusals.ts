@@ -7,6 +7,8 @@ export class PlaylistLimitReached extends Error {
   static {
     sendableError('PlaylistLimitReached', this)
   }
+  readonly most = maxPlaylists
+
   constructor() {
     super(`there are ${maxPlaylists} playlists already`)
   }

@@ -3,6 +3,7 @@ import { redactUrl } from '../../../core/log/redaction.ts'
 import { createSourceHttpClient } from '../../../core/network/provider_client.ts'
 import { playlistFromRow, type EpgSource } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import type { ImportStep } from '../../catalogue/import_steps.ts'
 import { EpgException, EpgFetchException, NoFittingProgramme, NoGuideSource } from '../data/epg_exceptions.ts'
 import { fetchGuideFeed, ownGuideUrl } from '../data/guide_feed.ts'
 import type { GuideBatch, GuideRequest } from '../data/guide_reader.ts'
@@ -22,8 +23,8 @@ export interface EpgRefreshReport {
   skipped: boolean
 }
 
-/** Tells the running step by its key, and how many programmes are written. */
-export type GuideProgress = (phaseKey: string, done?: number) => void
+/** Tells the running step, and how many programmes are written. */
+export type GuideProgress = (step: ImportStep, done?: number) => void
 
 /** An added source that is being fetched. */
 export interface FetchedSource {

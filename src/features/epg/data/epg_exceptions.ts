@@ -1,13 +1,10 @@
 import { sendableError } from '../../../core/errors/error_data.ts'
-import type { DescribedErrors } from '../../../core/errors/user_messages.ts'
-
-type Fields = DescribedErrors['EpgFetchException']
 
 /** A guide that can't be had. The playlist works without; any other failure of a refresh is a fault of ours. */
 export abstract class EpgException extends Error {}
 
 /** The feed can't be had. */
-export class EpgFetchException extends EpgException implements Fields {
+export class EpgFetchException extends EpgException {
   static {
     sendableError('EpgFetchException', this)
   }

@@ -11,9 +11,9 @@ import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { keyboardInset } from '../../../ui/keyboard/keyboard_state.ts'
-import { appLanguage, useLanguage } from '../../../ui/language.ts'
+import { useLanguage } from '../../../ui/language.ts'
 import { useClosePopup } from '../../../ui/popups/popups.tsx'
-import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
+import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import {
   emptyM3uForm,
@@ -23,11 +23,10 @@ import {
   xtreamDraft,
 } from '../../catalogue/application/playlist_drafts.ts'
 import { submitPlaylistImport } from '../../catalogue/application/playlist_import_state.ts'
-import { maxPlaylists } from '../../catalogue/application/playlist_refusals.ts'
+import { maxPlaylists, PlaylistLimitReached } from '../../catalogue/application/playlist_refusals.ts'
 import { playlistList } from '../../library/application/playlist_state.ts'
 import styles from './add_playlist_wizard.module.css'
 import { showImportDialog } from './import_dialog.tsx'
-import { playlistLimitText } from './import_pages.tsx'
 import { useLoginTest } from './login_test.ts'
 import { M3uPlaylistForm, XtreamPlaylistForm } from './playlist_forms.tsx'
 import { describeSourceKind, onboardingSourceKinds, type OnboardingSourceKind } from './source_kinds.ts'
@@ -36,7 +35,7 @@ import { describeSourceKind, onboardingSourceKinds, type OnboardingSourceKind } 
 export async function openAddPlaylist(navigator: Navigator, c: Container) {
   const playlists = c.read(playlistList)
   if (playlists.status === 'data' && playlists.value.length >= maxPlaylists) {
-    showAppSnackBar(c, playlistLimitText(c.read(appLanguage)), { durationMs: 4000 })
+    tellFailure(c, new PlaylistLimitReached(), '', { durationMs: 4000 })
     return
   }
   await navigator.showPopup('dialog', () => <AddPlaylistWizard />)

@@ -1,4 +1,5 @@
 import { isNarrowPortrait } from '../../../core/device/layout.ts'
+import { importFailureMessage } from '../../../core/errors/user_messages.ts'
 import type { Async } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
@@ -10,7 +11,6 @@ import { messageContext } from '../../../ui/message_context.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import type { XtreamUserInfo } from '../../catalogue/application/playlist_repository.ts'
 import styles from './connection_test_card.module.css'
-import { importFailureMessage } from './import_failure_message.ts'
 
 /** How the login that is being typed does with its provider. */
 export function ConnectionTestCard({

@@ -8,6 +8,7 @@ import {
   type ImportProgress,
   type PhaseProgress,
 } from '../../catalogue/application/playlist_import.ts'
+import type { ImportStep, NamedStep } from '../../catalogue/import_steps.ts'
 
 export const importPhaseTitle = (phase: ImportPhase, language: Language) => phaseTitles(language)[phase]
 
@@ -19,7 +20,7 @@ export function phaseStatusText(phase: ImportPhase, progress: PhaseProgress, con
     case 'pending':
       return text.waiting
     case 'running':
-      return progress.phaseKey === undefined ? text.working : phaseStepLabel(progress.phaseKey, language)
+      return progress.step === undefined ? text.working : stepLabel(progress.step, language)
     case 'complete':
       return phaseCountLabel(phase, progress.count, language)
     case 'failed':
@@ -28,12 +29,10 @@ export function phaseStatusText(phase: ImportPhase, progress: PhaseProgress, con
   }
 }
 
-/** An unknown key is shown as it is. */
-function phaseStepLabel(key: string, language: Language): string {
-  const [, source, count] = /^downloading_epg_source:(\d+):(\d+)$/.exec(key) ?? []
+function stepLabel(step: ImportStep, language: Language): string {
+  const [name, source, count] = step.split(':')
   if (source && count) return statuses(language).guideSource(Number(source), Number(count))
-  const labels: Record<string, string> = steps(language)
-  return Object.hasOwn(labels, key) ? labels[key]! : key
+  return steps(language)[name as NamedStep]
 }
 
 function phaseCountLabel(phase: ImportPhase, count: number, language: Language): string {
@@ -78,7 +77,7 @@ const statuses = defineTexts({
   },
 })
 
-const steps = defineTexts({
+const steps = defineTexts<Record<NamedStep, string>>({
   connecting_to_provider: {
     en: 'Connecting to provider',
     fr: 'Connexion au fournisseur',

@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import { AppLogger } from '../../../core/log/logger.ts'
-import { userMessageForError } from '../../../core/errors/user_messages.ts'
+import { importFailureMessage, userMessageForError } from '../../../core/errors/user_messages.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
@@ -19,8 +19,6 @@ import {
   type PhaseProgress,
 } from '../../catalogue/application/playlist_import.ts'
 import { importProgressState, requestImportCancel } from '../../catalogue/application/playlist_import_state.ts'
-import { maxPlaylists, PlaylistLimitReached } from '../../catalogue/application/playlist_refusals.ts'
-import { importFailureMessage } from './import_failure_message.ts'
 import { importPhaseTitle, phaseFraction, phaseStatusText } from './import_labels.ts'
 import styles from './import_pages.module.css'
 
@@ -161,7 +159,6 @@ export function ImportFailurePage({
   const isCancelled = failure instanceof ImportCancelled
   const message = () => {
     if (isCancelled) return isOverForm ? `${text.notAdded} ${text.stillInForm}` : text.notAdded
-    if (failure instanceof PlaylistLimitReached) return playlistLimitText(context.language)
     return importFailureMessage(failure, context)
   }
   return (
@@ -177,8 +174,6 @@ export function ImportFailurePage({
     </ImportPage>
   )
 }
-
-export const playlistLimitText = (language: Language) => texts(language).limit
 
 export const importingText = (language: Language) => texts(language).importing
 
@@ -248,11 +243,5 @@ const texts = defineTexts({
     fr: 'Tes informations sont toujours dans le formulaire si tu veux réessayer.',
     es: 'Tus datos siguen en el formulario por si quieres volver a intentarlo.',
     ar: 'ما زالت بياناتك في النموذج إن أردت المحاولة مجددًا.',
-  },
-  limit: {
-    en: `You can have up to ${maxPlaylists} playlists. Delete one to add another.`,
-    fr: `Tu peux avoir jusqu'à ${maxPlaylists} playlists. Supprimes-en une pour en ajouter une autre.`,
-    es: `Puedes tener hasta ${maxPlaylists} listas. Elimina una para añadir otra.`,
-    ar: `يمكنك إضافة ${maxPlaylists} قوائم تشغيل كحد أقصى. احذف واحدة لإضافة أخرى.`,
   },
 })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { importFailureMessage } from '../../../core/errors/user_messages.ts'
 import {
   M3uTooLargeException,
   M3uXtreamFallbackHint,
@@ -6,7 +7,6 @@ import {
   XtreamServerException,
 } from '../../catalogue/import_errors.ts'
 import { ImportCancelled, noProgress, type PhaseProgress } from '../../catalogue/application/playlist_import.ts'
-import { importFailureMessage } from './import_failure_message.ts'
 import { overallFraction, phaseStatusText } from './import_labels.ts'
 import { relativeAgoText } from '../../../ui/relative_ago.ts'
 
@@ -19,6 +19,7 @@ test.each([
   [new M3uTooLargeException(), /^We couldn't read the provider's response/],
   [new XtreamNetworkException('connectTimeout', ''), /within 10 seconds/],
   [new XtreamNetworkException('readTimeout', ''), /after 20 seconds/],
+  [Object.assign(new Error('database is locked'), { errcode: 5 }), /^The database was busy/],
   [new TypeError('x is undefined'), 'Something went wrong validating these credentials.'],
 ])('%s', (failure, message) => {
   expect(importFailureMessage(failure, context)).toMatch(message)
@@ -33,8 +34,8 @@ test('other languages have sentences of their own', () => {
 test.each<[Partial<PhaseProgress>, string]>([
   [{ status: 'pending' }, 'Waiting'],
   [{ status: 'running' }, 'Working…'],
-  [{ status: 'running', phaseKey: 'downloading_epg_source:2:5' }, 'Downloading guide source 2 of 5'],
-  [{ status: 'running', phaseKey: 'downloading_epg_source:x:5' }, 'downloading_epg_source:x:5'],
+  [{ status: 'running', step: 'downloading_epg_source:2:5' }, 'Downloading guide source 2 of 5'],
+  [{ status: 'running', step: 'loading_movies' }, 'Loading movies'],
   [{ status: 'complete', count: 1 }, '1 movie imported'],
   [{ status: 'complete', count: 1234 }, '1,234 movies imported'],
   [{ status: 'failed' }, 'Failed'],
