@@ -6,7 +6,7 @@ import { DiskRoom, pictureFolder } from '../platform/node/disk_room.ts'
 import { httpTransport } from '../platform/node/http_transport.ts'
 import { ProgramFiles } from './files.ts'
 import { HostLookup } from './host_lookup.ts'
-import { ImageCache } from './images.ts'
+import { ImageCache } from './images/image_cache.ts'
 import { NetworkProbe } from './network_probe.ts'
 
 /** The services of the network, one of each for page and workers together. */

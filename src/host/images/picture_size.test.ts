@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { picture } from '../../tools/provider/picture.ts'
+import { picture } from '../../../tools/provider/picture.ts'
 import { pixelCount } from './picture_size.ts'
 
 test('the size of each sort of picture', async () => {

@@ -3,12 +3,13 @@ import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { picture } from '../../tools/provider/picture.ts'
-import { configureLogger } from '../core/log/logger.ts'
-import { cachedImageAddress, setPictureServer } from '../core/network/images.ts'
-import { closedPort, serveForTest } from '../platform/node/fixture_server.ts'
-import { httpTransport } from '../platform/node/http_transport.ts'
-import { ImageCache, imageRoute } from './images.ts'
+import { picture } from '../../../tools/provider/picture.ts'
+import { configureLogger } from '../../core/log/logger.ts'
+import { cachedImageAddress, setPictureServer } from '../../core/network/images.ts'
+import { closedPort, serveForTest } from '../../platform/node/fixture_server.ts'
+import { httpTransport } from '../../platform/node/http_transport.ts'
+import { ImageCache } from './image_cache.ts'
+import { imageRoute } from './image_route.ts'
 
 configureLogger({ print: () => {} })
 

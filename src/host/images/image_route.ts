@@ -1,0 +1,45 @@
+import { mayOpen } from '../../core/network/allowed_addresses.ts'
+import type { RequestHandler } from '../page_server.ts'
+import type { ImageCache } from './image_cache.ts'
+import { ImageRefused } from './image_downloads.ts'
+import { imageType } from './image_type.ts'
+
+/** Gives the page its pictures: `/image?kind=logo&url=…`, see `cachedImageAddress`. */
+export function imageRoute(cache: ImageCache): RequestHandler {
+  return async (request, response, { pathname, search, searchParams }) => {
+    // Only an answer can make the browser empty its own cache.
+    if (request.method === 'DELETE') return void response.writeHead(204, { 'Clear-Site-Data': '"cache"' }).end()
+    const url = URL.parse(searchParams.get('url') ?? '')
+    const kind = searchParams.get('kind')
+    const isAllowed = request.method === 'GET' && url !== null && mayOpen('host', url.href)
+    if (!isAllowed || (kind !== 'logo' && kind !== 'art')) return void response.writeHead(400).end()
+
+    const gone = new AbortController()
+    response.once('close', () => gone.abort())
+    try {
+      const wanted = { kind, address: url.href, server: searchParams.get('server') } as const
+      const picture = await cache.find(wanted, holdMs, gone.signal)
+      if (!picture) {
+        response.writeHead(307, { Location: pathname + search, 'Cache-Control': 'no-store' }).end()
+        return
+      }
+      response.writeHead(200, {
+        'Content-Type': imageType(picture)!,
+        'Content-Length': picture.length,
+        'Cache-Control': 'private, max-age=86400',
+        'X-Content-Type-Options': 'nosniff',
+        'Cross-Origin-Resource-Policy': 'same-origin',
+      })
+      response.end(picture)
+    } catch (error) {
+      response.writeHead(error instanceof ImageRefused ? error.status : 504, { 'Cache-Control': 'no-store' }).end()
+    }
+  }
+}
+
+/**
+ * A browser opens six connections to us: six slow logos would hold up all other pictures and even scripts. So a picture
+ * that takes longer sends the browser round again, behind whatever else it waits for. Chromium follows 20 such rounds:
+ * together they last as long as a fetch may.
+ */
+const holdMs = 1500
