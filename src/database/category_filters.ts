@@ -5,9 +5,13 @@ export const whereCategoryVisible = '(category_id IS NULL OR category_id NOT IN 
 
 type Categories = readonly Pick<Category, 'id' | 'name' | 'isHidden'>[]
 
+/** What can't be told counts as adult: the provider has never named some categories. */
+export const isAdultCategory = (pattern: RegExp, name: string) => name === '' || matches(pattern, name)
+
 /** The adult categories, while the lock is on and not unlocked; otherwise none. */
 export function adultCategoryIds(pattern: RegExp, categories: Categories, isLockOn: boolean, isUnlocked: boolean) {
-  return new Set(isLockOn && !isUnlocked ? ids(categories.filter(isAdult(pattern))) : [])
+  const isLocked = isLockOn && !isUnlocked
+  return new Set(isLocked ? ids(categories.filter(({ name }) => isAdultCategory(pattern, name))) : [])
 }
 
 export function hiddenOrAdultCategoryIds(
@@ -20,15 +24,14 @@ export function hiddenOrAdultCategoryIds(
   return adultCategoryIds(pattern, categories, isLockOn, isUnlocked).union(new Set(ids(hidden)))
 }
 
-/** Hidden and adult categories, whatever the lock. */
-export function excludedCategoryIds(pattern: RegExp, categories: Categories) {
-  return hiddenOrAdultCategoryIds(pattern, categories, true, false)
+/** Hidden and adult categories, whatever the lock; those without a name while it is on. */
+export function excludedCategoryIds(pattern: RegExp, categories: Categories, isLockOn = false) {
+  return new Set(
+    ids(categories.filter(({ name, isHidden }) => isHidden || (name === '' ? isLockOn : matches(pattern, name)))),
+  )
 }
 
 const ids = (categories: Categories) => categories.map(({ id }) => id)
 
 // `search`, since `test` starts behind its last match when the pattern has the flag "g".
-const isAdult =
-  (pattern: RegExp) =>
-  ({ name }: { name: string }) =>
-    name !== '' && name.search(pattern) >= 0
+const matches = (pattern: RegExp, name: string) => name.search(pattern) >= 0

@@ -40,12 +40,14 @@ test('categories that lists leave out', () => {
     { id: 2, name: 'For Adults', isHidden: false },
     { id: 3, name: 'XXX adults', isHidden: false },
     { id: 4, name: '', isHidden: true },
+    { id: 5, name: '', isHidden: false },
   ]
   const pattern = /adult|^$/gi
-  expect([...adultCategoryIds(pattern, categories, true, false)]).toEqual([2, 3])
+  expect([...adultCategoryIds(pattern, categories, true, false)], 'without a name').toEqual([2, 3, 4, 5])
   expect([...adultCategoryIds(pattern, categories, true, true)]).toEqual([])
   expect([...adultCategoryIds(pattern, categories, false, false)]).toEqual([])
-  expect([...hiddenOrAdultCategoryIds(pattern, categories, true, false)]).toEqual([2, 3, 4])
+  expect([...hiddenOrAdultCategoryIds(pattern, categories, true, false)]).toEqual([2, 3, 4, 5])
   expect([...hiddenOrAdultCategoryIds(pattern, categories, false, false)]).toEqual([4])
   expect([...excludedCategoryIds(pattern, categories)]).toEqual([2, 3, 4])
+  expect([...excludedCategoryIds(pattern, categories, true)]).toEqual([2, 3, 4, 5])
 })

@@ -304,6 +304,37 @@ test('a refreshed account keeps its variants apart, and the episodes of its seri
   expect(await rows('episodes', 'title', 'series_id')).toEqual({ Pilot: { series_id: 1 } })
 })
 
+test('a category stays as long as anything is in it, and one that never had a name has none', async () => {
+  const playlist = await addPlaylist('xtream')
+  const kinds = [
+    { table: 'channels', title: 'name', lists: ['get_live_categories', 'get_live_streams'], run: importXtreamLive },
+    { table: 'movies', title: 'title', lists: ['get_vod_categories', 'get_vod_streams'], run: importXtreamMovies },
+    { table: 'series', title: 'name', lists: ['get_series_categories', 'get_series'], run: importXtreamSeries },
+  ] as const
+  const [news, adult] = [5, 6].map((id) => ({ category_id: id, category_name: id === 5 ? 'News' : 'XXX' }))
+  for (const { table, title, lists, run } of kinds) {
+    const refresh = async (categories: unknown[], ids: (number | string)[]) => {
+      const items = ids.map((id, i) => stream(i + 1, { series_id: i + 1, category_id: id }))
+      answers = { [lists[0]]: categories, [lists[1]]: items }
+      await run(runtime, playlist)
+      const names = await rows('categories', 'id', 'name')
+      return Object.values(await rows(table, title, 'category_id')).map((row) => {
+        const { category_id: id } = row as { category_id: number | null }
+        return [id, id && (names[id] as { name: string }).name]
+      })
+    }
+    const first = await refresh([news, adult], [5, 6, 7, ''])
+    expect(first.map(([, name]) => name)).toEqual(['News', 'XXX', '', null])
+    expect(await refresh([news], [5, 6, 7, '']), `${table} stay where they are`).toEqual(first)
+    await refresh([news], [5, 5, 5, 5])
+  }
+  expect(Object.keys(await rows('categories', 'kind || name', 'id')).sort()).toEqual([
+    'liveNews',
+    'seriesNews',
+    'vodNews',
+  ])
+})
+
 test('in an account that is numbered anew, marks stay with their names', async () => {
   const playlist = await addPlaylist('xtream')
   const names = ['One', 'Two', 'Three']

@@ -142,7 +142,7 @@ function writeList(
   { id: playlistId }: Playlist,
   kind: CategoryKind,
   categories: readonly XtreamCategory[],
-  items: readonly unknown[],
+  items: readonly { readonly categoryId: string | null }[],
   writeRows: (db: DatabaseTransaction, ids: CategoryIds) => Promise<void>,
 ): Promise<number> {
   return database.transaction((db) => {
@@ -151,18 +151,23 @@ function writeList(
       vod: () => db.movies.countMovies(playlistId),
       series: () => db.series.countSeries(playlistId),
     }[kind]
+    const known = new Map(
+      [...db.categories.selectCategories(playlistId, kind)].map(({ providerCategoryId, name }) => [
+        providerCategoryId,
+        name,
+      ]),
+    )
     // Overloaded servers answer with empty lists. Taken at their word, they would wipe out the user's favourites.
-    const losesCategories = categories.length === 0 && db.categories.selectCategories(playlistId, kind).length > 0
+    const losesCategories = categories.length === 0 && known.values().some((name) => name !== '')
     if (losesCategories || (items.length === 0 && countOld() > 0)) {
       throw new XtreamFormatException(`the ${kind} list is empty all of a sudden`)
     }
-    return replaceCategories(
-      db,
-      playlistId,
-      kind,
-      categories.map(({ categoryId, name }) => ({ providerCategoryId: categoryId, name })),
-      (ids) => writeRows(db, ids),
-    )
+    // What the list lacks for once stays as long as anything is in it, or all of that would come out from behind the lock.
+    const lacking = new Set(items.map(({ categoryId }) => categoryId || null))
+    for (const { categoryId } of categories) lacking.delete(categoryId)
+    const list = categories.map(({ categoryId, name }) => ({ providerCategoryId: categoryId, name }))
+    for (const id of lacking) if (id !== null) list.push({ providerCategoryId: id, name: known.get(id) ?? '' })
+    return replaceCategories(db, playlistId, kind, list, (ids) => writeRows(db, ids))
   })
 }
 

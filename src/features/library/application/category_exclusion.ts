@@ -43,6 +43,7 @@ export const unsuitableCategoryIds = keyed(
   'unsuitableCategoryIds',
   (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
     const pattern = ref.watch(adultCategoryPattern(key.playlistId))
-    return mapData(ref.watch(categoriesByKind(key)), (categories) => excludedCategoryIds(pattern, categories))
+    const isLockOn = ref.watch(adultLockSetting)
+    return mapData(ref.watch(categoriesByKind(key)), (categories) => excludedCategoryIds(pattern, categories, isLockOn))
   },
 )

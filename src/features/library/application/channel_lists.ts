@@ -45,7 +45,7 @@ const liveCategoriesBut = (name: string, leftOutIds: (playlistId: number) => Pro
     if (playlistId === null) return categories
     const leftOut = ref.watch(leftOutIds(playlistId))
     if (leftOut.status !== 'data') return withLast(leftOut, ref.current())
-    return data(categories.value.filter(({ id }) => !leftOut.value.has(id)))
+    return data(categories.value.filter(({ id, name }) => name !== '' && !leftOut.value.has(id)))
   })
 
 const unlockedLiveCategories = liveCategoriesBut('unlockedLiveCategories', (playlistId) =>

@@ -1,6 +1,7 @@
 import { allData, latestOf, loading, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
 import { adultLockSetting } from '../../../core/settings/app_settings.ts'
+import { isAdultCategory } from '../../../database/category_filters.ts'
 import type { RecordedChannel, RecordedSource } from '../../../database/channel_dao.ts'
 import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import { fromDatabase } from '../../../platform/services.ts'
@@ -88,7 +89,7 @@ export function isAdultRecording(
 ): boolean {
   if (!categoryMetadataKnown || !pattern || !now || now.length > 1) return true
   // The channel may have moved since. Of one that is gone, the category in which it was recorded tells enough.
-  return [categoryName, now[0]?.categoryName].some((name) => name && name.search(pattern) >= 0)
+  return [categoryName, now[0]?.categoryName].some((name) => name != null && isAdultCategory(pattern, name))
 }
 
 export interface VisibleRecordings {

@@ -14,7 +14,7 @@ export const browseCategories = keyed(
     const key = { kind: browseRules[section].categoryKind, playlistId }
     const known = allData([ref.watch(categoriesByKind(key)), ref.watch(lockedCategoryIds(key))])
     if (known.status !== 'data') return withLast(known, ref.current())
-    return mapData(known, ([categories, locked]) => categories.filter(({ id }) => !locked.has(id)))
+    return mapData(known, ([categories, locked]) => categories.filter(({ id, name }) => name !== '' && !locked.has(id)))
   },
   { keepMs: Infinity },
 )
