@@ -68,9 +68,9 @@ export function streamFailureOf(error: unknown, otherwise: StreamFailureKind = '
     if ((error as { code?: unknown } | null)?.code === 'ENOENT') return streamFailure('gone', 'no such file')
     return streamFailure(otherwise, error instanceof Error ? error.message : String(error))
   }
-  const { code } = (error.cause ?? {}) as { code?: unknown }
-  if (code === 'ECONNREFUSED') return streamFailure('unreachable', 'connection refused')
-  if (code === 'ENOTFOUND') return streamFailure('unreachable', 'host not found')
+  if (error.isLookup) return streamFailure('unreachable', 'host not found')
+  if (error.code === 'ECONNREFUSED') return streamFailure('unreachable', 'connection refused')
+  if (/^E(?:HOST|NET)/.test(error.code)) return streamFailure('unreachable', 'no route to the host')
   return streamFailure(...httpFailures[error.kind])
 }
 

@@ -62,4 +62,14 @@ export class HttpFailure extends Error {
     super(message, { cause })
     this.kind = kind
   }
+
+  /** The system's own code for it, such as "ECONNREFUSED". */
+  get code(): string {
+    return String((this.cause as { code?: unknown } | undefined)?.code ?? '')
+  }
+
+  /** Nobody knows the host's name. */
+  get isLookup(): boolean {
+    return /^(?:ENOTFOUND|EAI_)/.test(this.code)
+  }
 }

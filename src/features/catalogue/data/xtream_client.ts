@@ -104,7 +104,7 @@ export function networkException(message: string, failure: HttpFailure): XtreamN
   return new XtreamNetworkException(networkErrorKind(failure), `${message}: ${failure.message}`, failure)
 }
 
-function networkErrorKind({ kind, message }: HttpFailure): NetworkErrorKind {
+function networkErrorKind({ kind, isLookup }: HttpFailure): NetworkErrorKind {
   switch (kind) {
     case 'connectTimeout':
     case 'sendTimeout':
@@ -115,7 +115,7 @@ function networkErrorKind({ kind, message }: HttpFailure): NetworkErrorKind {
     case 'tlsError':
       return 'tlsFailure'
     case 'connectionError':
-      return message.includes('host lookup') ? 'dnsFailure' : 'connectFailure'
+      return isLookup ? 'dnsFailure' : 'connectFailure'
     case 'cancelled':
     case 'unknown':
       return 'generic'

@@ -96,6 +96,12 @@ test.each<[string, Partial<StreamFailure>, Partial<Situation>, string]>([
     'Provider limits simultaneous streams | Your provider may still be counting the last stream, or another device is using the connection. | - | Retry, Other channels, Diagnostics',
   ],
   [
+    'the provider sends a web page',
+    { kind: 'webPage', message: 'x', reachability: 'unreachable' },
+    {},
+    'Your provider refused this stream | This often means too many devices are using the account, or it has been blocked. Close the stream on another device, or contact your provider. | The provider sent a text in place of the stream | Retry, Other channels, Diagnostics',
+  ],
+  [
     'a file of this machine doesn’t open in time',
     { kind: 'timeout', message: 'Stream did not start within 12s', reachability: 'unreachable' },
     { kind: 'recording', backLabel: 'Back to recordings', isOffline: true },
