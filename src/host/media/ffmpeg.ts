@@ -6,6 +6,9 @@ import { protocolsFor } from '../../core/network/allowed_addresses.ts'
 import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
 import { spokenFailure } from './refusal.ts'
 
+/** How ffmpeg names what it reads from our media port. */
+export const converterHost = 'stream'
+
 /** What ffmpeg makes a transport stream of. `stream` is ffmpeg's own way to name one, such as `a:0`. */
 export interface Conversion {
   /** A stream that is fed in, or an address of our own server where ffmpeg has to find its way around. */
@@ -27,8 +30,8 @@ export function convert(
   signal: AbortSignal,
 ): AsyncGenerator<Buffer> {
   const { input, subtitle } = conversion
-  const fed = 'address' in input ? null : input
-  return run(conversionArguments(conversion), fed, subtitle?.isText ? onSubtitles : null, signal)
+  const [fed, ownAddress] = 'address' in input ? [null, input.address] : [input, '']
+  return run(conversionArguments(conversion), fed, subtitle?.isText ? onSubtitles : null, signal, { ownAddress })
 }
 
 /**
@@ -44,7 +47,9 @@ export async function* asTransportStream(
   if (typeof input !== 'string') {
     return yield* run([...options, ...words('-protocol_whitelist pipe -f flv -i pipe:0'), ...all], input, null, signal)
   }
-  yield* run([...options, ...streamsOnly, ...all], [Buffer.from(listOf(input))], null, signal, spokenFailure)
+  yield* run([...options, ...streamsOnly, ...all], [Buffer.from(listOf(input))], null, signal, {
+    failureIn: spokenFailure,
+  })
 }
 
 /**
@@ -55,7 +60,9 @@ function listOf(address: string): string {
   const file = address.replaceAll(/\p{Cc}/gu, encodeURIComponent).replaceAll("'", String.raw`'\''`)
   // Its packets often don't find their way through a home's router by themselves.
   const transport = /^rtsp/i.test(address) ? 'option rtsp_flags prefer_tcp\n' : ''
-  return `ffconcat version 1.0\nfile '${file}'\n${transport}`
+  // Such a stream may hold no list itself.
+  const formats = 'option format_whitelist rtsp,rtp,mpegts,flv,live_flv\n'
+  return `ffconcat version 1.0\nfile '${file}'\n${formats}${transport}`
 }
 
 async function* run(
@@ -63,9 +70,10 @@ async function* run(
   input: AsyncIterable<Uint8Array> | Iterable<Uint8Array> | null,
   onTexts: ((text: string) => void) | null,
   signal: AbortSignal,
-  failureIn = (lastWords: string) => streamFailure('decode', lastWords),
+  { ownAddress = '', failureIn = (lastWords: string) => streamFailure('decode', lastWords) } = {},
 ): AsyncGenerator<Buffer> {
   const ffmpeg = spawn('ffmpeg', options, {
+    env: environmentFor(ownAddress),
     stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe', onTexts ? 'pipe' : 'ignore'],
   })
   const exited = exitCodeOf(ffmpeg)
@@ -104,13 +112,14 @@ export interface ProbedFile {
   readonly format: { readonly format_name: string; readonly duration?: string }
 }
 
-/** What is in a film. */
+/** What is in a film or playlist of ours. */
 export async function probe(address: string, signal: AbortSignal): Promise<ProbedFile> {
-  const ffprobe = spawn(
-    'ffprobe',
-    ['-v', 'error', ...containersOnly, '-show_streams', '-show_format', '-of', 'json', address],
-    { stdio: ['ignore', 'pipe', 'ignore'], signal, killSignal: 'SIGKILL' },
-  )
+  const ffprobe = spawn('ffprobe', [...words('-v error -show_streams -show_format -of json'), ...ownInput(address)], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+    env: environmentFor(address),
+    signal,
+    killSignal: 'SIGKILL',
+  })
   const code = exitCodeOf(ffprobe)
   const text = ffprobe.stdout.setEncoding('utf8').toArray() as Promise<string[]>
   if ((await code) !== 0) throw new StreamError(streamFailure('codec', 'no film that ffmpeg can read'))
@@ -127,10 +136,25 @@ async function exitCodeOf(program: ChildProcess): Promise<number | null> {
   }
 }
 
-/** Lists that name other files or addresses are read by us alone, so that these formats lead nowhere else. */
-const containersOnly = words(
-  `-protocol_whitelist ${protocolsFor('converter')} -format_whitelist mov,matroska,mpegts,mpeg,avi,flv,asf,ogg,mp3,flac,wav,aac,hls,webvtt`,
-)
+/**
+ * Everybody on this machine can read a command line, but not the environment. There ffmpeg gets our media port as its proxy,
+ * with the secret. So it also asks us for whatever a film or list may name, and gets nothing but its own stream.
+ */
+const environmentFor = (ownAddress: string) => ({
+  ...process.env,
+  http_proxy: ownServer.exec(ownAddress)?.[0],
+  no_proxy: undefined,
+})
+
+const ownServer = /^http:\/\/[^/]+/
+
+function ownInput(address: string): string[] {
+  const formats = `${/\.m3u8\b/.test(address) ? 'hls,webvtt,' : ''}mov,matroska,mpegts,mpeg,avi,flv,asf,ogg,mp3,flac,wav,aac`
+  return [
+    ...words(`-protocol_whitelist ${protocolsFor('converter')} -format_whitelist ${formats} -i`),
+    address.replace(ownServer, `http://${converterHost}`),
+  ]
+}
 
 /** What strangers' addresses may lead to: no file of this machine, and no list but ours, which it is given. */
 const streamsOnly = words(
@@ -143,7 +167,7 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   const draws = isDrawn ? `[0:${subtitle.stream}]overlay,` : ''
   const from =
     'address' in input
-      ? [...containersOnly, ...placeOf(input), '-i', input.address, '-start_at_zero']
+      ? [...placeOf(input), ...ownInput(input.address), '-start_at_zero']
       : words(`-protocol_whitelist pipe -f mpegts ${untilAllIsKnown} -i pipe:0`)
   const picture =
     video === null

@@ -46,9 +46,12 @@ function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBu
     readHlsList(list, base),
   )
   async function ask(name: string) {
-    const response = Object.assign(new Writable({ write: (_, __, done) => done() }), { writeHead: () => {} })
+    let status = 0
+    const writeHead = (given: number) => void (status = given)
+    const response = Object.assign(new Writable({ write: (_, __, done) => done() }), { writeHead })
     const asked = new URL(`http://host/?url=${base}${name}`)
     await content.serve({ headers: {} } as IncomingMessage, response as unknown as ServerResponse, asked, signal)
+    return status
   }
   return { content, told, ask }
 }
@@ -89,4 +92,17 @@ test.each([
   const { told, ask } = channelOf(list, (name) => (name === 'list' ? list : name === 'key' ? key : segment))
   for (const name of ['list', 'key', '4.ts']) await ask(name)
   expect(told).toMatchObject([{ type: 'tracks', tracks: [{ kind: 'audio' }] }])
+})
+
+test('only what its lists have named is fetched', async () => {
+  const fetched: string[] = []
+  const list = '#EXTM3U\n#EXTINF:4,\n0.ts\n'
+  const { ask } = channelOf(list, (name) => {
+    fetched.push(name)
+    return name === 'list' ? list : segmentFrom(0)
+  })
+  const statuses = []
+  for (const name of ['0.ts', 'list', '0.ts', 'other.ts']) statuses.push(await ask(name))
+  expect(statuses).toEqual([403, 200, 200, 403])
+  expect(fetched).toEqual(['0.ts'])
 })

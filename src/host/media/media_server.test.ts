@@ -1,6 +1,7 @@
+import { execFileSync } from 'node:child_process'
 import { createServer, request, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MediaEvent } from '../../platform/contracts.ts'
 import { httpTransport } from '../../platform/node/http_transport.ts'
 import { keyCookieName, ownHost } from '../loopback.ts'
@@ -12,9 +13,15 @@ const pagePort = 4321
 let provider: Server
 let providerAddress: string
 let media: MediaServer
+/** Of the programs that we ran when a segment was last asked for. */
+let commandLines = ''
 
 beforeAll(async () => {
-  provider = createServer((_, response) => response.end('#EXTM3U\n#EXTINF:4,\none.ts\n'))
+  provider = createServer(({ url }, response) => {
+    if (url === '/one.ts') commandLines = execFileSync('ps', ['-o', 'args', '--ppid', String(process.pid)]).toString()
+    const variants = '#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,CODECS="hvc1"\nlist.m3u8\n'
+    response.end(url === '/variants.m3u8' ? variants : '#EXTM3U\n#EXTINF:4,\none.ts\n')
+  })
   await new Promise<void>((done) => provider.listen(0, '127.0.0.1', () => done()))
   providerAddress = `http://127.0.0.1:${(provider.address() as AddressInfo).port}/list.m3u8`
   media = new MediaServer(
@@ -35,14 +42,10 @@ afterAll(async () => {
 })
 
 /** Opens a stream; gives the first thing that is told, and the way to leave it. */
-async function open(id: string) {
+async function open(id: string, address = providerAddress) {
   const stopping = new AbortController()
   const told = Promise.withResolvers<MediaEvent>()
-  const left = media.open(
-    { id, address: providerAddress, headers: {}, decodes: [], bufferSeconds: 4 },
-    told.resolve,
-    stopping.signal,
-  )
+  const left = media.open({ id, address, headers: {}, decodes: [], bufferSeconds: 4 }, told.resolve, stopping.signal)
   const event = await told.promise
   return {
     event,
@@ -80,4 +83,16 @@ test('streams are for our own page alone', async () => {
     expect(await ask(path, headers as unknown as Record<string, string>), who).toBe(status)
   await leave()
   expect(await ask('/one/playlist.m3u8', { cookie, origin })).toBe(403)
+})
+
+test('nobody on this machine learns from ffmpeg how to read a stream', async () => {
+  const { event, leave } = await open('one', providerAddress.replace('list', 'variants'))
+  expect(event).toMatchObject({ type: 'source', form: 'transportStream' })
+  const cookie = `${keyCookieName(pagePort)}=${key}`
+  const port = await media.port()
+  await ask('/one/stream', { cookie, origin: `http://${ownHost(key, pagePort)}` })
+  const read = await vi.waitUntil(() => /ffprobe .* (http:\S+)/.exec(commandLines)?.[1])
+  expect(read).not.toContain(`:${port}`)
+  expect(await ask(read, { host: new URL(read).host })).toBe(407)
+  await leave()
 })

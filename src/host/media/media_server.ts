@@ -6,6 +6,7 @@ import type { MediaChange, MediaEvent, MediaRequest, MediaService } from '../../
 import { holdsKey, listenOnLoopback, ownHost, refuse, type Listening } from '../loopback.ts'
 import type { RecordingPriority } from './provider_connections.ts'
 import { StreamRelay } from './stream_relay.ts'
+import { converterHost } from './ffmpeg.ts'
 import { MediaSession, type SessionServices } from './media_session.ts'
 
 /** What answers at the media port, for one stream or player. */
@@ -119,7 +120,8 @@ export class MediaServer implements MediaService {
 
   async #answer(request: IncomingMessage, response: ServerResponse) {
     const { host = '', origin } = request.headers
-    const address = new URL(request.url ?? '/', 'http://host')
+    if (URL.canParse(request.url!)) return this.#answerConverter(request, response)
+    const address = new URL(request.url!, 'http://host')
     const name = address.pathname.split('/')[1]!
     const source = this.#sources.get(name)
     const isProgram = name === source?.secret
@@ -133,6 +135,19 @@ export class MediaServer implements MediaService {
     } else if (origin !== undefined) return refuse(response, 403)
     // A film would fill the browser's cache, and a live stream its memory.
     response.setHeader('Cache-Control', 'no-store')
+    await source.answer(request, response, address)
+  }
+
+  /** For ffmpeg we are a proxy, which it asks for all that it opens. */
+  async #answerConverter(request: IncomingMessage, response: ServerResponse) {
+    const address = new URL(request.url!)
+    const login = /^Basic (.+)/.exec(request.headers['proxy-authorization'] ?? '')?.[1] ?? ''
+    const [, secret = ''] = Buffer.from(login, 'base64').toString().split(':')
+    const source = this.#sources.get(secret)
+    if (!source || source.secret !== secret) {
+      return void response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="stream"' }).end()
+    }
+    if (address.host !== converterHost || request.method !== 'GET') return refuse(response, 403)
     await source.answer(request, response, address)
   }
 }

@@ -35,7 +35,7 @@ let isTooSlowToSmooth = false
 
 /** One stream of one player, from the provider to what the browser can play. */
 export class MediaSession {
-  /** ffmpeg has no cookie: it comes by this name. */
+  /** ffmpeg has no cookie: it shows this. */
   readonly secret = randomBytes(16).toString('hex')
   readonly #services: SessionServices
   readonly #context: SessionContext
@@ -67,7 +67,7 @@ export class MediaSession {
     this.#context = {
       request: { ...request, decodes: this.#decodes },
       client: this.#stream.client,
-      ownAddress: `http://127.0.0.1:${port}/${this.secret}/`,
+      ownAddress: `http://ffmpeg:${this.secret}@127.0.0.1:${port}/`,
       signal,
       tell,
       announce: () => {
