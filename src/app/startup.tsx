@@ -2,7 +2,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import type { CrashMechanism } from '../core/errors/crash_event.ts'
 import { failureKind } from '../core/errors/user_messages.ts'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
-import { setPictureServer } from '../core/network/images.ts'
+import { pictureServerOf, setPictureServer } from '../core/network/images.ts'
 import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
 import { settingsStore } from '../core/settings/setting.ts'
@@ -109,7 +109,7 @@ async function runStartupSequence() {
     .override(recorder, () => connected.recordings)
   setPictureServer(() => {
     const playlist = container.read(effectivePlaylist)
-    return playlist?.host ?? playlist?.m3uUrl
+    return playlist && pictureServerOf(playlist)
   })
   const settings = loadSettings(connected)
   const environment = loadEnvironment(connected)

@@ -67,6 +67,7 @@ const added: Record<number, { tables?: string; columns?: Record<string, string>;
   },
   32: { tables: 'set_aside_rows' },
   33: {},
+  34: { columns: { playlists: 'home_address' } },
 }
 
 const namesIn = (text = '') => text.split(/\s+/).filter(Boolean)
@@ -172,6 +173,7 @@ const fingerprints: Record<number, string> = {
   31: 'e6cd8056cca7fb6b',
   32: 'ce68ed361b134528',
   33: 'cbed59fedb7323d7',
+  34: '84255ec64d417ff4',
 }
 const fingerprintOf = (schema: object) => createHash('sha256').update(JSON.stringify(schema)).digest('hex').slice(0, 16)
 

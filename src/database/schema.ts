@@ -87,6 +87,8 @@ export const playlists = table('playlists', {
   pendingOp: orNull(text),
   pendingSince: orNull(dateTime),
   purgeStartedAt: orNull(dateTime),
+  /** The machine in this home that its content last came from; none for what came from elsewhere. */
+  homeAddress: orNull(text),
 })
 export type PlaylistRow = RowOf<typeof playlists>
 export type NewPlaylist = NewRow<typeof playlists>

@@ -31,7 +31,7 @@ export interface HttpResponse {
   readonly headers: Readonly<Record<string, string>>
   /** Where it came from in the end. */
   readonly url: string
-  /** The number of the machine that answered, if it is in this home's own network: what it names may be there too. */
+  /** The machine that answered, as in a URL, if it is in this home's own network: what it names may be there too. */
   readonly homeAddress?: string
   /** Unpacked. Must be read to its end or cancelled, or the connection stays open. */
   readonly body: ReadableStream<Uint8Array>

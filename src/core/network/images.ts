@@ -16,6 +16,16 @@ export function setPictureServer(find: () => string | null | undefined) {
   findServer = find
 }
 
+/** By its name alone a server is nowhere: a provider's DNS can say anything. What counts is where the content came from. */
+export const pictureServerOf = (playlist: PictureSource) =>
+  playlist.homeAddress === null ? (playlist.host ?? playlist.m3uUrl) : `http://${playlist.homeAddress}`
+
+interface PictureSource {
+  readonly homeAddress: string | null
+  readonly host: string | null
+  readonly m3uUrl: string | null
+}
+
 let findServer: () => string | null | undefined = () => null
 let timesForgotten = 0
 

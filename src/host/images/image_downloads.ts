@@ -42,7 +42,6 @@ export class ImageDownloads {
   readonly #health: HostReporter
   readonly #turns = new Turns()
   readonly #findsHost = keptAnswers(systemResolvesHost)
-  readonly #isPrivateHost = keptAnswers(isPrivateHost)
   /** By address or host. */
   readonly #failures = new Map<string, { error: unknown; until: number }>()
 
@@ -86,7 +85,7 @@ export class ImageDownloads {
         url: target.address,
         headers: target.headers,
         receiveTimeoutMs: fetchLimitMs,
-        isPublic: !serverHost || !(await this.#isPrivateHost(serverHost)),
+        isPublic: !serverHost || !isPrivateHost(serverHost),
         signal: AbortSignal.any([signal, limit]),
       })
     } catch (error) {

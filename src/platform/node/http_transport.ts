@@ -68,14 +68,16 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     sending.once('response', (arrived) => {
       clearTimeout(timer)
       response = arrived
-      const { remoteAddress = '' } = arrived.socket
+      const { remoteAddress = '', remoteFamily } = arrived.socket
       const body = bodyOf(arrived, receiveTimeoutMs, (error) => failureOf(error, request))
       resolve({
         status: arrived.statusCode!,
         statusText: arrived.statusMessage,
         headers: headersOf(arrived),
         url: url.href,
-        ...(isPrivate(remoteAddress) && { homeAddress: remoteAddress }),
+        ...(isPrivate(remoteAddress) && {
+          homeAddress: remoteFamily === 'IPv6' ? `[${remoteAddress.replace(/%.*/, '')}]` : remoteAddress,
+        }),
         body,
       })
     })

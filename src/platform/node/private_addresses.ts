@@ -1,5 +1,4 @@
-import { lookup, type LookupAddress } from 'node:dns'
-import { lookup as find } from 'node:dns/promises'
+import { lookup } from 'node:dns'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
 
 const privateAddresses = new BlockList()
@@ -52,13 +51,8 @@ export const lookupPublic: LookupFunction = (host, options, callback) =>
     else callback(null, first.address, first.family)
   })
 
-/** Whether the host can be reached here alone. */
-export async function isPrivateHost(hostname: string): Promise<boolean> {
-  const number = numberIn(hostname)
-  if (number !== null) return isPrivate(number)
-  const found: LookupAddress[] = await find(hostname, { all: true }).catch(() => []) // an unknown name
-  return found.length > 0 && found.every(({ address }) => isPrivate(address))
-}
+/** Whether the host is here by its number: a look-up would tell what a stranger's DNS wants it to. */
+export const isPrivateHost = (hostname: string) => hostname === 'localhost' || isPrivate(numberIn(hostname) ?? '')
 
 function numberIn(hostname: string): string | null {
   const number = hostname.replace(/^\[|\]$/g, '')

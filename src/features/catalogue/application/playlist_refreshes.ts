@@ -1,4 +1,6 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
+import type { HttpClient } from '../../../core/network/http.ts'
+import { pictureServerOf } from '../../../core/network/images.ts'
 import type { Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { noCounts, type ImportCounts, type ImportProgressCallback } from '../data/import_contract.ts'
@@ -87,9 +89,19 @@ export class PlaylistRefreshes {
     const { database } = this.#runtime
     const { id } = playlist
     let counts: ImportCounts | null
+    let homeAddress: string | null | undefined
+    const http: HttpClient = async (request) => {
+      const answer = await this.#runtime.http(request)
+      homeAddress = homeAddress === null ? null : (answer.homeAddress ?? null)
+      // Before any of its pictures are shown.
+      if (homeAddress === null && playlist.homeAddress !== null) {
+        await database.playlists.updatePlaylist(id, { homeAddress })
+      }
+      return answer
+    }
     try {
       const importLive = playlist.kind === 'xtream' ? importXtreamLive : importM3u
-      counts = await importLive(this.#runtime, playlist, onProgress)
+      counts = await importLive({ ...this.#runtime, http }, playlist, onProgress)
     } catch (error) {
       if (error instanceof PlaylistImportException)
         AppLogger.warn(`refresh failed for playlist ${id}: ${String(error)}`)
@@ -104,11 +116,12 @@ export class PlaylistRefreshes {
       lastRefreshedAt: now,
       updatedAt: now,
       refreshedCredentialKey: fingerprint,
+      homeAddress,
     })
     this.#checkProviderAccount(playlist).catch((error: unknown) =>
       AppLogger.warn(`account-info check for playlist ${id} skipped: ${String(error)}`),
     )
-    this.#fetchLogos(playlist).catch((error: unknown) =>
+    this.#fetchLogos({ ...playlist, homeAddress: homeAddress ?? null }).catch((error: unknown) =>
       AppLogger.warn(`logo prefetch lookup failed for playlist ${id}: ${String(error)}`),
     )
     return counts
@@ -129,8 +142,9 @@ export class PlaylistRefreshes {
     })
   }
 
-  async #fetchLogos({ id, host, m3uUrl }: Playlist) {
-    await this.#logos.prefetchLogos(await this.#runtime.database.channels.listLogoUrls(id), host ?? m3uUrl)
+  async #fetchLogos(playlist: Playlist) {
+    const addresses = await this.#runtime.database.channels.listLogoUrls(playlist.id)
+    await this.#logos.prefetchLogos(addresses, pictureServerOf(playlist))
   }
 
   #refreshRest(playlist: Playlist) {
