@@ -30,8 +30,7 @@ test.skipIf(!hasVirtualScreen() || !findChromium())(
     // Chromium takes the login for accepted when its page is left.
     await page.keyboard.press('Escape')
     await page.waitForURL(({ pathname }) => pathname !== '/playlists')
-    await page.goForward()
-    await page.getByText('TV', { exact: true }).waitFor()
+    await page.locator('[data-focused]').filter({ hasText: 'Films' }).waitFor()
     await expect.poll(() => window.coveredShare()).toBeLessThan(0.05)
     expect(
       await page.evaluate(
