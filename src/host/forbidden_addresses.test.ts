@@ -62,10 +62,12 @@ async function serveFilm() {
   return serveForTest(({ url }, response) => {
     const { pathname, searchParams } = new URL(url!, 'http://host')
     const to = searchParams.get('to')!
+    const playlist = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${to}\n#EXT-X-ENDLIST\n`
     if (pathname === '/film.ts') response.end(bytes)
     else if (pathname === '/redirect') response.writeHead(302, { Location: to }).end()
-    else if (pathname === '/playlist')
-      response.end(`#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${to}\n#EXT-X-ENDLIST\n`)
+    else if (pathname === '/playlist') response.end(playlist)
+    // A film for us, but ffmpeg looks behind the tag.
+    else if (pathname === '/disguised') response.end(`ID3\x04\0\0\0\0\0\0${playlist}`)
     else response.writeHead(404).end()
   })
 }
@@ -119,7 +121,6 @@ test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machi
       !address.includes('\0') &&
       (await httpTransport({ url: `${origin}/redirect?to=${encodeURIComponent(address)}` })).status === 200,
     'a recording': async (address) => {
-      if (address.includes('\0')) return false
       const stopping = new AbortController()
       const own = await new Promise<string>((resolve, reject) => {
         media.relayToRecorder(address, {}, null, resolve, stopping.signal).catch(reject)
@@ -145,6 +146,11 @@ test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machi
       if (await Promise.try(open, address).catch(() => false)) opened.push(address)
     }
     expect(opened, user).toEqual([`${origin}/film.ts`])
+  }
+  for (const player of ['the default player', 'libmpv']) {
+    expect(await users[player]!(`${origin}/disguised?to=${encodeURIComponent(`${origin}/film.ts`)}`), player).toBe(
+      false,
+    )
   }
 })
 

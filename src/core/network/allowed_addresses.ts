@@ -14,7 +14,7 @@
 const table: Readonly<Record<string, readonly ('opens' | 'inner' | '')[]>> = {
   //        player   host     ffmpeg   libmpv   converter
   http:   ['opens', 'opens', '',      'inner', 'inner'],
-  https:  ['opens', 'opens', '',      'inner', ''],
+  https:  ['opens', 'opens', '',      '',      ''],
   rtsp:   ['opens', '',      'opens', 'opens', ''],
   rtsps:  ['opens', '',      'opens', 'opens', ''],
   rtmp:   ['opens', '',      'opens', 'opens', ''],

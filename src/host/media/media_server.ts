@@ -88,7 +88,7 @@ export class MediaServer implements MediaService {
     // Recorders have no cookie.
     const own = recording ? `127.0.0.1:${this.#ownPort}/${secret}` : `${ownHost(this.#key, this.#ownPort)}/${id}`
     const relay = new StreamRelay(client, address, `http://${own}/`)
-    const source: MediaSource = { secret, answer: (request, response) => relay.answer(request, response) }
+    const source: MediaSource = { secret, answer: (...asked) => relay.answer(...asked) }
     this.add(id, source)
     ready(relay.address)
     await untilAborted(signal)
@@ -138,7 +138,7 @@ export class MediaServer implements MediaService {
     await source.answer(request, response, address)
   }
 
-  /** For ffmpeg we are a proxy, which it asks for all that it opens. */
+  /** For ffmpeg and libmpv we are a proxy, which they ask for all that they open. */
   async #answerConverter(request: IncomingMessage, response: ServerResponse) {
     const address = new URL(request.url!)
     const login = /^Basic (.+)/.exec(request.headers['proxy-authorization'] ?? '')?.[1] ?? ''

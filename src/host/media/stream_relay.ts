@@ -6,6 +6,7 @@ import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import { refuse } from '../loopback.ts'
 import { lengthOf, RemoteFile, sendFilm } from './film_file.ts'
 import { readPlaylist, rewritePlaylist } from './hls_playlist.ts'
+import { extensionOf, NamedAddresses } from './named_addresses.ts'
 import { peek } from './peek.ts'
 
 /**
@@ -18,24 +19,26 @@ export class StreamRelay {
   readonly #client: HttpClient
   readonly #address: string
   readonly #ownAddress: string
+  readonly #named = new NamedAddresses()
   #film: RemoteFile | null = null
 
-  /** libmpv finds us at `ownAddress`. */
+  /** Who plays it finds us at `ownAddress`. */
   constructor(client: HttpClient, address: string, ownAddress: string) {
     this.#client = client
     this.#address = address
     this.#ownAddress = ownAddress
   }
 
-  /** What libmpv opens. */
+  /** What is opened there. */
   get address(): string {
-    return this.#lead(this.#address)
+    return `${this.#ownAddress}stream${extensionOf(this.#address)}`
   }
 
-  async answer(request: IncomingMessage, response: ServerResponse) {
+  async answer(request: IncomingMessage, response: ServerResponse, asked: URL) {
     const closed = new AbortController()
     response.once('close', () => closed.abort())
-    const url = request.url!.slice(new URL(this.#ownAddress).pathname.length).replace('/', '://')
+    const url = this.#addressBehind(asked)
+    if (url === null) return refuse(response, 403)
     try {
       if (this.#film && url === this.#address) await sendFilm(this.#film, request, response, closed.signal)
       else await this.#pass(url, request, response, closed.signal)
@@ -63,7 +66,7 @@ export class StreamRelay {
     if (isHlsList(start.toString())) {
       const playlist = await readPlaylist(answer)
       response.writeHead(200, { 'Content-Type': 'application/vnd.apple.mpegurl' })
-      response.end(rewritePlaylist(playlist, (address) => this.#lead(address)))
+      response.end(rewritePlaylist(playlist, (address) => this.#named.lead(address)))
       return
     }
     const { 'content-type': type, 'content-range': part, 'accept-ranges': ranges } = answer.headers
@@ -88,8 +91,13 @@ export class StreamRelay {
     response.end()
   }
 
-  /** The address as a path of ours: names relative to it stay right. */
-  #lead(address: string): string {
-    return this.#ownAddress + address.replace('://', '/')
+  #addressBehind({ pathname, search, searchParams }: URL): string | null {
+    if (pathname === new URL(this.address).pathname) return this.#address
+    const named = searchParams.get('url')
+    if (named !== null && this.#named.has(named)) return named
+    // Lists other than those of HLS pass as they are: they may name what lies beside them.
+    const name = pathname.slice(new URL(this.#ownAddress).pathname.length)
+    const beside = URL.parse(name + search, this.#address)
+    return beside?.href.startsWith(new URL('.', this.#address).href) ? beside.href : null
   }
 }

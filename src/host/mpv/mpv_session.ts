@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { changeableMpvProperties, type ChangeableMpvProperty, type MpvEvent } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
+import { converterHost } from '../media/ffmpeg.ts'
 import type { MediaSource } from '../media/media_server.ts'
 import type { SessionServices } from '../media/media_session.ts'
 import type { PlayerProcess } from './spawn_player.ts'
@@ -33,8 +34,8 @@ export class MpvSession implements MediaSource {
     if (file) return player.open(await this.#services.locateFile(file))
     const stream = this.#services.connections.use(address, headers, this.#leaving.signal)
     if (mayOpen('host', address)) {
-      this.#relay = new StreamRelay(stream.client, address, `http://127.0.0.1:${this.#port}/${this.secret}/`)
-      await player.open(this.#relay.address)
+      this.#relay = new StreamRelay(stream.client, address, `http://${converterHost}/`)
+      await player.open(this.#relay.address, `http://libmpv:${this.secret}@127.0.0.1:${this.#port}`)
     } else if (mayOpen('libmpv', address)) await stream.open(() => player.open(address))
     else throw new Error('an address that may not be played')
   }
@@ -61,10 +62,10 @@ export class MpvSession implements MediaSource {
     this.#tell(isEnd && failure ? { type: 'failed', failure } : event)
   }
 
-  async answer(request: IncomingMessage, response: ServerResponse, { pathname }: URL) {
-    const [, name, file] = pathname.split('/')
-    if (name === this.secret && this.#relay) return this.#relay.answer(request, response)
-    if (name === this.secret || file !== 'pictures') return refuse(response, 404)
+  async answer(request: IncomingMessage, response: ServerResponse, address: URL) {
+    if (address.host === converterHost && this.#relay) return this.#relay.answer(request, response, address)
+    const [, name, file] = address.pathname.split('/')
+    if (address.host === converterHost || name === this.secret || file !== 'pictures') return refuse(response, 404)
     response.setHeader('Content-Type', 'application/octet-stream')
     response.setHeader('Connection', 'close')
     const headers = Object.entries(response.getHeaders()).map(([header, value]) => `${header}: ${String(value)}`)

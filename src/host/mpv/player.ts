@@ -101,10 +101,12 @@ export class MpvPlayer {
     return this.painter?.run() ?? new Promise(() => {})
   }
 
-  async open(address: string) {
+  /** Whatever stands on the web it gets by way of the proxy, if there is one. */
+  async open(address: string, proxy = '') {
     this.#tell({ type: 'opening' })
     this.#stream++
     this.#complaints = []
+    await this.change('http-proxy', proxy)
     await this.#command('loadfile', address)
   }
 
