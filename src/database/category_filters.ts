@@ -6,7 +6,7 @@ export const whereCategoryVisible = '(category_id IS NULL OR category_id NOT IN 
 type Categories = readonly Pick<Category, 'id' | 'name' | 'isHidden'>[]
 
 /** What can't be told counts as adult: the provider has never named some categories. */
-export const isAdultCategory = (pattern: RegExp, name: string) => name === '' || matches(pattern, name)
+export const isAdultCategory = (pattern: RegExp, name: string) => !name.trim() || matches(pattern, name)
 
 /** The adult categories, while the lock is on and not unlocked; otherwise none. */
 export function adultCategoryIds(pattern: RegExp, categories: Categories, isLockOn: boolean, isUnlocked: boolean) {
@@ -27,7 +27,7 @@ export function hiddenOrAdultCategoryIds(
 /** Hidden and adult categories, whatever the lock; those without a name while it is on. */
 export function excludedCategoryIds(pattern: RegExp, categories: Categories, isLockOn = false) {
   return new Set(
-    ids(categories.filter(({ name, isHidden }) => isHidden || (name === '' ? isLockOn : matches(pattern, name)))),
+    ids(categories.filter(({ name, isHidden }) => isHidden || (name.trim() ? matches(pattern, name) : isLockOn))),
   )
 }
 

@@ -5,6 +5,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { Category, ChannelSortMode } from '../../../database/records.ts'
 import { categoriesByKind, effectivePlaylist, effectivePlaylistId, playlistList } from './playlist_state.ts'
 import { lockedAdultCategoryIds, lockedCategoryIds } from './category_exclusion.ts'
+import { withNames } from './category_names.ts'
 import { selectedLiveCategoryId } from './chosen_category.ts'
 import { isEditing, showsHiddenCategories } from './edit_mode.ts'
 
@@ -45,7 +46,12 @@ const liveCategoriesBut = (name: string, leftOutIds: (playlistId: number) => Pro
     if (playlistId === null) return categories
     const leftOut = ref.watch(leftOutIds(playlistId))
     if (leftOut.status !== 'data') return withLast(leftOut, ref.current())
-    return data(categories.value.filter(({ id, name }) => name !== '' && !leftOut.value.has(id)))
+    return data(
+      withNames(
+        ref,
+        categories.value.filter(({ id }) => !leftOut.value.has(id)),
+      ),
+    )
   })
 
 const unlockedLiveCategories = liveCategoriesBut('unlockedLiveCategories', (playlistId) =>

@@ -10,7 +10,11 @@ import { adultContentUnlocked } from '../../library/application/adult_content.ts
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { lockedCategoryIds, unsuitableCategoryIds } from '../../library/application/category_exclusion.ts'
 import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
-import { selectedPlaylistChannels, visibleLiveChannels } from '../../library/application/channel_lists.ts'
+import {
+  selectedPlaylistChannels,
+  visibleLiveCategories,
+  visibleLiveChannels,
+} from '../../library/application/channel_lists.ts'
 import { channelHttpHeaders, resolveChannelPlayback } from '../../library/application/channel_playback.ts'
 
 test.each([
@@ -82,7 +86,7 @@ test('categories that are left out: each playlist has its own pattern, whichever
   await database.transaction(({ connection }) =>
     connection.exec(`INSERT INTO categories (id, playlist_id, provider_category_id, name, kind, is_hidden) VALUES
       (1, 2, '1', 'News', 'live', 0), (2, 2, '2', 'Late night', 'live', 0), (3, 2, '3', 'Dull', 'live', 1), (4, 2, '4', 'Late', 'vod', 0),
-      (5, 1, '5', 'Late', 'live', 0), (6, 1, '6', 'XXX', 'live', 0)`),
+      (5, 1, '5', 'Late', 'live', 0), (6, 1, '6', 'XXX', 'live', 0), (7, 1, '7', '', 'live', 0)`),
   )
   await settings.set('parental.lock_enabled_v1', true)
   const c = new Container().override(appDatabase, () => database).override(settingsStore, () => settings)
@@ -90,8 +94,12 @@ test('categories that are left out: each playlist has its own pattern, whichever
     ...valueOr(c.read(excluded({ kind: 'live', playlistId: id })), []),
   ]
   await expect.poll(() => idsOf(lockedCategoryIds)).toEqual([2, 3])
-  await expect.poll(() => idsOf(lockedCategoryIds, 1)).toEqual([6])
+  await expect.poll(() => idsOf(lockedCategoryIds, 1)).toEqual([6, 7])
+  const categories = () => valueOr(c.read(visibleLiveCategories), []).map(({ name }) => name)
+  c.listen(visibleLiveCategories, () => {})
+  await expect.poll(categories).toEqual(['Late'])
   c.set(adultContentUnlocked, true)
+  expect(categories(), 'one without a name').toEqual(['Late', 'XXX', 'Category'])
   expect(idsOf(lockedCategoryIds)).toEqual([3])
   expect(idsOf(unsuitableCategoryIds)).toEqual([2, 3])
   c.dispose()

@@ -4,6 +4,7 @@ import { allData, mapData, withLast, type Async } from '../../../core/state/asyn
 import { byKey, keyed, type Container, type Ref } from '../../../core/state/container.ts'
 import type { Category } from '../../../database/records.ts'
 import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
+import { withNames } from '../../library/application/category_names.ts'
 import { categoriesByKind } from '../../library/application/playlist_state.ts'
 import { browseRules, type Shelf } from './browse_section.ts'
 
@@ -14,7 +15,12 @@ export const browseCategories = keyed(
     const key = { kind: browseRules[section].categoryKind, playlistId }
     const known = allData([ref.watch(categoriesByKind(key)), ref.watch(lockedCategoryIds(key))])
     if (known.status !== 'data') return withLast(known, ref.current())
-    return mapData(known, ([categories, locked]) => categories.filter(({ id, name }) => name !== '' && !locked.has(id)))
+    return mapData(known, ([categories, locked]) =>
+      withNames(
+        ref,
+        categories.filter(({ id }) => !locked.has(id)),
+      ),
+    )
   },
   { keepMs: Infinity },
 )

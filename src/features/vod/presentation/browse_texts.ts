@@ -23,7 +23,6 @@ const common = {
     es: 'Seleccionados por tu proveedor',
     ar: 'اختيار المزوّد',
   },
-  unnamedCategory: { en: 'Category', fr: 'Catégorie', es: 'Categoría', ar: 'فئة' },
   nothingHere: {
     en: 'Nothing here yet.',
     fr: "Rien ici pour l'instant.",

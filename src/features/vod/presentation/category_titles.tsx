@@ -68,7 +68,7 @@ export function CategoryTitles({
           </div>
         )}
       </WindowedRows>
-      <SectionHeader title={category.name.trim() || text.unnamedCategory} count={text.count(count ?? titles.length)} />
+      <SectionHeader title={category.name} count={text.count(count ?? titles.length)} />
       {grid ? (
         <PosterGrid
           {...focus.titleZone('grid', titles, titleKey, String(category.id))}
