@@ -79,6 +79,8 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   await press(page, 'ArrowRight')
   await focus(page, '19 ث')
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 19')
+  // An open page would look for the host, and might take the program back from the next one.
+  await program.closePages()
   await program.host.close()
   await program.startHostAgain()
   const after = await program.open('/settings?section=playback')
