@@ -389,6 +389,15 @@ test('what goes wrong at a provider has its own kind', async () => {
   }
 })
 
+test('a copy-protected film is called that at once', async () => {
+  const key = '#EXT-X-KEY:METHOD=SAMPLE-AES,URI="skd://film",KEYFORMAT="com.apple.streamingkeydelivery"'
+  const list = `#EXTM3U\n#EXT-X-TARGETDURATION:4\n${key}\n#EXTINF:4,\n1.ts\n#EXT-X-ENDLIST\n`
+  const { address, close } = await serve({ 'film.m3u8': list, '1.ts': 'x' })
+  await open(`${address}/film.m3u8`)
+  await expect.poll(errors).toMatchObject([{ kind: 'protected' }])
+  close()
+})
+
 test('a stream that breaks off is played to its end first', async () => {
   program.provider.faults.set('droppedStream', { seconds: 0.5 })
   await open(channel(1))
