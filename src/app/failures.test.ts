@@ -27,19 +27,20 @@ test('a busy database is told once, however often it is asked, and the page stay
   connection.exec('BEGIN IMMEDIATE')
   await page.getByRole('button', { name: 'Add to favorites' }).click()
   const notice = page.getByText('The database was busy — please try again.')
-  await notice.waitFor()
-  connection.exec('ROLLBACK')
-  connection.close()
-
-  const first = await notice.elementHandle()
-  await page.evaluate(() => {
+  const stays = await notice.evaluate(async (first) => {
     for (let i = 0; i < 10; i++) reportError(Object.assign(new Error('database is locked'), { errcode: 5 }))
     reportError(new DOMException('the user has left', 'AbortError'))
-    return new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+    return first.isConnected
   })
-  expect([await notice.count(), await first!.evaluate((element) => element.isConnected)]).toEqual([1, true])
+  expect([await notice.count(), stays]).toEqual([1, true])
+  connection.exec('ROLLBACK')
+
   await page.keyboard.press('ContextMenu')
   await page.getByRole('button', { name: 'Add to favorites' }).click()
+  // The menu tells what is so when it opens.
+  await expect.poll(() => connection.values('SELECT is_favorite FROM channels WHERE id = 2')).toEqual([[1]])
+  connection.close()
   await page.keyboard.press('ContextMenu')
   await page.getByRole('button', { name: 'Remove from favorites' }).waitFor()
 })
