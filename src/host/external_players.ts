@@ -135,7 +135,7 @@ export class ExternalPlayers implements ExternalPlayersService {
   async #writeList({ address, title }: ForeignStream): Promise<string> {
     clearTimeout(this.#forgetting)
     // A line more could be an option of the player.
-    const lines = ['#EXTM3U', `#EXTINF:-1,${title}`, address].map((line) => line.replaceAll(/[\r\n]/g, ''))
+    const lines = ['#EXTM3U', `#EXTINF:-1,${title}`, address].map((line) => line.replaceAll(/\p{Cc}/gu, ''))
     await replaceFile(this.#listPath, `${lines.join('\n')}\n`)
     this.#forgetting = setTimeout(() => {
       rm(this.#listPath, { force: true }).catch(() => {}) // the next one takes its place

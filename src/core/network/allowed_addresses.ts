@@ -35,13 +35,18 @@ const openers = ['player', 'host', 'ffmpeg', 'libmpv', 'converter'] as const
 type Opener = (typeof openers)[number]
 
 export function mayOpen(opener: Opener, address: string): boolean {
-  // Other programs may take them for the end of a line or text, and what follows for an order. No real address has them.
-  if (/\p{Cc}/u.test(address)) return false
+  if (hasControls(address)) return false
   const url = URL.parse(address)
   // Other programs read it as it stands: with a blank before it, it would be the name of a file.
   if (!url?.hostname || !address.toLowerCase().startsWith(url.protocol)) return false
   return roleOf(opener, url.protocol.slice(0, -1)) === 'opens'
 }
+
+/**
+ * Control characters: other programs may take them for the end of a line or text, and what follows for an order. No real
+ * address has them, so one with them is neither opened nor kept.
+ */
+export const hasControls = (address: string) => /\p{Cc}/u.test(address)
 
 /** Whether a channel, film or episode may have this address. */
 export const isPlayableStreamAddress = (address: string) => mayOpen('player', address)

@@ -16,10 +16,10 @@ test.each<[what: string, text: string, expected: object]>([
     { segments: named('live/one.ts'), firstNumber: 7, targetSeconds: 5, isComplete: true },
   ],
   [
-    'addresses of every kind, and files of this machine',
-    '#EXTM3U\n#EXTINF:4,\none.ts?a=b\n#EXTINF:4,\n/two.ts\n#EXTINF:4,\n//tv.test/three.ts\n#EXTINF:4,\nfile:///etc/passwd',
+    'addresses of every kind, files of this machine and control characters',
+    '#EXTM3U\n#EXTINF:4,\none.ts?a=b\n#EXTINF:4,\n/two.ts\n#EXTINF:4,\n//tv.test/three.ts\n#EXTINF:4,\nfile:///etc/passwd\n#EXTINF:4,\nfi\0ve.ts',
     {
-      segments: named('live/one.ts?a=b', 'two.ts', 'three.ts', ''),
+      segments: named('live/one.ts?a=b', 'two.ts', 'three.ts', '', ''),
       firstNumber: 0,
       targetSeconds: null,
       isComplete: false,

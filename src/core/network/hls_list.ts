@@ -1,4 +1,4 @@
-import { mayOpen } from './allowed_addresses.ts'
+import { hasControls, mayOpen } from './allowed_addresses.ts'
 
 /** A list of HLS, either of a stream's variants or of its segments. Addresses are absolute, and empty where there is none. */
 export interface HlsList {
@@ -101,7 +101,7 @@ export function readHlsList(text: string, address: string): HlsList {
 
 /** None for what isn't on the web, or a provider could have files of this machine played. */
 export function webAddress(named: string, base: string): string {
-  const url = named ? URL.parse(named, base) : null
+  const url = named && !hasControls(named) ? URL.parse(named, base) : null
   return url && mayOpen('host', url.href) ? url.href : ''
 }
 

@@ -1,4 +1,4 @@
-import { mayOpen } from './allowed_addresses.ts'
+import { hasControls, mayOpen } from './allowed_addresses.ts'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from './http.ts'
 import { isSameHost, withoutLogin } from './request_headers.ts'
 
@@ -28,7 +28,7 @@ function redirectedRequest(request: HttpRequest, { status, headers, homeAddress 
   const from = new URL(request.url)
   // Some send the bytes of a UTF-8 path as they are.
   const location = headers.location?.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`)
-  const to = location === undefined ? null : URL.parse(location, from)
+  const to = location === undefined || hasControls(location) ? null : URL.parse(location, from)
   if (!to || !mayOpen('host', to.href)) return null
 
   const sent = mayLogIn(from, to) ? request.headers : withoutLogin(request.headers)

@@ -1,4 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import { hasControls } from '../../../core/network/allowed_addresses.ts'
 import { createPlaylistHttpClient } from '../../../core/network/provider_client.ts'
 import { streamNumber } from '../../../database/channel_streams.ts'
 import type { CategoryKind, Playlist } from '../../../database/records.ts'
@@ -192,6 +193,8 @@ async function readEntries(runtime: ImportRuntime, playlist: Playlist): Promise<
     for await (const arrived of downloadM3u(http, playlist.m3uUrl, (entry) => (sorted.openEntry = entry))) {
       for (const entry of arrived) {
         const content = classifyM3uEntry(entry)
+        // It stays in the list, and can't be played.
+        if (hasControls(entry.streamUrl)) entry.streamUrl = ''
         if (content === 'live') sorted.live.push(entry)
         else if (content === 'movie') sorted.movies.push(entry)
         else sorted.episodes.push([entry, content])

@@ -1,3 +1,4 @@
+import { hasControls } from '../../../core/network/allowed_addresses.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { describeHostRedacted } from '../../../core/log/redaction.ts'
 import { decodeEntities } from '../../../core/text/entities.ts'
@@ -182,7 +183,7 @@ function entryWithoutAddress(attributes: Attributes, name: string): M3uEntry {
     name: decodeEntities(name || attributes['tvg-name']),
     streamUrl: '',
     tvgId: decodeEntities(attributes['tvg-id']) || null,
-    tvgLogo: attributes['tvg-logo'] || null,
+    tvgLogo: addressIn(attributes['tvg-logo']),
     groupTitle: decodeEntities(attributes['group-title']) || null,
     tvArchive:
       isTruthy(catchup) ||
@@ -192,11 +193,13 @@ function entryWithoutAddress(attributes: Attributes, name: string): M3uEntry {
       catchup === 'shift' ||
       attributes['catchup-source'] !== '',
     tvArchiveDays: Number.isInteger(days) && days > 0 ? days : 0,
-    catchupSource: attributes['catchup-source'] || null,
+    catchupSource: addressIn(attributes['catchup-source']),
     tvgType: attributes['tvg-type'] || null,
     hasMediaMarker: attributes.media,
   }
 }
+
+const addressIn = (value: string) => (hasControls(value.trim()) ? null : value.trim() || null)
 
 /**
  * The name starts behind the first comma outside `key="…"`: group titles hold commas too. When quotes are so broken

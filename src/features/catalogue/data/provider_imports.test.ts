@@ -7,6 +7,7 @@ import type { HttpClient } from '../../../core/network/http.ts'
 import { createHttpClient } from '../../../core/network/provider_client.ts'
 import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { serveForTest } from '../../../platform/node/fixture_server.ts'
 import { downloadM3u } from './m3u_download.ts'
 import { importM3u } from './m3u_import.ts'
 import { XtreamClient } from './xtream_client.ts'
@@ -65,6 +66,23 @@ test('the whole account arrives', async () => {
     tvArchive: true,
     tvArchiveDuration: 3 * 86_400_000,
   })
+})
+
+test('addresses with control characters are not kept', async () => {
+  const address = 'http://tv.test/1.ts\x01'
+  const list = `#EXTM3U\n#EXTINF:0 tvg-logo="${address}" catchup-source="${address}",News\n${address}\n`
+  const streams = [{ stream_id: 7, name: 'News', direct_source: address, stream_icon: address }]
+  const { origin } = await serveForTest(({ url }, response) => {
+    response.end(url === '/list' ? list : JSON.stringify(url!.includes('get_live_streams') ? streams : []))
+  })
+  const playlist = await addM3uPlaylist(`${origin}/list`)
+  const account = await addPlaylist({ host: origin })
+  await importM3u(runtime, playlist)
+  await importXtreamLive(runtime, account)
+  const { channels } = runtime.database
+  const kept = async ({ id }: Playlist) => channels.findById((await channels.listVisibleChannels(id))[0]!.id)
+  expect(await kept(playlist)).toMatchObject({ name: 'News', streamUrl: '', logoUrl: null, catchupSource: null })
+  expect(await kept(account)).toMatchObject({ streamUrl: `${origin}/live/demo/demo/7.ts`, logoUrl: null })
 })
 
 const malformed = 'Provider response was malformed.'

@@ -2,6 +2,7 @@
  * What Xtream Codes servers answer, made into records. Each panel has its own mix of numbers and texts for one and the
  * same value, so everything is read loosely, and an entry without id or name is left out.
  */
+import { hasControls } from '../../../core/network/allowed_addresses.ts'
 import { isObject } from '../../../core/network/response_body.ts'
 import { decodeEntities } from '../../../core/text/entities.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
@@ -138,8 +139,8 @@ export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
       seriesId,
       name,
       categoryId: looseString(entry, 'category_id'),
-      cover: looseString(entry, 'cover') ?? looseString(entry, 'stream_icon'),
-      coverBig: looseString(entry, 'cover_big'),
+      cover: looseAddress(entry, 'cover') ?? looseAddress(entry, 'stream_icon'),
+      coverBig: looseAddress(entry, 'cover_big'),
       plot: readText(entry, 'plot') ?? readText(entry, 'description'),
       cast: readText(entry, 'cast') ?? readText(entry, 'actors'),
       director: readText(entry, 'director'),
@@ -172,9 +173,9 @@ function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStre
   return {
     streamId,
     name,
-    streamUrl: looseString(entry, 'direct_source') || addressOf(streamId),
+    streamUrl: looseAddress(entry, 'direct_source') || addressOf(streamId),
     categoryId: looseString(entry, 'category_id'),
-    streamIcon: looseString(entry, 'stream_icon'),
+    streamIcon: looseAddress(entry, 'stream_icon'),
   }
 }
 
@@ -202,6 +203,11 @@ export function readText(entry: Entry, key: string): string | null {
   const value = entry[key]
   const text = Array.isArray(value) ? value.map(textOf).filter(Boolean).join(', ') || null : textOf(value)
   return text && decodeEntities(text)
+}
+
+export function looseAddress(entry: Entry, key: string): string | null {
+  const address = textOf(entry[key])?.trim() ?? null
+  return address !== null && hasControls(address) ? null : address
 }
 
 export function looseString(entry: Entry, key: string): string | null {

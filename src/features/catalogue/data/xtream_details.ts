@@ -3,7 +3,15 @@ import { isObject } from '../../../core/network/response_body.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import type { NewEpisode } from '../../../database/schema.ts'
 import { XtreamFormatException } from '../import_errors.ts'
-import { looseInt, looseString, readText, readYear, streamAddresses, type Entry } from './xtream_answers.ts'
+import {
+  looseAddress,
+  looseInt,
+  looseString,
+  readText,
+  readYear,
+  streamAddresses,
+  type Entry,
+} from './xtream_answers.ts'
 
 /** A detail that is missing leaves the stored one as it is. */
 export function readVodInfo(answer: unknown) {
@@ -11,9 +19,9 @@ export function readVodInfo(answer: unknown) {
   const info = isObject(top['info']) ? top['info'] : top
   return {
     ...readCredits(info),
-    coverBigUrl: detail(info, 'cover_big', 'movie_image'),
+    coverBigUrl: address(info, 'cover_big', 'movie_image'),
     runtimeMin: readRuntime(info),
-    youtubeTrailer: detail(info, 'youtube_trailer', 'youtubeTrailer'),
+    youtubeTrailer: address(info, 'youtube_trailer', 'youtubeTrailer'),
   }
 }
 
@@ -41,7 +49,7 @@ export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) 
   const info = isObject(answer['info']) ? answer['info'] : {}
   const details = {
     ...readCredits(info),
-    coverBigUrl: detail(info, 'cover_big'),
+    coverBigUrl: address(info, 'cover_big'),
     rating: detail(info, 'rating'),
     year: readYear(info) ?? undefined,
   }
@@ -77,7 +85,7 @@ function readEpisode(
     title: readText(entry, 'title') ?? '',
     plot: words(info, 'plot', 'description'),
     runtimeMin: readRuntime(info),
-    thumbnailUrl: detail(info, 'movie_image') ?? detail(entry, 'movie_image'),
+    thumbnailUrl: address(info, 'movie_image') ?? address(entry, 'movie_image'),
     containerExtension,
     airDate: detail(info, 'air_date') ?? detail(entry, 'air_date'),
     streamUrl: addressOf(id, containerExtension ?? 'mp4'),
@@ -99,6 +107,7 @@ const firstOf =
   (entry: Entry, ...keys: string[]): string | undefined =>
     keys.map((key) => read(entry, key)).find((text) => text?.trim()) ?? undefined
 const detail = firstOf(looseString)
+const address = firstOf(looseAddress)
 const words = firstOf(readText)
 
 function readRuntime(info: Entry): number | undefined {

@@ -33,7 +33,9 @@ export function readRemotePlaylist(value: unknown): RemotePlaylist {
   }
   const orNull = <T>(key: string, is: (value: unknown) => value is T) =>
     value[key] == null ? null : read(key, is, null)
-  const [host, m3uUrl] = [orNull('host', isText), orNull('m3u_url', isText)]
+  // One that is refused for its control characters would keep all others from coming.
+  const addressOrNull = (key: string) => orNull(key, isText)?.replaceAll(/\p{Cc}/gu, '') ?? null
+  const [host, m3uUrl] = [addressOrNull('host'), addressOrNull('m3u_url')]
   return {
     remoteId: orNull('id', isWhole),
     name: nameOrHost(read('name', isText, null), host ?? m3uUrl),
@@ -44,7 +46,7 @@ export function readRemotePlaylist(value: unknown): RemotePlaylist {
     m3uUrl,
     userAgent: read('user_agent', isText, ''),
     customHeaders: read('custom_headers', isTextMap, {}),
-    epgUrl: orNull('epg_url', isText),
+    epgUrl: addressOrNull('epg_url'),
     updatedAt: new Date(read('updated_at', isTime, null)),
     isOwn: orNull('manage_source', isText) === 'user',
     locked: read('locked', isFlag, false),
