@@ -253,7 +253,7 @@ function scanAttributes(text: string): { attributes: Attributes; comma: number }
     }
     if (firstBlank < 0 || keyStart < firstBlank) continue
     const value = closing >= 0 ? text.slice(valueStart + 1, closing) : text.slice(valueStart, at)
-    keep(attributes, text.slice(keyStart, keyEnd).toLowerCase(), value)
+    keep(attributes, text.slice(keyStart, keyEnd), value)
   }
   return { attributes, comma: -1 }
 }
@@ -275,6 +275,9 @@ function keep(attributes: Attributes, key: string, value: string) {
     case 'media-dir':
     case 'media-size':
       attributes.media = true
+      break
+    default:
+      if (/[A-Z]/.test(key)) keep(attributes, key.toLowerCase(), value)
   }
 }
 
