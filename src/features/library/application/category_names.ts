@@ -1,7 +1,7 @@
 import type { Ref } from '../../../core/state/container.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Category } from '../../../database/records.ts'
-import { appLanguage } from '../../../ui/language.ts'
+import { appLanguage } from '../../../core/translations/app_language.ts'
 
 /** As the user reads them: not each provider names all of them. */
 export function withNames<T>(ref: Ref<T>, categories: readonly Category[]): Category[] {
