@@ -230,7 +230,7 @@ export class Casting implements CastingService {
   async #count(address: string, headers: CastMedia['headers'], signal: AbortSignal) {
     // A recording needs the connection.
     const displaced = () => void this.endSession().catch(() => {}) // never fails
-    await this.#connections.use(address, headers, signal, { displaced }).open(async () => {})
+    await this.#connections.use(address, headers, signal, { isReceiver: true, displaced }).open(async () => {})
   }
 
   /** By the number that the receiver gives it we tell it from what others send. */

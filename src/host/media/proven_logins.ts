@@ -34,11 +34,13 @@ export class ProvenLogins {
     }
   }
 
-  isProven(login: string): boolean {
-    return isRecent(this.#provenAt.get(printOf(login)))
+  /** An address without a login proves nothing. */
+  isProven(login: string | null): boolean {
+    return login !== null && isRecent(this.#provenAt.get(printOf(login)))
   }
 
-  prove(login: string) {
+  prove(login: string | null) {
+    if (login === null) return
     const print = printOf(login)
     const isNews = !isRecent(this.#provenAt.get(print))
     this.#provenAt.set(print, Date.now())

@@ -17,6 +17,8 @@ class SlowProvider {
   lateMs = 0
   refusal = { status: 403, text: '' }
   refusesAll = false
+  /** An address that isn't in the user's package. */
+  blocked = ''
   isAway = false
   requests = 0
   readonly #counted: { login: string; until: number }[] = []
@@ -48,7 +50,7 @@ class SlowProvider {
     if (signal!.aborted) throw new HttpFailure('cancelled', 'cancelled')
     if (this.isAway) throw new HttpFailure('connectionError', 'no route')
     const counted = this.#counted.filter((one) => one.login === login && Date.now() < one.until)
-    if (this.refusesAll || counted.length >= this.allowed) {
+    if (this.refusesAll || url === this.blocked || counted.length >= this.allowed) {
       return { status: this.refusal.status, headers: {}, url, body: new Response(this.refusal.text || ' ').body! }
     }
     const connection = { login, until: Infinity }
@@ -245,4 +247,76 @@ test('of two pictures a recording ends one, though the provider is late to notic
   recording.outcome.then((outcome) => outcomes.push(outcome)).catch(() => {}) // never fails
   await vi.waitUntil(() => outcomes.length > 0, { timeout: 10_000 })
   expect([outcomes, displaced.length]).toEqual([[200], 1])
+})
+
+test.each([
+  { who: 'recording', options: { recording: { maxConnections: 3 } } },
+  { who: 'picture', options: {} },
+])('a refused $who ends nobody, since the account has room for all', async ({ options }) => {
+  const provider = Object.assign(new SlowProvider(), { allowed: 3, blocked: channel(9) })
+  const end = vi.fn(async () => {})
+  const displaced = vi.fn()
+  const open = [{ program: { connectionLimit: 3, end } }, { displaced }].map((one) => provider.open(channel(1), one))
+  await vi.advanceTimersByTimeAsync(20)
+  expect(await Promise.all(open.map(({ outcome }) => outcome))).toEqual([200, 200])
+  expect(await refusalOf(provider.open(channel(9), options))).not.toBe(200)
+  expect([end, displaced].map(({ mock }) => mock.calls.length)).toEqual([0, 0])
+})
+
+/** Asks for its stream again as long as it is refused, as recorders do. */
+async function record(provider: SlowProvider, address: string, maxConnections: number | null) {
+  const { client } = provider.connections.use(address, {}, new AbortController().signal, {
+    recording: { maxConnections },
+  })
+  for (;;) {
+    const kind = await client({ url: address }).then(
+      () => 'recorded',
+      (error: unknown) => streamFailureOf(error).kind,
+    )
+    if (kind !== 'concurrent') return kind
+    await wait(5000)
+  }
+}
+
+for (const maxConnections of [1, null]) {
+  test(`a recording that stays refused gives the connection back (${maxConnections} allowed)`, async () => {
+    const provider = Object.assign(new SlowProvider(), { blocked: channel(9) })
+    const displaced = vi.fn()
+    const picture = provider.open(channel(1), { displaced })
+    await vi.advanceTimersByTimeAsync(20)
+    expect(await picture.outcome).toBe(200)
+    const ended = vi.fn()
+    record(provider, channel(9), maxConnections).then(ended, ended)
+    await vi.waitFor(() => expect(displaced).toHaveBeenCalled())
+    expect(await provider.open(channel(1)).outcome).toBe('concurrent')
+    await vi.waitFor(() => expect(ended).toHaveBeenCalledWith('auth'), { timeout: 45_000 })
+    const again = provider.open(channel(1))
+    await vi.advanceTimersByTimeAsync(20)
+    expect(await again.outcome).toBe(200)
+  })
+}
+
+test('where each stream that begins ends the last one, a recording has its peace after the second time', async () => {
+  const provider = Object.assign(new SlowProvider(), { allowed: 9 })
+  const address = channel(1)
+  const options = { recording: { maxConnections: null } }
+  const { client } = provider.connections.use(address, {}, new AbortController().signal, options)
+  const outcomes: unknown[] = []
+  for (let i = 0; i < 4; i++) {
+    // The recorder begins, or its stream has just ended.
+    await Promise.all([client({ url: address }), vi.advanceTimersByTimeAsync(20)])
+    await vi.advanceTimersByTimeAsync(60_000)
+    const { outcome, leave } = provider.open(channel(2))
+    await vi.advanceTimersByTimeAsync(1000)
+    outcomes.push(await outcome)
+    leave()
+  }
+  expect(outcomes).toEqual([200, 200, 'concurrent', 'concurrent'])
+})
+
+test('an address without a login tells nothing of a login: there the channel is refused', async () => {
+  const provider = Object.assign(new SlowProvider(), { allowed: 9, blocked: 'http://cdn.test/free/sport/index.m3u8' })
+  provider.open('http://cdn.test/free/news/index.m3u8')
+  await vi.advanceTimersByTimeAsync(20)
+  expect(await refusalOf(provider.open(provider.blocked))).toBe('refused')
 })

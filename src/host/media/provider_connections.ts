@@ -1,10 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { failureTable } from '../../core/errors/failure_table.ts'
 import { StreamError, streamFailure, type StreamFailure } from '../../core/errors/stream_failure.ts'
+import { knownLimit } from '../../core/network/connection_share.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
 import type { ForeignStream, HostLookupService } from '../../platform/contracts.ts'
 import { ProvenLogins } from './proven_logins.ts'
+import { noticedMs, ProviderAccount, type AccountStream } from './provider_account.ts'
 import { RenewedAddresses } from './renewed_addresses.ts'
 import { streamClient } from './stream_client.ts'
 import { expectStream } from './refusal.ts'
@@ -31,33 +33,8 @@ export interface RecordingPriority {
   readonly maxConnections: number | null
 }
 
-interface Account {
-  readonly streams: Set<Stream>
-  /** When the provider last lost a stream of ours. */
-  leftAt: number
-  /** The address that was last open. */
-  lastAddress: string | null
-  /** When a picture last ended for a recording. */
-  madeRoomAt: number
-  /** Known while something is recorded, at best. */
-  maxConnections: number
-}
-
-interface Stream {
-  readonly address: string
-  /** With the password, which may change. */
-  readonly login: string
-  /** "asked": the provider may count it already. */
-  state: 'closed' | 'asked' | 'open'
-  /** Makes room for a recording; none for recordings. */
-  readonly giveWay: (() => void) | null
-  readonly program: OwnProgram | null
-}
-
 /** So long after a stream has ended its provider may still count it. */
 const countedMs = 10_000
-/** Most have noticed by then. */
-const noticedMs = 2000
 /** By then the user wants to know. */
 const patienceMs = 4000
 /** What isn't recorded now is lost. */
@@ -75,7 +52,7 @@ export class ProviderConnections {
   readonly #http: HttpClient
   readonly #lookup: Pick<HostLookupService, 'resolveStreamHost'>
   readonly #logins: ProvenLogins
-  readonly #accounts = new Map<string, Account>()
+  readonly #accounts = new Map<string, ProviderAccount>()
   readonly #diedAt: number
 
   /** `diedAt`: when another run of the program may have left streams open; `logins`: which ones worked there. */
@@ -100,26 +77,38 @@ export class ProviderConnections {
     signal: AbortSignal,
     {
       recording,
-      program = null,
+      program,
+      isReceiver = false,
       displaced,
-    }: { recording?: RecordingPriority; program?: OwnProgram | null; displaced?: (reason: StreamFailure) => void } = {},
+    }: {
+      recording?: RecordingPriority
+      program?: OwnProgram
+      isReceiver?: boolean
+      displaced?: (reason: StreamFailure) => void
+    } = {},
   ): ProviderStream {
     const account = this.#accountOf(address, headers)
-    const login = loginOf(address, headers).join(' ')
+    const [, ...names] = loginOf(address, headers)
+    const login = names.some(Boolean) ? loginOf(address, headers).join(' ') : null
     const displacing = new AbortController()
     const ended = AbortSignal.any([signal, displacing.signal])
-    const giveWay = () => {
-      if (program) {
-        // It does so in a moment, and has the connection until then.
-        account.leftAt = performance.now()
-        return void program.end().catch(() => {}) // never fails
-      }
+    const giveWay = async () => {
+      // A program has the connection until it has ended.
+      account.leftAt = performance.now()
+      if (program) return program.end()
       displacing.abort()
       displaced?.(noRoom)
     }
-    const stream: Stream = { address, login, state: 'closed', giveWay: recording ? null : giveWay, program }
-    account.streams.add(stream)
-    if (recording) account.maxConnections = recording.maxConnections || Infinity
+    const stream: AccountStream = {
+      use: recording ? 'recording' : program ? 'program' : isReceiver ? 'receiver' : 'picture',
+      address,
+      login,
+      state: 'closed',
+      giveWay,
+    }
+    account.add(stream)
+    if (recording) account.toldLimit = recording.maxConnections
+    if (program) account.toldLimit = program.connectionLimit
     const prove = () => {
       if (stream.state === 'open') this.#logins.prove(login)
     }
@@ -127,9 +116,7 @@ export class ProviderConnections {
     const leave = () => {
       prove()
       clearInterval(proving)
-      account.streams.delete(stream)
-      if (stream.state !== 'closed') account.leftAt = performance.now()
-      if (recordingsOf(account).length === 0) account.maxConnections = Infinity
+      account.remove(stream)
     }
     if (ended.aborted) leave()
     else ended.addEventListener('abort', leave, { once: true })
@@ -146,6 +133,7 @@ export class ProviderConnections {
     })
     return {
       client(request) {
+        if (request.url === address && !addresses.isPlaylist(address)) account.noteEnded(stream)
         const ending = request.signal ? AbortSignal.any([ended, request.signal]) : ended
         return open(ending, () => addresses.client({ ...request, signal: ending }))
       },
@@ -155,7 +143,7 @@ export class ProviderConnections {
 
   /** How many streams the account of this address has open. */
   countOpen(address: string, headers: Headers = {}): number {
-    return openStreams(this.#accountOf(address, headers)).length
+    return this.#accountOf(address, headers).openStreams.length
   }
 
   /**
@@ -168,43 +156,44 @@ export class ProviderConnections {
     connectionLimit,
   }: Pick<ForeignStream, 'address' | 'headers' | 'connectionLimit'>): Promise<boolean> {
     const account = this.#accountOf(address, headers)
-    const limit = connectionLimit || Infinity
-    if (recordingsOf(account).length >= Math.min(limit, account.maxConnections)) return false
-    await endPrograms(account, limit)
-    const hasRoom = connectionLimit !== null && connectionLimit > openStreams(account).length + 1
+    account.toldLimit = connectionLimit
+    const { waits, ended } = account.makeRoom('launch')
+    if (waits) return false
+    await ended
+    // One that has just ended may still count.
+    const hasRoom = (knownLimit(connectionLimit) ?? 0) > account.openStreams.length + 1
     if (!hasRoom) await wait(Math.max(0, noticedMs - (performance.now() - account.leftAt)))
     return true
   }
 
-  #accountOf(address: string, headers: Headers): Account {
+  #accountOf(address: string, headers: Headers): ProviderAccount {
     const [host, username] = loginOf(address, headers)
     const name = `${host} ${username}`
-    const before = { leftAt: this.#diedAt, lastAddress: null, madeRoomAt: -Infinity }
-    const account = this.#accounts.get(name) ?? { streams: new Set<Stream>(), ...before, maxConnections: Infinity }
+    const account = this.#accounts.get(name) ?? new ProviderAccount(this.#diedAt)
     this.#accounts.set(name, account)
     return account
   }
 }
 
 async function openPatiently<T>(
-  account: Account,
-  stream: Stream,
+  account: ProviderAccount,
+  stream: AccountStream,
   logins: ProvenLogins,
   signal: AbortSignal,
   open: () => Promise<T>,
 ) {
-  const others = () => openStreams(account).filter((other) => other !== stream)
-  const isRecording = stream.giveWay === null
-  if (isRecording && others().length >= account.maxConnections) makeRoom(account)
-  if (!isRecording && stream.state === 'closed') await endPrograms(account)
+  const isRecording = stream.use === 'recording'
   let startedAt = performance.now()
   for (let pauseMs = 200; ; pauseMs = isRecording ? pauseMs + 200 : Math.min(pauseMs + 200, 800)) {
-    if (!isRecording && recordingsOf(account).length >= account.maxConnections) throw new StreamError(noRoom)
+    if (stream.state !== 'open') {
+      const { waits, ended } = account.makeRoom(stream)
+      if (waits) throw new StreamError(noRoom)
+      if (ended) await ended
+    }
     if (stream.state === 'closed') stream.state = 'asked'
     try {
       const opened = await open()
-      stream.state = 'open'
-      account.lastAddress = stream.address
+      account.noteOpened(stream)
       logins.prove(stream.login)
       return opened
     } catch (error) {
@@ -216,11 +205,10 @@ async function openPatiently<T>(
       }
       const { failure } = error
       if (stream.state === 'asked') stream.state = 'closed'
-      if (isRecording && isAboutLogin(failure)) makeRoom(account)
-      if (!isRecording && stream.state === 'closed' && (failure.kind === 'auth' || failure.kind === 'concurrent')) {
-        if (await endPrograms(account, openStreams(account).length)) startedAt = performance.now()
+      if (failure.kind === 'auth' || failure.kind === 'concurrent') {
+        startedAt = Math.max(startedAt, await account.noteRefused(stream, failure.kind === 'concurrent'))
       }
-      const playsAnother = others().length > 0
+      const playsAnother = account.countOthers(stream) > 0
       const passedMs = performance.now() + pauseMs - startedAt
       if (passedMs > patienceFor(failure, account, stream, playsAnother)) {
         const told = explained(failure, account, stream, playsAnother, logins.isProven(stream.login))
@@ -233,68 +221,53 @@ async function openPatiently<T>(
   }
 }
 
-const hasJustLeft = ({ leftAt }: Account) => performance.now() - leftAt < countedMs
+const hasJustLeft = ({ leftAt }: ProviderAccount) => performance.now() - leftAt < countedMs
 
-function patienceFor(failure: StreamFailure, account: Account, { state, giveWay }: Stream, playsAnother: boolean) {
+function patienceFor(
+  failure: StreamFailure,
+  account: ProviderAccount,
+  { state, use }: AccountStream,
+  playsAnother: boolean,
+) {
+  const isRecording = use === 'recording'
   const isUnclear = failureTable[failure.kind].passes === 'perhaps'
   // Recorders ask again by themselves.
-  if (!isAboutLogin(failure) && !giveWay) return 0
+  if (!isAboutLogin(failure) && isRecording) return 0
   if (failure.kind === 'gone') return state === 'closed' && hasJustLeft(account) ? shortPatienceMs : 0
   if (!isAboutLogin(failure) && !isUnclear) return 0
-  if (state === 'open' || hasJustLeft(account)) return giveWay ? patienceMs : recordingPatienceMs
+  if (state === 'open' || hasJustLeft(account)) return isRecording ? recordingPatienceMs : patienceMs
   return playsAnother || isUnclear ? shortPatienceMs : 0
 }
 
 /** What a refusal rather means, by what we know of the account. */
 function explained(
   failure: StreamFailure,
-  account: Account,
-  { address, state, giveWay }: Stream,
+  account: ProviderAccount,
+  stream: AccountStream,
   playsAnother: boolean,
   isProven: boolean,
 ): StreamFailure {
   const { kind } = failure
+  const { address, login, state, use } = stream
   // A login with which another stream plays is right: then there is one stream too many.
-  if (!giveWay) {
-    const isRight = (kind === 'auth' && isProven) || (isAboutLogin(failure) && playsAnother)
-    return isRight ? { ...failure, kind: 'concurrent' } : failure
+  const hasRightLogin = login !== null && (playsAnother || (isProven && kind === 'auth'))
+  if (use === 'recording') {
+    const isLimit = isAboutLogin(failure) && hasRightLogin && !account.isHopeless(stream)
+    return isLimit ? { ...failure, kind: 'concurrent' } : failure
   }
   if (kind === 'account') return failure
   // What has just played is hardly gone.
   const isThere = kind === 'gone' && isProven && state === 'closed' && address === account.lastAddress
-  const isLimit = isThere || (kind === 'auth' && (playsAnother || isProven))
+  const isLimit = isThere || (kind === 'auth' && hasRightLogin)
   const mayPass = isProven && (hasJustLeft(account) || (!playsAnother && (isThere || kind !== 'gone')))
-  return { ...failure, kind: isLimit ? 'concurrent' : kind, mayPass }
+  // Where there is no login, the channel was refused.
+  const ownKind = kind === 'auth' && login === null ? 'refused' : kind
+  return { ...failure, kind: isLimit ? 'concurrent' : ownKind, mayPass }
 }
 
 const isAboutLogin = ({ kind }: StreamFailure) => kind === 'auth' || kind === 'account' || kind === 'concurrent'
 
-/** Ends a picture, if there is one. The next one only when the provider must have noticed that. */
-function makeRoom(account: Account) {
-  const pictures = openStreams(account).filter(({ giveWay }) => giveWay)
-  if (pictures.length === 0 || performance.now() - account.madeRoomAt < noticedMs) return
-  account.madeRoomAt = performance.now()
-  account.maxConnections = Math.min(account.maxConnections, openStreams(account).length)
-  pictures[0]!.giveWay!()
-}
-
-/** So many that the account has room for one more stream. Tells whether any has ended. */
-async function endPrograms(account: Account, limit?: number): Promise<boolean> {
-  const programs = openStreams(account).flatMap(({ program }) => program ?? [])
-  let hasEnded = false
-  for (const program of programs) {
-    if (openStreams(account).length < (limit ?? (program.connectionLimit || Infinity))) continue
-    await program.end()
-    hasEnded = true
-  }
-  return hasEnded
-}
-
 const noRoom = streamFailure('concurrent', 'a recording needs the connection')
-
-const recordingsOf = ({ streams }: Account) => [...streams].filter(({ giveWay }) => !giveWay)
-
-const openStreams = ({ streams }: Account) => [...streams].filter(({ state }) => state === 'open')
 
 /** The provider, and the user's name and password where the address tells them. */
 function loginOf(address: string, headers: Headers): [host: string, username: string, password: string] {

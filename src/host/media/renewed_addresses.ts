@@ -32,6 +32,10 @@ export class RenewedAddresses {
 
   readonly client: HttpClient = (request) => this.#fetch(request, true)
 
+  isPlaylist(address: string): boolean {
+    return this.#playlists.has(address)
+  }
+
   async #fetch(request: HttpRequest, isForPlayer: boolean): Promise<HttpResponse> {
     const { url, signal } = request
     const [list, place] = this.#placeOf(url)

@@ -3,6 +3,7 @@
  * same value, so everything is read loosely, and an entry without id or name is left out.
  */
 import { hasControls } from '../../../core/network/allowed_addresses.ts'
+import { knownLimit } from '../../../core/network/connection_share.ts'
 import { isObject } from '../../../core/network/response_body.ts'
 import { decodeEntities } from '../../../core/text/entities.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
@@ -71,7 +72,7 @@ export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
   const trial = looseInt(info, 'is_trial')
   return {
     expires: looseDate(info, 'exp_date'),
-    maxConnections: looseInt(info, 'max_connections'),
+    maxConnections: knownLimit(looseInt(info, 'max_connections')),
     activeConnections: looseInt(info, 'active_cons'),
     status: looseString(info, 'status'),
     trial: trial === null ? null : trial !== 0,
