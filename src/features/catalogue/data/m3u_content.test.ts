@@ -34,6 +34,15 @@ test.each<[string, string, Partial<M3uEntry>, 'live' | 'movie' | 'episode']>([
   ['Show 1x05', 'http://host/1', {}, 'episode'],
   ['Show 1x05', 'http://host/1.m3u8', {}, 'episode'],
   ['News', 'http://host/1.m3u8', {}, 'live'],
+  ['Movies HD', 'http://host/hls/movies/index.m3u8', {}, 'live'],
+  ['Comedy', 'http://host/series/a/b/index.m3u8', {}, 'live'],
+  ['Film', 'http://host/movie/u/p/1.m3u8', {}, 'movie'],
+  ['Camera', 'http://host/live/camera.flv', {}, 'live'],
+  ['Show S01E02', 'http://host/live/u/p/1', {}, 'live'],
+  ['Film', 'http://host/movie/live/p/1.mp4', {}, 'movie'],
+  ['Extreme 4x4', 'http://host/1', {}, 'live'],
+  ['Extreme 4x4 S01E02', 'http://host/1', {}, 'episode'],
+  ['Show 2x3', 'http://host/1.mkv', {}, 'episode'],
 ])('%s at %s %j is %s', (name, address, more, expected) => {
   const content = classifyM3uEntry(entry(name, address, more))
   expect(typeof content === 'string' ? content : 'episode').toBe(expected)

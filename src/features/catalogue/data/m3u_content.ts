@@ -31,16 +31,25 @@ export interface M3uSeries {
 /** The first rule that fits decides. */
 export function classifyM3uEntry(entry: M3uEntry): M3uContent {
   const path = m3uPath(entry.streamUrl)
-  if (movieFolder.test(path)) return 'movie'
-  if (seriesFolder.test(path)) return episodeOrMovie(entry.name)
+  // Channels stand in any folder, such as "/hls/movies/index.m3u8": there it counts only in front of a login.
+  if (!channelAddress.test(path) || titleOfAccount.test(path)) {
+    if (movieFolder.test(path)) return 'movie'
+    if (seriesFolder.test(path)) return episodeOrMovie(entry.name)
+  }
   const type = entry.tvgType?.trim().toLowerCase()
   if (type === 'movie') return 'movie'
   if (type === 'series' || entry.hasMediaMarker) return episodeOrMovie(entry.name)
-  if (entry.tvArchive || aroundTheClock.test(entry.name)) return 'live'
+  if (entry.tvArchive || liveFolder.test(path) || aroundTheClock.test(entry.name)) return 'live'
   if (entry.groupTitle !== null && aroundTheClock.test(entry.groupTitle)) return 'live'
   const extension = extensionOf(path)
   if (extension !== null && videoExtensions.has(extension)) return episodeOrMovie(entry.name)
-  return (extension !== 'ts' && parseEpisodeTitle(entry.name)) || 'live'
+  const parts = extension === 'ts' ? null : parseEpisodeTitle(entry.name)
+  return parts && !isSize(entry.name, parts) ? parts : 'live'
+}
+
+/** "Extreme 4x4" and "2x2" are channels, "Show 1x05" isn't. */
+function isSize(name: string, { season, episode }: EpisodeTitleParts): boolean {
+  return episode < 10 && name.toLowerCase().includes(`${season}x${episode}`)
 }
 
 /** The extension of the address's file, in lower case. */
@@ -106,6 +115,10 @@ interface SeriesBuilder {
 
 const movieFolder = /\/(?:movies?|vod|films?)(?:\/|$)/
 const seriesFolder = /\/(?:series|shows|episodes)(?:\/|$)/
+const liveFolder = /\/live\//
+const channelAddress = /\/live\/|\.m3u8$/
+/** "/movie/user/password/123.mp4", as panels write it. */
+const titleOfAccount = /\/(?:movies?|vod|films?|series|shows|episodes)\/[^/]+\/[^/]+\/\d+(?:\.\w+)?$/
 const videoExtensions = new Set(['mp4', 'mkv', 'avi', 'mov', 'wmv', 'flv', 'webm'])
 const aroundTheClock = /\b(?:24[/x-]?7|ppv)\b/i
 const episodePatterns = [

@@ -15,6 +15,7 @@ import {
   type CategoryIds,
   type ImportedCategory,
 } from './catalogue_writes.ts'
+import { isCatchupTemplate } from '../catchup_template.ts'
 import { PlaylistImportException, XtreamFormatException, XtreamNetworkException } from '../import_errors.ts'
 import {
   archiveDuration,
@@ -85,7 +86,7 @@ export async function importM3u(
       name: entry.name,
       logoUrl: entry.tvgLogo,
       streamUrl: entry.streamUrl,
-      tvArchive: entry.tvArchive,
+      tvArchive: entry.tvArchive && isCatchupTemplate(entry.catchupSource),
       tvArchiveDuration: archiveDuration(entry.tvArchiveDays),
       // The user's own stays when the playlist names none.
       catchupSource: entry.catchupSource ?? undefined,

@@ -38,6 +38,7 @@ test.each<[string, Partial<M3uEntry>]>([
     '#EXTINF:-1 catchup="flussonic" catchup-source="http://a/${start}",X',
     { tvArchive: true, catchupSource: 'http://a/${start}' },
   ],
+  ['#EXTINF:-1 catchup="shift",X', { tvArchive: true, catchupSource: '?utc={utc}&lutc={lutc}' }],
   [
     '#EXTINF:-1 tvg-id="A&amp;E" tvg-logo="http://a?b&amp;c" group-title="Kids &amp; Co",L&#39;&eacute;t&eacute; &amp;amp;',
     { name: "L'été &amp;", tvgId: 'A&E', tvgLogo: 'http://a?b&amp;c', groupTitle: 'Kids & Co' },

@@ -2,6 +2,7 @@ import { hasControls } from '../../../core/network/allowed_addresses.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { describeHostRedacted } from '../../../core/log/redaction.ts'
 import { decodeEntities } from '../../../core/text/entities.ts'
+import { shiftTemplate } from '../catchup_template.ts'
 import { M3uNotAPlaylistException, M3uTooLargeException } from '../import_errors.ts'
 import { WarningLimit } from './warning_limit.ts'
 
@@ -193,7 +194,7 @@ function entryWithoutAddress(attributes: Attributes, name: string): M3uEntry {
       catchup === 'shift' ||
       attributes['catchup-source'] !== '',
     tvArchiveDays: Number.isInteger(days) && days > 0 ? days : 0,
-    catchupSource: addressIn(attributes['catchup-source']),
+    catchupSource: addressIn(attributes['catchup-source']) ?? (catchup === 'shift' ? shiftTemplate : null),
     tvgType: attributes['tvg-type'] || null,
     hasMediaMarker: attributes.media,
   }

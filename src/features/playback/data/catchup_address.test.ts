@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Channel, Playlist } from '../../../database/records.ts'
-import { buildCatchupUrl } from './catchup_address.ts'
+import { buildCatchupUrl, CatchupUrlError } from './catchup_address.ts'
 
 const xtream = { kind: 'xtream', host: 'http://tv.test', username: 'me', password: 'p/w' } as Playlist
 const m3u = { kind: 'm3u_url' } as Playlist
@@ -38,10 +38,28 @@ test.each<[string, Playlist, Partial<Channel>, string]>([
     'https://a/1709489100',
   ],
   [
-    'template in UTC, both forms of a key, unknown ones left alone',
+    'template in UTC, both forms of a key',
     m3u,
-    { catchupSource: 'http://a/${start_year}{start_mon}{start_day}/{start_hour}-{end_hour}/{duration_min}/{foo}' },
-    'http://a/20240303/18-19/60/{foo}',
+    { catchupSource: 'http://a/${start_year}{start_mon}{start_day}/{start_hour}-{end_hour}/{duration_min}' },
+    'http://a/20240303/18-19/60',
+  ],
+  [
+    'now, and how long ago',
+    m3u,
+    { catchupSource: 'http://a/{lutc}/{now}/{offset}/{offset:60}' },
+    'http://a/1709496005/1709496005/6905/116',
+  ],
+  [
+    'times in a form of their own',
+    m3u,
+    { catchupSource: 'http://a/{Y}{m}{d}{H}{M}{S}/${utc:Y-m-d:H}/{utcend:HMS}/{duration:60}' },
+    'http://a/20240303180500/2024-03-03:18/190500/60',
+  ],
+  [
+    'account that allows HLS alone',
+    xtream,
+    { streamUrl: 'http://tv.test/live/me/p%2Fw/123.m3u8' },
+    'http://tv.test/timeshift/me/p%2Fw/60/2024-03-03:20-05/123.m3u8',
   ],
   [
     'names',
@@ -62,7 +80,8 @@ test.each<[string, Playlist, Partial<Channel>, string]>([
     'http://tv.test/5?k=1&utc=1709489100',
   ],
 ])('%s', (_, playlist, more, address) => {
-  expect(buildCatchupUrl(playlist, { ...channel, ...more }, programme)).toBe(address)
+  const now = new Date('2024-03-03T20:00:05Z')
+  expect(buildCatchupUrl(playlist, { ...channel, ...more }, programme, undefined, now)).toBe(address)
 })
 
 test.each([
@@ -70,6 +89,11 @@ test.each([
   ['Asia/Kolkata', '2024-03-03:23-35'],
 ])('an archive in %s is asked in its own time', (zoneOfServer, time) => {
   expect(buildCatchupUrl(xtream, channel, programme, zoneOfServer)).toContain(`/60/${time}/`)
+})
+
+test('no address has words left in it', () => {
+  const odd = { ...channel, catchupSource: 'http://a/{utc}/{foo}' }
+  expect(() => buildCatchupUrl(m3u, odd, programme)).toThrow(CatchupUrlError)
 })
 
 test('the length is given in whole minutes, and under half a minute there is nothing to play', () => {

@@ -1,5 +1,6 @@
 import { xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
 import type { Channel, EpgProgram, Playlist } from '../../../database/records.ts'
+import { fillCatchupTemplate, wholeMinutes } from '../../catalogue/catchup_template.ts'
 
 /** There is no address that could be played. */
 export class CatchupUrlError extends Error {
@@ -19,9 +20,11 @@ export function buildCatchupUrl(
   channel: Channel,
   programme: Programme,
   serverTimeZone?: string,
+  now = new Date(),
 ): string {
   const address =
-    buildXtreamTimeshiftUrl(playlist, channel, programme, serverTimeZone) ?? expandCatchupTemplate(channel, programme)
+    buildXtreamTimeshiftUrl(playlist, channel, programme, serverTimeZone) ??
+    expandCatchupTemplate(channel, programme, now)
   if (address !== null) return address
   const isXtream = playlist.kind === 'xtream'
   throw new CatchupUrlError(
@@ -33,9 +36,12 @@ export function buildCatchupUrl(
 
 /** How finely the archive's addresses tell where to begin: many only name minutes. */
 export function archiveStepMs(playlist: Playlist, channel: Channel): number {
-  const hourOf = (seconds: number) => ({ start: new Date(seconds * 1000), stop: new Date((seconds + 3600) * 1000) })
-  const knowsSeconds = buildCatchupUrl(playlist, channel, hourOf(0)) !== buildCatchupUrl(playlist, channel, hourOf(1))
-  return knowsSeconds ? 1000 : 60_000
+  const now = new Date(0)
+  const addressAt = (seconds: number) => {
+    const hour = { start: new Date(seconds * 1000), stop: new Date((seconds + 3600) * 1000) }
+    return buildCatchupUrl(playlist, channel, hour, undefined, now)
+  }
+  return addressAt(0) === addressAt(1) ? 60_000 : 1000
 }
 
 function buildXtreamTimeshiftUrl(
@@ -46,11 +52,13 @@ function buildXtreamTimeshiftUrl(
 ): string | null {
   const { host, username, password } = playlist
   const streamId = xtreamStreamIdOrDerived(channel)
-  const minutes = wholeMinutes(seconds(stop) - seconds(start))
+  const minutes = wholeMinutes((stop.getTime() - start.getTime()) / 1000)
   if (playlist.kind !== 'xtream' || !channel.tvArchive || !host || !username || !password) return null
   if (!streamId || minutes <= 0) return null
+  // Where an account allows HLS alone, its channels have such addresses.
+  const format = channel.streamUrl.endsWith(`/${streamId}.m3u8`) ? 'm3u8' : 'ts'
   const login = `${encodeURIComponent(username)}/${encodeURIComponent(password)}`
-  return `${normaliseProviderHost(host)}/timeshift/${login}/${minutes}/${localTime(start, timeZone)}/${encodeURIComponent(streamId)}.ts`
+  return `${normaliseProviderHost(host)}/timeshift/${login}/${minutes}/${localTime(start, timeZone)}/${encodeURIComponent(streamId)}.${format}`
 }
 
 /** As these servers expect it: "2024-03-03:20-05". */
@@ -66,39 +74,16 @@ function normaliseProviderHost(host: string): string {
   return /^https?:\/\//.test(trimmed) ? trimmed : `http://${trimmed}`
 }
 
-/** Fills in the channel's own template, such as "http://host/archive-{utc}-{duration}.m3u8" or "?utc=${start}". */
-function expandCatchupTemplate(channel: Channel, { start, stop }: Programme): string | null {
-  if (!channel.catchupSource) return null
-  const duration = seconds(stop) - seconds(start)
-  const values = new Map<string, string | number>([
-    ...['start', 'utc', 'timestamp'].map((key) => [key, seconds(start)] as const),
-    ...['end', 'utcend'].map((key) => [key, seconds(stop)] as const),
-    ['duration', duration],
-    ['duration_min', wholeMinutes(duration)],
-    ...utcParts('start', start),
-    ...utcParts('end', stop),
-    ['name', encodeURIComponent(channel.name)],
-    ['tvg_id', channel.providerStreamId],
-  ])
-  const filled = channel.catchupSource.replace(/\$?\{(\w+)\}/g, (text, key: string) => String(values.get(key) ?? text))
+/** By the channel's own template. */
+function expandCatchupTemplate(
+  { name, providerStreamId, catchupSource, streamUrl }: Channel,
+  { start, stop }: Programme,
+  now: Date,
+): string | null {
+  const filled =
+    catchupSource && fillCatchupTemplate(catchupSource, { name, tvgId: providerStreamId, start, stop, now })
+  if (!filled) return null
   if (/^[a-z][a-z0-9+.-]*:\/\//i.test(filled)) return filled
   // Only what the archive needs besides the channel's address.
-  const { streamUrl } = channel
   return streamUrl + (streamUrl.includes('?') ? filled.replace(/^\?/, '&') : filled)
 }
-
-function utcParts(prefix: 'start' | 'end', time: Date): [string, string | number][] {
-  return [
-    [`${prefix}_year_full`, time.getUTCFullYear()],
-    [`${prefix}_year`, time.getUTCFullYear()],
-    [`${prefix}_mon`, twoDigits(time.getUTCMonth() + 1)],
-    [`${prefix}_day`, twoDigits(time.getUTCDate())],
-    [`${prefix}_hour`, twoDigits(time.getUTCHours())],
-    [`${prefix}_min`, twoDigits(time.getUTCMinutes())],
-    [`${prefix}_sec`, twoDigits(time.getUTCSeconds())],
-  ]
-}
-
-const seconds = (time: Date) => Math.floor(time.getTime() / 1000)
-const wholeMinutes = (duration: number) => Math.floor((duration + 30) / 60)
-const twoDigits = (number: number) => String(number).padStart(2, '0')
