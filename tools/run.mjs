@@ -1,6 +1,8 @@
 // Runs a TypeScript program of the project: node tools/run.mjs PROGRAM [ARGUMENTS]
-import { runNode, setUp } from './setup.mjs'
+import { command, runNode, setUp } from './setup.mjs'
 
-await setUp()
-const [program, ...args] = process.argv.slice(2)
-process.exitCode = await runNode(program, args)
+await command(async () => {
+  await setUp()
+  const [program, ...args] = process.argv.slice(2)
+  return await runNode(program, args)
+})

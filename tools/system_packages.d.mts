@@ -1,4 +1,6 @@
-/** The browser for our window: `QORVANE_CHROMIUM`, or the first one on the PATH. */
+/** The browsers that can show our window, the best first. */
+export function findBrowsers(): string[]
+/** The best of them. */
 export function findChromium(): string | undefined
 /** The browser's engine without a window, where it is installed; else the browser itself. */
 export function findTestBrowser(): string | undefined
@@ -6,3 +8,7 @@ export function findTestBrowser(): string | undefined
 export function hasVirtualScreen(): boolean
 /** Whether windows there can lie above one another, and be clicked. */
 export function hasManagedScreen(): boolean
+/** Where such browsers may be on a system. */
+export function browserPlaces(platform: string, env: Record<string, string | undefined>): string[]
+/** What the user types to get these packages, which have Debian's names here. */
+export function installCommand(names: string[], manager: string, isKnown?: (name: string) => boolean): string

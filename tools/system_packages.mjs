@@ -1,17 +1,19 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import { delimiter, join, posix, win32 } from 'node:path'
 import { exitCodeOf } from './child_exit.mjs'
 
 const isLinux = process.platform === 'linux'
+
+/** Node 26 itself won't start without it. */
+export const libraryOfNode = 'libatomic1'
 
 /** What the system itself must bring, by the names of Debian's packages; some only for the tests. */
 const systemPackages = [
   { name: 'chromium', isThere: () => findChromium() !== undefined },
   { name: 'ffmpeg', isThere: () => findProgram('ffmpeg') !== undefined },
   { name: 'libmpv2', isThere: () => hasLibrary('libmpv.so.2') },
-  // Node 26 itself won't start without it.
-  { name: 'libatomic1', isThere: () => hasLibrary('libatomic.so.1') },
+  { name: libraryOfNode, isThere: () => hasLibrary('libatomic.so.1') },
   // The sample provider and some tests make certificates with it.
   { name: 'openssl', isThere: () => findProgram('openssl') !== undefined },
   { name: 'fonts-noto-core', isThere: () => !isLinux || outputOf('fc-list', ':lang=ar') !== '' },
@@ -23,9 +25,89 @@ const systemPackages = [
   { name: 'chromium-headless-shell', forTests: true, isThere: () => findHeadlessShell() !== undefined },
 ]
 
-/** The browser for our window: `QORVANE_CHROMIUM`, or the first one on the PATH. */
-export function findChromium() {
-  return process.env.QORVANE_CHROMIUM || findProgram('chromium', 'chromium-browser', 'google-chrome')
+/** How each system installs them, and what has another name there. */
+const managers = {
+  'apt-get': { install: 'sudo apt-get install --no-install-recommends' },
+  dnf: {
+    install: 'sudo dnf install',
+    names: {
+      ffmpeg: 'ffmpeg-free',
+      libmpv2: 'mpv-libs',
+      [libraryOfNode]: 'libatomic',
+      'fonts-noto-core': 'google-noto-sans-arabic-vf-fonts',
+      xvfb: 'xorg-x11-server-Xvfb',
+      'chromium-headless-shell': 'chromium-headless',
+    },
+  },
+  pacman: {
+    install: 'sudo pacman -S',
+    names: {
+      libmpv2: 'mpv',
+      [libraryOfNode]: 'gcc-libs',
+      'fonts-noto-core': 'noto-fonts',
+      xvfb: 'xorg-server-xvfb',
+      'chromium-headless-shell': 'chromium',
+    },
+  },
+  brew: { install: 'brew install', names: { chromium: 'google-chrome', 'chromium-headless-shell': 'google-chrome' } },
+  winget: {
+    install: 'winget install',
+    names: {
+      chromium: 'Google.Chrome',
+      'chromium-headless-shell': 'Google.Chrome',
+      ffmpeg: 'Gyan.FFmpeg',
+      openssl: 'ShiningLight.OpenSSL.Light',
+    },
+  },
+}
+
+/** What the user types to get them. `isKnown` tells which ones his system has, by Debian's names. */
+export function installCommand(missing, manager, isKnown = () => true) {
+  const { install, names = {} } = managers[manager]
+  const known = missing.filter(isKnown)
+  const commands = known.length > 0 ? [[install, ...new Set(known.map((name) => names[name] ?? name))].join(' ')] : []
+  // Ubuntu has it as a snap alone.
+  if (missing.includes('chromium') && !isKnown('chromium')) commands.push('sudo snap install chromium')
+  return commands.join(' && ')
+}
+
+/** The browsers that can show our window, the best first: `QORVANE_CHROMIUM` alone, or all that are installed. */
+export function findBrowsers() {
+  if (process.env.QORVANE_CHROMIUM) return [process.env.QORVANE_CHROMIUM]
+  const places = browserPlaces(process.platform, process.env).filter(isProgram)
+  // Many have several names. Each snap is a link to the program that starts them all.
+  const programs = places.map((path) => (path.startsWith('/snap/') ? path : realpathSync(path)))
+  return places.filter((_, i) => programs.indexOf(programs[i]) === i)
+}
+
+export const findChromium = () => findBrowsers()[0]
+
+/** Where browsers with Chromium's engine may be. */
+export function browserPlaces(platform, env) {
+  const isWindows = platform === 'win32'
+  const { join, delimiter } = isWindows ? win32 : posix
+  const best = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+  const names = [...best, 'microsoft-edge', 'brave-browser', 'brave']
+  const path = (env.PATH ?? '').split(delimiter)
+  // Not every shell of Ubuntu looks for snaps.
+  if (platform === 'linux') path.push('/snap/bin')
+  const onPath = names.flatMap((name) => path.map((folder) => join(folder, isWindows ? `${name}.exe` : name)))
+  if (isWindows) {
+    const folders = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter(Boolean)
+    const files = [
+      'Chromium/Application/chrome.exe',
+      'Google/Chrome/Application/chrome.exe',
+      'Microsoft/Edge/Application/msedge.exe',
+      'BraveSoftware/Brave-Browser/Application/brave.exe',
+    ]
+    return [...onPath, ...files.flatMap((file) => folders.map((folder) => join(folder, file)))]
+  }
+  if (platform === 'darwin') {
+    const folders = ['/Applications', join(env.HOME ?? '/', 'Applications')]
+    const apps = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser']
+    return [...onPath, ...apps.flatMap((app) => folders.map((folder) => `${folder}/${app}.app/Contents/MacOS/${app}`))]
+  }
+  return onPath
 }
 
 /** The browser's engine without a window, which starts in half the time; else the browser itself. */
@@ -50,49 +132,62 @@ export function missingSystemPackages(forTests = false) {
   return needed.filter(({ isThere }) => !isThere()).map(({ name }) => name)
 }
 
-/**
- * Installs them where we may, and else says how: most of the program works without them. `triedFile` remembers a vain
- * try, so that a machine without a network doesn't repeat it at each start.
- */
+export const mayInstallSystemPackages = () => findProgram('apt-get') !== undefined && process.getuid() === 0
+
+/** `triedFile` remembers a vain try, so that a machine without a network doesn't repeat it at each start. */
 export async function installSystemPackages(triedFile, forTests = false) {
-  let missing = missingSystemPackages(forTests)
-  const hasApt = findProgram('apt-get') !== undefined
+  const missing = missingSystemPackages(forTests)
   const hasTried = existsSync(triedFile) && readFileSync(triedFile, 'utf8') === missing.join(' ')
-  if (hasApt && process.getuid() === 0 && missing.length > 0 && !hasTried) {
-    console.log(`Installing ${missing.join(', ')} …`)
-    await aptGet(['update'])
-    await aptGet(['install', '--yes', '--no-install-recommends', ...missing])
-    missing = missingSystemPackages(forTests)
-    writeFileSync(triedFile, missing.join(' '))
-  }
-  if (missing.length === 0) return
-  console.warn(`Missing on this system, so not everything will work: ${missing.join(', ')}.`)
-  if (hasApt) console.warn(`To install: sudo apt-get install --no-install-recommends ${missing.join(' ')}`)
+  if (missing.length === 0 || hasTried) return
+  console.log(`Installing ${missing.join(', ')} …`)
+  await aptGet(['update'])
+  // It installs nothing at all if one of them is unknown.
+  await aptGet(['install', '--yes', '--no-install-recommends', ...missing.filter(knownToApt(missing))])
+  writeFileSync(triedFile, missingSystemPackages(forTests).join(' '))
 }
 
-function findProgram(...names) {
-  const extension = process.platform === 'win32' ? '.exe' : ''
-  return names
-    .flatMap((name) => process.env.PATH.split(delimiter).map((folder) => join(folder, name + extension)))
-    .find((path) => {
-      try {
-        accessSync(path, constants.X_OK)
-        return true
-      } catch {
-        return false
-      }
-    })
+/** Most of the program works without them. */
+export function tellMissing(missing) {
+  console.warn(`Missing on this system, so not everything will work: ${missing.join(', ')}.`)
+  const own = { darwin: 'brew', win32: 'winget' }[process.platform]
+  const manager = own ?? ['apt-get', 'dnf', 'pacman'].find((name) => findProgram(name) !== undefined)
+  const isKnown = manager === 'apt-get' ? knownToApt(missing) : undefined
+  if (manager) console.warn(`To install: ${installCommand(missing, manager, isKnown)}`)
+}
+
+/** Before its first update apt knows none, which says nothing. */
+function knownToApt(names) {
+  const known = outputOf('apt-cache', 'show', '--no-all-versions', ...names).match(/(?<=^Package: ).+/gm)
+  return (name) => !known || known.includes(name)
+}
+
+function findProgram(name) {
+  const file = process.platform === 'win32' ? `${name}.exe` : name
+  return process.env.PATH.split(delimiter)
+    .map((folder) => join(folder, file))
+    .find(isProgram)
+}
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
 }
 
 function hasLibrary(name) {
-  return !isLinux || outputOf('ldconfig', '-p').includes(name)
+  const known = isLinux ? outputOf('ldconfig', '-p') : ''
+  // Some systems keep no list of them.
+  return known === '' || known.includes(name)
 }
 
 /** Empty if there is no such program. */
-function outputOf(program, argument) {
+function outputOf(program, ...args) {
   // Debian's users don't have the folder of ldconfig on their PATH.
   const env = { ...process.env, PATH: [process.env.PATH, '/usr/sbin', '/sbin'].join(delimiter) }
-  return spawnSync(program, [argument], { env, encoding: 'utf8', maxBuffer: 64 * 1024 * 1024 }).stdout ?? ''
+  return spawnSync(program, args, { env, encoding: 'utf8', maxBuffer: 64 * 1024 * 1024 }).stdout ?? ''
 }
 
 /** Its own messages tell what goes wrong. */

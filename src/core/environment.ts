@@ -1,18 +1,22 @@
-/** The deployment's values: the optional file `.env` in the program's folder, one KEY=VALUE a line. */
-const values = new Map<string, string>()
-let loaded = false
+/** The deployment's values: the optional file `.env` in the program's folder. */
+let values: Record<string, string> | null = null
 
 export async function loadEnvironmentFile(readText: (path: string) => Promise<string | null>) {
-  const text = (await readText('.env')) ?? ''
-  values.clear()
-  for (const line of text.split(/\r?\n/)) {
-    const [, key, value] = /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(.*?)\s*$/.exec(line) ?? []
-    if (key !== undefined) values.set(key, value!.replace(/^(["'])(.*)\1$/, '$2'))
-  }
-  loaded = true
+  values = parseEnvironment((await readText('.env')) ?? '')
 }
 
 /** None while the file is still being read. */
 export function envValue(key: string): string | null {
-  return loaded ? (values.get(key) ?? null) : null
+  return values?.[key] ?? null
+}
+
+/** One KEY=VALUE a line. A comment begins with "#" behind a space, so that addresses may hold one. */
+export function parseEnvironment(text: string): Record<string, string> {
+  const line = /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(?:(["'`])(.*?)\2|(.*?))\s*(?:(?<=[\s=])#.*)?$/
+  return Object.fromEntries(
+    text.split(/\r?\n/).flatMap((written) => {
+      const [, key, , quoted, bare] = line.exec(written) ?? []
+      return key === undefined ? [] : [[key, quoted ?? bare ?? '']]
+    }),
+  )
 }

@@ -1,4 +1,4 @@
-import { parseEnv } from 'node:util'
+import { parseEnvironment } from '../core/environment.ts'
 import type { CrashEvent } from '../core/errors/crash_event.ts'
 import type { HttpClient } from '../core/network/http.ts'
 import type { CrashReportsService, FilesService } from '../platform/contracts.ts'
@@ -41,7 +41,7 @@ export class CrashReports implements CrashReportsService {
   }
 
   async #address() {
-    const { SENTRY_DSN = '' } = parseEnv((await this.#files.readText('.env')) ?? '')
+    const { SENTRY_DSN = '' } = parseEnvironment((await this.#files.readText('.env')) ?? '')
     return parseCrashReportAddress(SENTRY_DSN)
   }
 }

@@ -31,7 +31,7 @@ import { networkServices } from './network.ts'
 import { servePage } from './page_server.ts'
 import { PinAttempts } from './pin_attempts.ts'
 import { PreferencesFile } from './preferences.ts'
-import { RecordingAlarms } from './recording_alarms.ts'
+import { alarmsFile, RecordingAlarms } from './recording_alarms.ts'
 import { ServingThread } from './serving_thread.ts'
 
 /** The workers that live as long as the host. */
@@ -107,7 +107,7 @@ export async function startHost({
   const mpv = new MpvPlayers(streams, media)
   const casting = await Casting.start(connections, home)
   let current: WebSocket | null = null
-  const recordingAlarms = await RecordingAlarms.load(join(home, 'recording_alarms.json'), tellWork)
+  const recordingAlarms = await RecordingAlarms.load(alarmsFile(home), tellWork)
   function tellWork() {
     workChanged({ hasRecordings: recordingAlarms.hasAny, hasPage: current !== null })
   }

@@ -1,4 +1,4 @@
-import { parseEnv } from 'node:util'
+import { parseEnvironment } from '../core/environment.ts'
 import { AppLogger } from '../core/log/logger.ts'
 import { createNetworkRecoveryProbe, DohResolver, dohEndpoints } from '../core/network/doh_resolver.ts'
 import { NetworkHealthMonitor } from '../core/network/network_health.ts'
@@ -11,7 +11,7 @@ import { NetworkProbe } from './network_probe.ts'
 
 /** The services of the network, one of each for page and workers together. */
 export async function networkServices(home: string, room = new DiskRoom(home)) {
-  const environment = { ...parseEnv(await readEnvironmentFile(home)), ...process.env }
+  const environment = { ...parseEnvironment(await readEnvironmentFile(home)), ...process.env }
   const networkHealth = new NetworkHealthMonitor(createNetworkRecoveryProbe(httpTransport, environment))
   const hostLookup = new HostLookup(new DohResolver(httpTransport, dohEndpoints(environment), networkHealth))
   const images = new ImageCache(

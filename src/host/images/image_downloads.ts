@@ -84,6 +84,7 @@ export class ImageDownloads {
       response = await this.#http({
         url: target.address,
         headers: target.headers,
+        connectTimeoutMs: fetchLimitMs,
         receiveTimeoutMs: fetchLimitMs,
         isPublic: !serverHost || !isPrivateHost(serverHost),
         signal: AbortSignal.any([signal, limit]),

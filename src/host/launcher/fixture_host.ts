@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import type { FromLauncher, ToLauncher } from '../main.ts'
 
 const answer = (message: ToLauncher) => process.send!(message)
-const tellWork = (hasRecordings: boolean) => answer({ type: 'work', work: { hasRecordings, hasPage: false } })
+const tellWork = (hasRecordings: boolean, hasPage = false) => answer({ type: 'work', work: { hasRecordings, hasPage } })
 const visitors: string[] = []
 
 process.on('disconnect', () => process.exit())
@@ -15,6 +15,7 @@ process.on('message', (message: FromLauncher) => {
   const server = createServer((request, response) => {
     if (!request.url!.endsWith(`?key=${key}`)) return response.writeHead(403).end()
     if (request.url!.startsWith('/recorded')) tellWork(false)
+    if (request.url!.startsWith('/watched')) tellWork(false, true)
     if (request.url!.startsWith('/close')) answer({ type: 'close' })
     visitors.push(request.headers['user-agent'] ?? '')
     response.end(JSON.stringify({ pid: process.pid, visitors }))

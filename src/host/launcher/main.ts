@@ -1,7 +1,8 @@
 /** Owns window and host. The start script runs it; tests give it another host program as argument. */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { findChromium } from '../../../tools/system_packages.mjs'
+import { findBrowsers } from '../../../tools/system_packages.mjs'
+import { pause } from '../../core/pause.ts'
 import { DiskRoom, neededToStart } from '../../platform/node/disk_room.ts'
 import { programFolder } from '../program_folder.ts'
 import type { HostWork } from '../host.ts'
@@ -19,7 +20,10 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 
 const stopping = new AbortController()
 const stop = () => stopping.abort()
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop)
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, stop)
+// The terminal has been closed. Windows ends whatever ran there.
+const outlivesTerminal = process.platform !== 'win32'
+process.on('SIGHUP', () => (outlivesTerminal ? close() : stop()))
 // Somebody has killed the start script.
 process.on('disconnect', stop)
 
@@ -36,16 +40,25 @@ if (!new DiskRoom(home).makeRoom(neededToStart)) emptyProfile(home)
 const closing = new AbortController()
 const isClosed = () => closing.signal.aborted
 let work: HostWork = { hasRecordings: false, hasPage: false }
-const options = { home, program, port, onClosed: close, onWork: takeWork, windowClosed: closing.signal }
+/** After the last page has gone, the user has this long to load it again: with F5, or with OK where it has failed. */
+const returnsWithinMs = 60_000
+let pageLeftAt = -Infinity
+let ending: NodeJS.Timeout | undefined
+const steadyMs = 10_000
+const crashesBeforeGivingUp = 5
+const build = env.QORVANE_BUILD
+const options = { home, program, port, build, onClosed: close, onWork: takeWork, windowClosed: closing.signal }
 const tasks = [serveFolder(options, tellAddress, stopping.signal).finally(stop)]
-const chromium = findChromium()
-if (chromium && isWindowWanted()) {
+const browsers = findBrowsers()
+if (browsers.length > 0 && isWindowWanted()) {
   const device = env.QORVANE_DEVICE === 'phone' ? 'phone' : 'television'
   const isHeadless = env.QORVANE_WINDOW === 'headless'
   const isFull = env.QORVANE_WINDOW === 'full'
   const signal = AbortSignal.any([stopping.signal, closing.signal])
-  const options = { chromium, home, device, isHeadless, isFull } as const
-  tasks.push(keepWindow((onBegun) => showWindow(options, address.promise, signal, onBegun)).then(close))
+  const options = { home, device, isHeadless, isFull } as const
+  tasks.push(
+    keepWindow(signal, (chromium, onBegun) => showWindow({ ...options, chromium }, address.promise, signal, onBegun)),
+  )
 }
 for (const task of tasks) task.catch(stop)
 for (const result of await Promise.allSettled(tasks)) {
@@ -55,18 +68,32 @@ for (const result of await Promise.allSettled(tasks)) {
 }
 process.exit()
 
-/** A Chromium that crashes, or is killed because memory runs out, is no window that the user has closed. */
-async function keepWindow(show: (onBegun: () => void) => Promise<void>) {
-  for (let hasBegun = false; ; hasBegun = false) {
-    try {
-      return await show(() => (hasBegun = true))
-    } catch (error) {
+/**
+ * A Chromium that crashes, or is killed because memory runs out, is no window that the user has closed. Where none can show
+ * the page, the program goes on without.
+ */
+async function keepWindow(signal: AbortSignal, show: (chromium: string, onBegun: () => void) => Promise<void>) {
+  for (const chromium of browsers) {
+    for (let crashes = 0; ;) {
+      let hasBegun = false
+      const startedAt = performance.now()
+      try {
+        await show(chromium, () => (hasBegun = true))
+        return close()
+      } catch (error) {
+        process.stderr.write(`${chromium}: ${error instanceof Error ? error.message : String(error)}\n`)
+      }
+      crashes = performance.now() - startedAt > steadyMs ? 1 : crashes + 1
       // One that can't even start won't the next time either.
-      if (!hasBegun && !work.hasRecordings) throw error
-      process.stderr.write(`${String(error)}\n`)
-      if (!hasBegun) return
+      if (!hasBegun || crashes === crashesBeforeGivingUp) break
+      await pause(500 * 2 ** (crashes - 1), signal)
     }
   }
+  const tell = (url: string) =>
+    process.stdout.write(
+      `Qorvane goes on without its window, which no browser here can show. Open it in yours: ${url}\n`,
+    )
+  address.promise.then(tell, () => {}) // never fails
 }
 
 /** Ends the window, and the program with it unless that has something to record. */
@@ -74,14 +101,18 @@ function close() {
   if (isClosed()) return
   closing.abort()
   if (!work.hasRecordings) return stop()
+  const terminal = outlivesTerminal ? 'You may close this terminal.' : 'Leave this terminal open.'
   process.stdout.write(
-    'Qorvane goes on without its window, for its recordings. "npm start" opens the window again, Ctrl-C ends the program.\n',
+    `Qorvane goes on without its window, for its recordings. ${terminal} "npm start" opens the window again, Ctrl-C ends the program.\n`,
   )
 }
 
 function takeWork(current: HostWork) {
+  if (work.hasPage && !current.hasPage) pageLeftAt = performance.now()
   work = current
-  if (isClosed() && !work.hasRecordings && !work.hasPage) stop()
+  clearTimeout(ending)
+  if (!isClosed() || work.hasRecordings || work.hasPage) return
+  ending = setTimeout(stop, Math.max(0, pageLeftAt + returnsWithinMs - performance.now()))
 }
 
 function isWindowWanted() {
