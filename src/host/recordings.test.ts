@@ -182,6 +182,21 @@ test('on an account for one connection, a recording begins when the one before i
   expect(requestsFor('demo/3.ts')[0]!.openedAt.getTime()).toBeGreaterThanOrEqual(before!.closedAt!.getTime())
 })
 
+test('on an account for two connections, a third recording begins when one of the others ends', async () => {
+  const { database } = runtime
+  const first = await addRecording(database, 'demo/1.ts', { playlist: { accountMaxConnections: 2 } })
+  const { playlistId } = (await database.recordings.findById(first))!
+  const others = [await addRecording(database, 'demo/3.ts', { playlistId })]
+  others.push(await addRecording(database, 'demo/5.ts', { playlistId }))
+  const ended = Promise.all([first, ...others].map((id) => engine.capture(id)))
+  for (const id of [first, others[0]!]) await expect.poll(() => outcomeOf(id)).toContain('whole')
+  expect(requestsFor('demo/5.ts')).toEqual([])
+  await engine.halt(first, 'stop')
+  await expect.poll(() => outcomeOf(others[1]!)).toContain('whole')
+  for (const id of others) await engine.halt(id, 'stop')
+  await ended
+})
+
 test('a recording gives its last minutes to the next one, and has them back without it', async () => {
   const { database } = runtime
   const id = await addRecording(database, 'demo/1.ts')

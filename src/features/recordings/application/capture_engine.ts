@@ -11,6 +11,7 @@ import { CaptureFailure } from '../data/capture_parts.ts'
 import { captureStream } from '../data/capture_stream.ts'
 import { recordingPath, type RecordingFile, type RecordingFiles } from '../data/recording_files.ts'
 import { ChannelRelay } from './channel_relay.ts'
+import { hasToWait } from './connection_plan.ts'
 import type { OutcomeCode } from './outcome_text.ts'
 import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
 
@@ -21,7 +22,7 @@ interface RunningCapture {
   /** Aborts with the reason. */
   readonly halting: AbortController
   readonly ended: Promise<void>
-  /** Whose only connection it has. */
+  /** Of whose connections it has one. */
   playlistId: number | null
 }
 
@@ -170,19 +171,16 @@ export class CaptureEngine {
   async #takeConnection(recording: Recording, playlist: Playlist, halted: AbortSignal): Promise<OutcomeCode | null> {
     const { id, playlistId } = recording
     const { accountMaxConnections: most } = playlist
-    if (!most || most < 1) return null
-    if (most > 1) {
-      const others = await this.#runtime.database.recordings.countOtherRunning(id, playlistId, new Date())
-      return others < most ? null : 'failure_capacity_exceeded'
-    }
     const waiting = new AbortController()
     callAt(effectiveEndAt(recording), () => waiting.abort(), waiting.signal)
     const signal = AbortSignal.any([halted, waiting.signal])
-    const findOther = () => [...this.#running.values()].find((capture) => capture.playlistId === playlistId)
-    let other = findOther()
-    for (; other && !signal.aborted; other = findOther()) await Promise.race([other.ended, untilAborted(signal)])
+    const others = () => [...this.#running.values()].filter((capture) => capture.playlistId === playlistId)
+    const isFull = () => hasToWait(others().length, most)
+    while (isFull() && !signal.aborted) {
+      await Promise.race([...others().map(({ ended }) => ended), untilAborted(signal)])
+    }
     waiting.abort()
-    if (other) return 'failure_socket_unavailable'
+    if (isFull()) return most === 1 ? 'failure_socket_unavailable' : 'failure_capacity_exceeded'
     this.#running.get(id)!.playlistId = playlistId
     return null
   }

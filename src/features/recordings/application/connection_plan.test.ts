@@ -104,3 +104,9 @@ for (const { next, end } of [
     expect(clock(returned.find(({ id }) => id === 1)?.endAt)).toBe(end)
   })
 }
+
+test('of two that had given up their last minutes, one has them back where there is no room for both', () => {
+  const cut = [1, 2].map((id) => ({ ...recording(id, '20:00', '21:00', 'running'), scheduledEndAt: at('21:00') }))
+  const returned = returnedMinutes([...cut, recording(3, '21:00', '22:00')] as unknown as Recording[], 2)
+  expect(returned.map(({ id, endAt }) => [id, clock(endAt)])).toEqual([[1, '21:05:00']])
+})
