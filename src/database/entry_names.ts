@@ -3,6 +3,13 @@ import { decodeEntities } from '../core/text/entities.ts'
 import { foldForSearch } from '../core/text/fold.ts'
 import { cleanTitle } from '../core/text/title.ts'
 
+/** So many names of a list begin or end with the same words where those don't belong to the names. */
+const commonShare = 0.8
+/** With a smaller share of the old list, names that are alike may have gone from any list. */
+const droppedShare = 0.5
+/** So many names from all over a list tell enough of it. */
+const sampleSize = 300
+
 export interface Named {
   readonly name: string
   /** Worked out once. */
@@ -17,12 +24,10 @@ export class Naming {
   readonly #added: string = ''
   readonly #dropped: string = ''
 
-  /** `names` are all of the new list, the others those that look for each other. */
-  constructor(names: readonly string[], olds: readonly Named[], entries: readonly Named[]) {
-    const added = commonAffixes(names)
-    // A few that are alike may have gone from any list.
-    const areMany = olds.length >= Math.min(20, names.length / 2)
-    const dropped = areMany ? commonAffixes(olds.map(({ name }) => name)) : []
+  /** `list` is all of the new one, the others look for each other. */
+  constructor(list: readonly Named[], olds: readonly Named[], entries: readonly Named[]) {
+    const added = commonAffixes(list)
+    const dropped = olds.length >= list.length * droppedShare ? commonAffixes(olds) : []
     if (added.length + dropped.length === 0) return
     const present = new Set(entries.map(wordsOf))
     const some = someOf(olds).map(wordsOf)
@@ -38,24 +43,23 @@ export class Naming {
   }
 
   readonly ofEntry = (entry: Named): string => withoutAffix(wordsOf(entry), this.#added)
-  readonly ofRow = (old: Named): string => withoutAffix(wordsOf(old), this.#dropped)
+  readonly ofOld = (old: Named): string => withoutAffix(wordsOf(old), this.#dropped)
 }
 
 /** The words with which nearly all names begin or end, if there are any. */
-function commonAffixes(names: readonly string[]): string[] {
-  const some = someOf(names).map(wordsIn)
+function commonAffixes(list: readonly Named[]): string[] {
+  const some = someOf(list).map(({ name }) => wordsIn(name))
   if (some.length < 3) return []
   return [/^\S+ /, /^\S+ \S+ /, /^\S+ \S+ \S+ /, / \S+$/].flatMap((pattern) => {
     const counts = Map.groupBy(some, (words) => pattern.exec(words)?.[0] ?? '')
-    const affix = counts.keys().find((key) => counts.get(key)!.length > some.length * 0.8)
+    const affix = counts.keys().find((key) => counts.get(key)!.length > some.length * commonShare)
     // "Sport HD" isn't "Sport SD", even if all of them were.
     return affix && cleanTitle(`x ${affix}`).tags.length === 0 ? affix : []
   })
 }
 
-/** A few hundred from all over a list tell enough of it. */
 function someOf<T>(list: readonly T[]): readonly T[] {
-  const step = Math.ceil(list.length / 300)
+  const step = Math.ceil(list.length / sampleSize)
   return list.filter((_, i) => i % step === 0)
 }
 

@@ -1,4 +1,4 @@
-import type { Traits } from './recognition.ts'
+import type { Traits } from './match_lists.ts'
 import type { NewRow, RowOf, Table } from './table.ts'
 
 /** How the entries of a provider's new list become rows, and are known again among the old ones. */
@@ -9,6 +9,8 @@ export interface Replacement<T extends Table, Entry> {
   /** Called again whenever the row is needed: a list of rows would take more memory than the entries. */
   rowOf: (entry: Entry, index: number) => Omit<NewRow<T>, 'playlistId' | 'kind'>
   traitsOf: (row: Partial<RowOf<T>>) => Traits
+  /** See `ListRules`. */
+  outlivesName?: boolean
   /** Whose values tell the rows apart, as a rule. */
   nameColumn?: 'name' | 'title'
   /** What the user decides about a row: it stays, whatever the new list says. */

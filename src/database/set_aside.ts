@@ -4,7 +4,7 @@
  */
 import { listNumbers } from './bulk_work.ts'
 import type { Connection } from './connection.ts'
-import { firstFrom } from './recognition.ts'
+import { firstFrom } from './list_changes.ts'
 import type { Row } from './replacement.ts'
 import { insertRows } from './row_writes.ts'
 import { episodes, setAsideRows, type EpisodeRow } from './schema.ts'

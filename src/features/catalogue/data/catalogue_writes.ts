@@ -91,6 +91,7 @@ export async function replaceChannels<Entry>(
       },
       marks: ['isFavorite', 'isHidden', 'customName', 'customNumber', 'customHeaders', 'lastWatchedAt'],
       uniqueMark: 'customNumber',
+      outlivesName: true,
       keepsOrder: true,
       isUsed: 'id IN (SELECT channel_id FROM recordings)',
     },

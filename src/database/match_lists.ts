@@ -1,0 +1,342 @@
+import { yieldToEventLoop } from './bulk_work.ts'
+import { areAlike, bareNameOf, Naming, type Named } from './entry_names.ts'
+import { Neighbours, StreamNumbers } from './list_changes.ts'
+
+/** With fewer entries that kept their numbers, one with a new name may as well be another. */
+const steadyShare = 0.5
+
+/** What tells an entry of a provider's list from the others. Any of it may change, but hardly all at once. */
+export interface Traits extends Named {
+  /** The provider's number, or what a new login leaves of the address. Given anew, it means another entry. */
+  readonly stream?: string | null
+  /** Several may share it, but it always means the same. */
+  readonly guideId?: string | null
+  readonly categoryId?: number | null
+}
+
+export interface OldTraits extends Traits {
+  /** Where the user has it. */
+  order?: number
+  /** Others had the same name, and may not be among the old ones any more. */
+  hadNamesakes?: boolean
+}
+
+/** What is known before the lists are compared. */
+export interface ListRules {
+  /** An entry is a stream, whatever it shows today: a channel with another name stays the same one, a film doesn't. */
+  outlivesName?: boolean
+  /** Whether the provider has given his streams other numbers since the old list, if that is known. */
+  isRenumbered?: boolean
+}
+
+export interface Matches {
+  /** For each entry the index of its old row, or -1. */
+  oldOf: Int32Array
+  isRenumbered: boolean
+}
+
+/** One that is looked for, by its place in either list. */
+interface Candidate extends OldTraits {
+  readonly at: number
+  isKnown?: boolean
+}
+type Pair = readonly [old: Candidate, entry: Candidate]
+/** Those of the same name. */
+interface Namesakes {
+  olds: readonly Candidate[]
+  entries: readonly Candidate[]
+}
+type KeyOf = (one: Candidate) => string | null | undefined
+
+/**
+ * Which old row is this? Finds the entries of a provider's new list among the old ones, in the order in which those came.
+ * Whose favourites, hidden marks and places in films survive is decided here alone.
+ *
+ * What hasn't changed at all may be given; it is taken apart again where others have the same name.
+ */
+export async function matchLists(
+  olds: readonly OldTraits[],
+  entries: readonly Traits[],
+  { outlivesName = false, isRenumbered }: ListRules = {},
+  oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
+): Promise<Matches> {
+  if (!isRenumbered) {
+    pairUnchanged(olds, entries, oldOf, keyInCategory)
+    pairUnchanged(olds, entries, oldOf, keyAnywhere)
+  }
+  const open = [openOlds(olds, oldOf), openEntries(oldOf)] as const
+  if (open.some(({ length }) => length === 0)) return { oldOf, isRenumbered: false }
+  await yieldToEventLoop()
+
+  const unchangedCount = olds.length - open[0].length
+  const unmoved = reopenDoubtful(olds, entries, oldOf, open)
+  const numbers = new StreamNumbers(unmoved, isRenumbered === false)
+  const search = new Search(olds, entries, oldOf, numbers, unchangedCount)
+  await search.pairByName('whole', outlivesName)
+  await search.pairByName('cut', outlivesName)
+  search.pairAlike()
+  return { oldOf, isRenumbered: numbers.haveMoved }
+}
+
+const keyAnywhere = ({ name, stream, guideId }: Traits) => `${stream} ${guideId}\n${name}`
+export const keyInCategory = (traits: Traits) => `${traits.categoryId} ${keyAnywhere(traits)}`
+
+/** Hands out the entries with a key one after another. */
+export class EntriesByKey {
+  readonly #keyOf: (traits: Traits) => string
+  /** Entries with the same key form a chain; its first one waits for the next old row. */
+  readonly #waiting = new Map<string, number>()
+  readonly #next: Int32Array
+
+  constructor(entries: readonly Traits[], places: readonly number[], keyOf: (traits: Traits) => string) {
+    this.#keyOf = keyOf
+    this.#next = new Int32Array(entries.length)
+    for (let i = places.length - 1; i >= 0; i--) {
+      const place = places[i]!
+      const key = keyOf(entries[place]!)
+      this.#next[place] = this.#waiting.get(key) ?? -1
+      this.#waiting.set(key, place)
+    }
+  }
+
+  /** -1 where there is none. */
+  take(old: Traits): number {
+    const key = this.#keyOf(old)
+    const place = this.#waiting.get(key) ?? -1
+    if (place >= 0) this.#waiting.set(key, this.#next[place]!)
+    return place
+  }
+}
+
+/** Finds the entries of which nothing has changed that makes such a key. */
+function pairUnchanged(
+  olds: readonly Traits[],
+  entries: readonly Traits[],
+  oldOf: Int32Array,
+  keyOf: (traits: Traits) => string,
+) {
+  const places = openEntries(oldOf)
+  const open = openOlds(olds, oldOf)
+  if (places.length === 0 || open.length === 0) return
+  const unchanged = new EntriesByKey(entries, places, keyOf)
+  for (const old of open) {
+    const place = unchanged.take(olds[old]!)
+    if (place >= 0) oldOf[place] = old
+  }
+}
+
+/**
+ * Where one of several with the same name has changed, the others may have changed places: they are looked for anew.
+ * Answers the entries whose numbers surely are the old ones.
+ */
+function reopenDoubtful(
+  olds: readonly Traits[],
+  entries: readonly Traits[],
+  oldOf: Int32Array,
+  [openOnes, openPlaces]: readonly [readonly number[], readonly number[]],
+): readonly number[] {
+  const names = new Set(openOnes.map((old) => olds[old]!.name))
+  for (const place of openPlaces) names.add(entries[place]!.name)
+  const [before, now] = [countNames(olds, names), countNames(entries, names)]
+  const sure: number[] = []
+  const doubtful: number[] = []
+  for (let place = 0; place < oldOf.length; place++) {
+    if (oldOf[place]! < 0) continue
+    const { name } = entries[place]!
+    if (names.has(name)) doubtful.push(place)
+    // Where a name stands once in either list, the same number is no coincidence.
+    if (!names.has(name) || before.get(name) === 1 || now.get(name) === 1) sure.push(place)
+  }
+  for (const place of doubtful) oldOf[place] = -1
+  return sure
+}
+
+function countNames(list: readonly Traits[], names: ReadonlySet<string>): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>()
+  for (const { name } of list) if (names.has(name)) counts.set(name, (counts.get(name) ?? 0) + 1)
+  return counts
+}
+
+function openOlds(olds: readonly Traits[], oldOf: Int32Array): number[] {
+  const isKnown = new Uint8Array(olds.length)
+  for (const old of oldOf) if (old >= 0) isKnown[old] = 1
+  return indexesOf(isKnown, (known) => known === 0)
+}
+
+const openEntries = (oldOf: Int32Array) => indexesOf(oldOf, (old) => old < 0)
+
+function indexesOf(values: ArrayLike<number>, isWanted: (value: number) => boolean): number[] {
+  const indexes: number[] = []
+  for (let i = 0; i < values.length; i++) if (isWanted(values[i]!)) indexes.push(i)
+  return indexes
+}
+
+/** Looks for what has changed. */
+class Search {
+  readonly #numbers: StreamNumbers
+  readonly #olds: readonly Candidate[]
+  readonly #entries: readonly Candidate[]
+  readonly #oldOf: Int32Array
+  readonly #naming: Naming
+  readonly #neighbours: Neighbours
+  readonly #oldCount: number
+  readonly #unchangedCount: number
+
+  constructor(
+    olds: readonly OldTraits[],
+    entries: readonly Traits[],
+    oldOf: Int32Array,
+    numbers: StreamNumbers,
+    unchangedCount: number,
+  ) {
+    this.#numbers = numbers
+    this.#olds = openOlds(olds, oldOf).map((at) => ({ at, ...olds[at]! }))
+    this.#entries = openEntries(oldOf).map((at) => ({ at, ...entries[at]! }))
+    this.#oldOf = oldOf
+    this.#naming = new Naming(entries, this.#olds, this.#entries)
+    this.#neighbours = new Neighbours(olds, oldOf)
+    this.#oldCount = olds.length
+    this.#unchangedCount = unchangedCount
+  }
+
+  /**
+   * By their names. Where several have the same one, or it had to be cut, something else must tell that holds for the
+   * rest of the list, too. What stays open is left out.
+   */
+  async pairByName(form: 'whole' | 'cut', outlivesName: boolean) {
+    const [ofOld, ofEntry] = form === 'whole' ? [this.#naming.ofOld, this.#naming.ofEntry] : [bareNameOf, bareNameOf]
+    const oldsByName = Map.groupBy(this.#olds.filter(isOpen), ofOld)
+    await yieldToEventLoop()
+    const entriesByName = Map.groupBy(this.#entries.filter(isOpen), ofEntry)
+    await yieldToEventLoop()
+    const alone: Pair[] = []
+    const others: Namesakes[] = []
+    for (const [name, entries] of entriesByName) {
+      const olds = name === '' ? undefined : oldsByName.get(name)
+      if (!olds) continue
+      const isAlone = olds.length === 1 && entries.length === 1 && !olds[0]!.hadNamesakes
+      if (isAlone) alone.push([olds[0]!, entries[0]!])
+      if (!isAlone || form === 'cut') others.push({ olds, entries })
+    }
+    // Where most numbers stayed, those that did come first: other entries may have got names that were theirs.
+    const stayed = alone.filter(([old, entry]) => old.stream === entry.stream)
+    const isSteady = this.#unchangedCount + stayed.length >= this.#oldCount * steadyShare
+    for (const some of isSteady ? [stayed, alone] : [alone]) {
+      const pairs = some.filter(([old, entry]) => isOpen(old) && isOpen(entry))
+      if (form === 'whole' || this.#numbers.areUnknown) this.#numbers.learn(pairs)
+      if (this.#numbers.areUnknown) this.#numbers.learn(findCommonMove(others))
+      for (const namesakes of others) this.#pairByNumber(namesakes)
+      if (outlivesName && isSteady) this.#pairRenamed(oldsByName, ofEntry)
+      for (const [old, entry] of form === 'whole' ? pairs : []) if (isOpen(old)) this.#settle(old, entry)
+    }
+    this.#neighbours.lookAgain()
+    await yieldToEventLoop()
+    for (const namesakes of others) this.#tellApart(form, namesakes)
+  }
+
+  #pairByNumber(namesakes: Namesakes) {
+    const { findFormer } = this.#numbers
+    const inCategory = (stream: string | null | undefined, { categoryId }: Candidate) =>
+      stream && `${stream} ${categoryId}`
+    this.#pairBy(
+      namesakes,
+      (old) => inCategory(old.stream, old),
+      (entry) => inCategory(findFormer(entry), entry),
+    )
+    this.#pairBy(namesakes, ({ stream }) => stream, findFormer)
+  }
+
+  /** Those that have only a new name, while most others are as they were. */
+  #pairRenamed(oldNames: ReadonlyMap<string, unknown>, nameOf: (entry: Candidate) => string) {
+    const keyOf = ({ stream, guideId, categoryId }: Candidate) => `${stream} ${categoryId} ${guideId}`
+    const oldsByKey = Map.groupBy(this.#olds.filter(isOpen), keyOf)
+    const entries = this.#entries.filter((entry) => isOpen(entry) && entry.stream && !oldNames.has(nameOf(entry)))
+    for (const [key, [entry, another]] of Map.groupBy(entries, keyOf)) {
+      const [old, anotherOld] = oldsByKey.get(key) ?? []
+      if (!old || !entry || another || anotherOld) continue
+      if (this.#numbers.findFormer(entry) === entry.stream) this.#settle(old, entry)
+    }
+  }
+
+  #tellApart(form: 'whole' | 'cut', namesakes: Namesakes) {
+    const neighbours = this.#neighbours
+    if (!namesakes.olds.some(({ hadNamesakes }) => hadNamesakes)) {
+      const ownGuide: KeyOf = ({ guideId }) => guideId
+      for (const guideOf of form === 'cut' ? [ownGuide] : [ownGuide, () => '']) {
+        const key = (between: string | null, one: Candidate) => between && `${between} ${guideOf(one)}`
+        this.#pairBy(
+          namesakes,
+          (old) => key(neighbours.ofOld(old), old),
+          (entry) => key(neighbours.ofEntry(entry), entry),
+          'asMany',
+        )
+      }
+      this.#pairBy(namesakes, ({ guideId, categoryId }) => (guideId || categoryId ? `${categoryId} ${guideId}` : null))
+      this.#pairBy(namesakes, ownGuide)
+      if (form === 'whole') this.#pairBy(namesakes, () => 'the only one left')
+    }
+    // What stands in several categories has one stream: each is as good as the others.
+    this.#pairBy(namesakes, ({ stream }) => stream, this.#numbers.findFormer, 'any')
+  }
+
+  /** In the order of both where there are several with a key. */
+  #pairBy({ olds, entries }: Namesakes, oldKey: KeyOf, entryKey = oldKey, how: 'alone' | 'asMany' | 'any' = 'alone') {
+    const byKey = Map.groupBy(olds.filter(isOpen), oldKey)
+    if (byKey.size === 0) return
+    for (const [key, same] of Map.groupBy(entries.filter(isOpen), entryKey)) {
+      const old = byKey.get(key)
+      if (!key || !old || (how !== 'any' && old.length !== same.length) || (how === 'alone' && same.length > 1))
+        continue
+      if (old.length > 1) old.sort(this.#neighbours.compareOlds)
+      for (let i = 0; i < Math.min(old.length, same.length); i++) this.#settle(old[i]!, same[i]!)
+    }
+  }
+
+  /** Those whose streams have another name now that tells the same. */
+  pairAlike() {
+    const oldsByStream = Map.groupBy(this.#olds.filter(isOpen), ({ stream }) => stream)
+    for (const [stream, [entry, another]] of Map.groupBy(this.#entries.filter(isOpen), this.#numbers.findFormer)) {
+      const [old, anotherOld] = oldsByStream.get(stream) ?? []
+      if (!stream || !old || !entry || another || anotherOld) continue
+      if ((old.guideId && old.guideId === entry.guideId) || areAlike(old, entry)) this.#settle(old, entry)
+    }
+  }
+
+  #settle(old: Candidate, entry: Candidate) {
+    old.isKnown = entry.isKnown = true
+    this.#oldOf[entry.at] = old.at
+  }
+}
+
+const isOpen = ({ isKnown }: Candidate) => !isKnown
+
+/**
+ * Where no name stands alone: by how much the numbers have moved for most of them, if nothing else fits as many. Answers
+ * those that it fits.
+ */
+function findCommonMove(groups: readonly Namesakes[]): readonly Pair[] {
+  const counts = new Map([[0, 0]])
+  for (const { olds, entries } of groups) {
+    if (olds.some(({ hadNamesakes }) => hadNamesakes)) continue
+    for (let i = 0; i < Math.min(olds.length, entries.length); i++) {
+      // Some may be missing at either end.
+      for (const at of [i, -1 - i]) {
+        const move = Number(entries.at(at)!.stream) - Number(olds.at(at)!.stream)
+        counts.set(move, (counts.get(move) ?? 0) + 1)
+      }
+    }
+  }
+  const likely = [...counts].toSorted(([, a], [, b]) => b - a).slice(0, 4)
+  const fitting = new Set([0, ...likely.map(([move]) => move)]).values().map((move) =>
+    groups.flatMap(({ olds, entries }) => {
+      const byStream = new Map(olds.map((old) => [old.stream, old]))
+      return entries.flatMap((entry): Pair[] => {
+        const old = byStream.get(move === 0 ? entry.stream : String(Number(entry.stream) - move))
+        return old?.stream ? [[old, entry]] : []
+      })
+    }),
+  )
+  const [best, next] = [...fitting].toSorted((a, b) => b.length - a.length)
+  const isClear = best!.length > (next?.length ?? 0) || best!.some(([old, entry]) => old.stream === entry.stream)
+  return isClear ? best! : []
+}
