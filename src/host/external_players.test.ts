@@ -147,7 +147,12 @@ test('what could be anything else than a stream reaches no program', async () =>
 
 test('a program that is missing or ends at once was not started', async () => {
   vi.stubEnv('PATH', folder)
-  expect(await players.launch('vlc', stream)).toBe('notInstalled')
+  // What plays goes on.
+  const displaced = vi.fn()
+  const receiver = { isReceiver: true, displaced }
+  await connections.use(stream.address, {}, new AbortController().signal, receiver).open(async () => {})
+  expect(await players.launch('vlc', { ...stream, connectionLimit: 1 })).toBe('notInstalled')
+  expect(displaced).not.toHaveBeenCalled()
   await install('xdg-open', 'exit 3')
   expect(await players.launch('systemChooser', stream)).toBe('failed')
   expect(lines.filter((line) => line.includes('secret'))).toEqual([])

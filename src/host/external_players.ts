@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { access, constants, readFile, rm } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger } from '../core/log/logger.ts'
 import { isPlayableStreamAddress } from '../core/network/allowed_addresses.ts'
@@ -60,6 +60,8 @@ export class ExternalPlayers implements ExternalPlayersService {
   }
 
   async #launch(player: ExternalPlayer, stream: ForeignStream, isNewest: () => boolean) {
+    // Nothing ends for a program that isn't there.
+    if (!(await isInstalled(commandFor(player, stream)[0]))) return 'notInstalled'
     const address = isNewest() ? await this.#addressOf(stream) : null
     // Another one is wanted by now.
     if (!isNewest()) return 'started'
@@ -82,7 +84,7 @@ export class ExternalPlayers implements ExternalPlayersService {
       return 'started'
     }
     AppLogger.warn(`external player ${player} did not launch: ${error.message}`)
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'notInstalled' : 'failed'
+    return 'failed'
   }
 
   /** An earlier run of the program may have started some. */
@@ -166,6 +168,12 @@ async function startOf(pid: number): Promise<string | null> {
   const told = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '')
   // Its name comes first, in brackets, and may hold anything.
   return told.slice(told.lastIndexOf(')') + 2).split(' ')[19] ?? null
+}
+
+async function isInstalled(program: string): Promise<boolean> {
+  const folders = (process.env['PATH'] ?? '').split(delimiter)
+  const found = await Promise.allSettled(folders.map((folder) => access(join(folder, program), constants.X_OK)))
+  return found.some(({ status }) => status === 'fulfilled')
 }
 
 /** What a program can't take, such as further headers, is left out. */

@@ -140,6 +140,17 @@ test('a recording that needs the connection ends the session', async () => {
   ending.abort()
 })
 
+test('another program that is started ends the session where the account has no room for both', async () => {
+  await connect()
+  await casting.load(media({ connectionLimit: 1 }))
+  await vi.waitUntil(() => provider.openStreams === 1)
+  const { address, headers } = media()
+  expect(await connections.untilRoom({ address, headers, connectionLimit: 2 })).toBe(true)
+  expect([session === null, provider.openStreams]).toEqual([false, 1])
+  expect(await connections.untilRoom({ address, headers, connectionLimit: 1 })).toBe(true)
+  expect([session, provider.openStreams]).toEqual([null, 0])
+})
+
 test('of two receivers chosen one right after the other, the second one plays', async () => {
   const other = await startReceiver({ name: 'Bedroom' })
   onTestFinished(() => other.close())
