@@ -5,8 +5,11 @@ import { cleanTitle } from '../core/text/title.ts'
 
 /** So many names of a list begin or end with the same words where those don't belong to the names. */
 const commonShare = 0.8
-/** With a smaller share of the old list, names that are alike may have gone from any list. */
-const droppedShare = 0.5
+/** A single name has nothing in common. */
+const fewestInCommon = 2
+/** With fewer, old names that are alike may have gone from any list; from a short one this share of it. */
+const fewestDropped = 20
+const fewestDroppedShare = 0.5
 /** So many names from all over a list tell enough of it. */
 const sampleSize = 300
 
@@ -27,7 +30,7 @@ export class Naming {
   /** `list` is all of the new one, the others look for each other. */
   constructor(list: readonly Named[], olds: readonly Named[], entries: readonly Named[]) {
     const added = commonAffixes(list)
-    const dropped = olds.length >= list.length * droppedShare ? commonAffixes(olds) : []
+    const dropped = olds.length >= Math.min(fewestDropped, list.length * fewestDroppedShare) ? commonAffixes(olds) : []
     if (added.length + dropped.length === 0) return
     const present = new Set(entries.map(wordsOf))
     const some = someOf(olds).map(wordsOf)
@@ -49,7 +52,7 @@ export class Naming {
 /** The words with which nearly all names begin or end, if there are any. */
 function commonAffixes(list: readonly Named[]): string[] {
   const some = someOf(list).map(({ name }) => wordsIn(name))
-  if (some.length < 3) return []
+  if (some.length < fewestInCommon) return []
   return [/^\S+ /, /^\S+ \S+ /, /^\S+ \S+ \S+ /, / \S+$/].flatMap((pattern) => {
     const counts = Map.groupBy(some, (words) => pattern.exec(words)?.[0] ?? '')
     const affix = counts.keys().find((key) => counts.get(key)!.length > some.length * commonShare)

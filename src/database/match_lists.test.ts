@@ -71,6 +71,30 @@ interface Case {
 }
 
 const films = channels.filter(isNamed).map((film) => ({ ...film, guideId: null }))
+const named = (count: number, nameOf: (i: number) => string): List =>
+  Array.from({ length: count }, (_, i) => ({ key: `${i}`, name: nameOf(i), number: 1000 + i, categoryId: 1 }))
+const withNewNumbers = (list: List) => each(list, (_, i) => ({ number: 20_000 + ((i * 7919) % 10_007) }))
+/** An event stands at each of these places. */
+const withEvents = (...places: number[]) => named(300, (i) => (places.includes(i) ? 'Event' : `Station ${i}`))
+const twenties = named(300, (i) => (i % 20 === 10 ? 'Event' : `Station ${i}`))
+const guided = each(withEvents(9, 20), ({ name }, i) => ({ guideId: name === 'Event' ? `event${i}.tv` : null }))
+/** Two and two from the end to the start, with each event between the neighbours of the other one. */
+const inPairs = guided
+  .filter(({ guideId }) => !guideId)
+  .flatMap((_, i, all) => (i % 2 === 0 ? [all.slice(i, i + 2)] : []))
+  .toReversed()
+  .flatMap(([one, other]) => [
+    one!,
+    ...(one!.key === '8' ? [guided[20]!] : one!.key === '19' ? [guided[9]!] : []),
+    other!,
+  ])
+const premium = (count: number, total: number) =>
+  named(total, (i) => (i < count ? `Premium Show ${i}` : `Station ${i}`))
+const withoutPremium = (list: List, more: Partial<Entry> = {}) =>
+  each(list, ({ name, number }) =>
+    name.startsWith('Premium') ? { name: name.slice(8), number: number * 7, ...more } : {},
+  )
+
 const cases: Case[] = [
   { when: 'nothing has changed', now: channels },
   { when: 'half of the list stands behind it once more', now: [...channels, ...copiesOf(channels.slice(0, 150))] },
@@ -96,6 +120,88 @@ const cases: Case[] = [
     old: slots,
     now: [...slots.slice(1), ...copiesOf(slots.slice(0, 9))],
   },
+  {
+    when: 'two of five channels have only a new name',
+    now: each(channels, (_, i) => (i % 5 < 2 ? { name: `Other ${i}` } : {})),
+  },
+  {
+    when: 'another provider has a few of the same names and numbers',
+    old: films,
+    now: each(films, (_, i) => (i % 5 < 3 ? { name: `Other ${i}`, key: 'another' } : {})),
+  },
+  {
+    when: 'a channel has a new name, and another guide or category',
+    old: films,
+    now: [
+      ...replaced(films.slice(0, 100), 10, { guideId: 'other.tv' }),
+      ...replaced(films.slice(100), 10, { categoryId: 77 }),
+    ],
+  },
+  {
+    when: 'the list is turned round, and each twenty channels are numbered anew, but for three',
+    old: twenties,
+    now: each(twenties, ({ number }, i) => {
+      const isStray = i % 20 > 10 && i % 20 < 14
+      return { number: isStray ? 50_000 + i * 3 : number + 1000 * Math.floor(i / 20 + 1) }
+    }).toReversed(),
+  },
+  {
+    when: 'a third of the numbers are new, and those of the others have moved',
+    old: withEvents(100, 200),
+    now: each(withEvents(100, 200), ({ number }, i) => {
+      if (i === 100) return { number: 1201 }
+      return { number: i % 3 === 0 || i === 200 ? 50_000 + i * 3 : number + 1 }
+    }),
+  },
+  {
+    when: 'all numbers are new, and each sixth channel stands elsewhere',
+    old: withEvents(100, 200),
+    now: withNewNumbers([
+      ...withEvents(100, 200).filter((_, i) => i % 6 !== 0),
+      ...withEvents(100, 200)
+        .filter((_, i) => i % 6 === 0)
+        .toReversed(),
+    ]),
+  },
+  {
+    when: 'all numbers are new, pairs stand in another order, and two events have changed places',
+    old: guided,
+    now: withNewNumbers(inPairs),
+  },
+  {
+    when: 'nearly all names begin with another word',
+    old: named(300, (i) => `Show ${i}`),
+    now: withNewNumbers(named(300, (i) => `${i % 10 ? 'Premium ' : ''}Show ${i}`)),
+  },
+  {
+    when: 'channels have gone, and most entries are copies',
+    old: named(100, (i) => `Show ${i}`),
+    now: [
+      ...named(100, (i) => `Show ${i}`).slice(20),
+      ...copiesOf(
+        named(200, (i) => `Show ${i}`),
+        (name) => `Premium ${name}`,
+      ),
+    ],
+  },
+  { when: 'thirty names have lost a word', old: premium(30, 300), now: withoutPremium(premium(30, 300)) },
+  {
+    when: 'some have gone whose names were alike',
+    old: premium(15, 300),
+    now: withoutPremium(premium(15, 300), { key: 'another' }),
+  },
+  { when: 'most names of a short list have lost a word', old: premium(8, 12), now: withoutPremium(premium(8, 12)) },
+  {
+    when: 'a third of a short list has gone',
+    old: premium(4, 12),
+    now: withoutPremium(premium(4, 12), { key: 'another' }),
+  },
+  { when: 'two channels have a word more', old: withoutPremium(premium(2, 2)), now: premium(2, 2) },
+  {
+    when: 'the only channel is another one',
+    old: withoutPremium(premium(1, 1)),
+    now: each(premium(1, 1), () => ({ key: 'another' })),
+  },
 ]
 
 const keysIn = async ({ old = channels, now, login = 'old', rules = { outlivesName: true } }: Case) => {
@@ -107,6 +213,14 @@ test.each(cases)('which old row it is, when $when', async (one) => {
   const old = new Set((one.old ?? channels).map(({ key }) => key))
   const expected = one.now.map(({ key, name, number }) => `${name} ${number}: ${old.has(key) ? key : 'new'}`)
   expect(await keysIn(one)).toEqual(expected)
+})
+
+test.each([
+  [20, false],
+  [5, true],
+])('when each %ith number is new, the list is numbered anew: %s', async (every, isRenumbered) => {
+  const now = each(films, ({ number }, i) => (i % every === 0 ? { number: number + 5000 } : {}))
+  expect(await matchLists(traitsIn(films, ''), traitsIn(now, ''))).toMatchObject({ isRenumbered })
 })
 
 test('in random lists nothing that kept its name and number is taken for another one', async () => {

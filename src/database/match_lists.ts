@@ -326,8 +326,8 @@ function findCommonMove(groups: readonly Namesakes[]): readonly Pair[] {
       }
     }
   }
-  const likely = [...counts].toSorted(([, a], [, b]) => b - a).slice(0, 4)
-  const fitting = new Set([0, ...likely.map(([move]) => move)]).values().map((move) =>
+  const [[likely]] = [...counts].toSorted(([, a], [, b]) => b - a) as [[number, number]]
+  const fitting = [...new Set([0, likely])].map((move) =>
     groups.flatMap(({ olds, entries }) => {
       const byStream = new Map(olds.map((old) => [old.stream, old]))
       return entries.flatMap((entry): Pair[] => {
@@ -336,7 +336,7 @@ function findCommonMove(groups: readonly Namesakes[]): readonly Pair[] {
       })
     }),
   )
-  const [best, next] = [...fitting].toSorted((a, b) => b.length - a.length)
+  const [best, next] = fitting.toSorted((a, b) => b.length - a.length)
   const isClear = best!.length > (next?.length ?? 0) || best!.some(([old, entry]) => old.stream === entry.stream)
   return isClear ? best! : []
 }
