@@ -1,4 +1,5 @@
 import { sendableError } from '../errors/error_data.ts'
+import { ArrivingText } from '../text/arriving_text.ts'
 import type { HttpResponse } from './http.ts'
 
 export class SizeLimitExceeded extends Error {
@@ -30,18 +31,11 @@ export async function readText(response: HttpResponse, maxBytes: number): Promis
   return text
 }
 
-/** Larger texts get memory of their own from the system each time, which takes three times as long. */
-export const textPieceBytes = 32 * 1024
-
-/** The text as it arrives: UTF-8, malformed bytes are replaced. */
+/** The text as it arrives. */
 export async function* textOf(response: HttpResponse, maxBytes: number): AsyncGenerator<string> {
-  const decoder = new TextDecoder()
-  for await (const chunk of chunksOf(response, maxBytes)) {
-    for (let start = 0; start < chunk.length; start += textPieceBytes) {
-      yield decoder.decode(chunk.subarray(start, start + textPieceBytes), { stream: true })
-    }
-  }
-  yield decoder.decode()
+  const text = new ArrivingText(response.headers['content-type'])
+  for await (const chunk of chunksOf(response, maxBytes)) yield* text.read(chunk)
+  yield text.readEnd()
 }
 
 /** A body that is too long is given up at once, before it is read where its length is declared. */

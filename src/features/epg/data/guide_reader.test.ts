@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { textPieceBytes } from '../../../core/network/response_body.ts'
+import { textPieceBytes } from '../../../core/text/arriving_text.ts'
 import { readGuideFeed } from './guide_reader.ts'
 
 async function titlesOf(...chunks: Buffer[]) {

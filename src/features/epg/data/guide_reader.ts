@@ -1,4 +1,4 @@
-import { textPieceBytes } from '../../../core/network/response_body.ts'
+import { ArrivingText } from '../../../core/text/arriving_text.ts'
 import { EpgFetchException, EpgFormatException } from './epg_exceptions.ts'
 import { limitFeed, maxUnpackedBytes } from './guide_feed.ts'
 import { EndlessXml } from './xml_tokeniser.ts'
@@ -41,7 +41,7 @@ export async function* readGuideFeed(
     (programme) => batch.programmes.push(programme),
     (channelId) => channelIds.has(channelId),
   )
-  const text = new FeedText()
+  const text = new ArrivingText()
   try {
     for await (const chunk of limitFeed(unpacked(feed, gunzip), maxUnpackedBytes, source)) {
       for (const piece of text.read(chunk)) parser.push(piece)
@@ -52,6 +52,7 @@ export async function* readGuideFeed(
         length = 0
       }
     }
+    parser.push(text.readEnd())
   } catch (error) {
     if (error instanceof EndlessXml) {
       throw new EpgFormatException(`EPG feed from ${source} has an element that never closes`)
@@ -66,46 +67,6 @@ export async function* readGuideFeed(
   // Some providers answer with a web page where their guide should be.
   if (!parser.isXmltv) throw new EpgFormatException(`EPG feed from ${source} is no XMLTV`)
   yield { ...batch, isCutOff: parser.isOpen }
-}
-
-/** Nearly all guides are UTF-8, whatever they declare: that counts when the first letter beyond ASCII is something else. */
-class FeedText {
-  /** None as long as all is ASCII. */
-  #decoder: TextDecoder | null = null
-  #start = '';
-
-  *read(chunk: Uint8Array): Generator<string> {
-    if (this.#start.length < 100) this.#start += new TextDecoder('latin1').decode(chunk.subarray(0, 100))
-    for (let at = 0; at < chunk.length; at += textPieceBytes) {
-      const piece = chunk.subarray(at, at + textPieceBytes)
-      const ascii = this.#decoder ? null : readUtf8(piece)
-      if (ascii?.length === piece.length) yield ascii
-      else yield (this.#decoder ??= this.#choose(chunk.subarray(at))).decode(piece, { stream: true })
-    }
-  }
-
-  /** By the first letters beyond ASCII. */
-  #choose(bytes: Uint8Array): TextDecoder {
-    if (readUtf8(bytes) !== null) return new TextDecoder()
-    return decoderFor(/^\s*<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(this.#start)?.[1])
-  }
-}
-
-/** The chunk may end within a letter. */
-function readUtf8(chunk: Uint8Array): string | null {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(chunk, { stream: true })
-  } catch {
-    return null
-  }
-}
-
-function decoderFor(encoding: string | undefined): TextDecoder {
-  try {
-    return new TextDecoder(encoding)
-  } catch {
-    return new TextDecoder() // nobody knows that name
-  }
 }
 
 async function* unpacked(feed: Bytes, gunzip: Gunzip): AsyncGenerator<Uint8Array> {

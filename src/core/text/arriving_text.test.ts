@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { ArrivingText, textPieceBytes } from './arriving_text.ts'
+
+/** The text's bytes in an encoding that has one for each letter. */
+function encoded(text: string, encoding: string): Uint8Array {
+  const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
+  return Uint8Array.from(text, (letter) => letters.indexOf(letter))
+}
+
+function read(bytes: Uint8Array, chunkLength: number, contentType?: string): string {
+  const text = new ArrivingText(contentType)
+  let whole = ''
+  for (let at = 0; at < bytes.length; at += chunkLength) {
+    whole += [...text.read(bytes.subarray(at, at + chunkLength))].join('')
+  }
+  return whole + text.readEnd()
+}
+
+const french = '#EXTINF:-1,Télé Océan\nhttp://host/1\n#EXTINF:-1,Ça ira, là où ÉTÉ\n'
+const russian = '#EXTINF:-1 group-title="ФИЛЬМЫ",Россия 1\nhttp://host/1\n#EXTINF:-1,Первый канал, ТНТ\n'
+const arabic = '#EXTINF:-1 group-title="أفلام",قناة الجزيرة\nhttp://host/1\n#EXTINF:-1,الأخبار العربية\n'
+const greek = '#EXTINF:-1,Ελλάδα\n'
+
+test.each<[string, Uint8Array, string, string?]>([
+  ['UTF-8', new TextEncoder().encode(french + russian + arabic), french + russian + arabic],
+  ['UTF-8 that is called something else', new TextEncoder().encode(french), french, 'text/plain; charset=ISO-8859-1'],
+  ['Western letters', encoded(french, 'windows-1252'), french],
+  ['Western letters that are called UTF-8', encoded(french, 'windows-1252'), french, 'text/plain; charset=utf-8'],
+  ['Cyrillic letters', encoded(russian, 'windows-1251'), russian],
+  ['Arabic letters', encoded(arabic, 'windows-1256'), arabic],
+  ['letters that the server names', encoded(greek, 'windows-1253'), greek, 'text/plain; charset="windows-1253"'],
+  [
+    'letters that the text names',
+    encoded(`#EXTM3U charset=koi8-r\n${russian}`, 'koi8-r'),
+    `#EXTM3U charset=koi8-r\n${russian}`,
+  ],
+])('%s', (_, bytes, text, contentType) => {
+  for (const chunkLength of [1, 50, bytes.length]) expect(read(bytes, chunkLength, contentType)).toBe(text)
+})
+
+test('a letter that was cut loses itself alone', () => {
+  const bytes = Buffer.from(arabic)
+  const at = bytes.indexOf('قناة')
+  const cut = Buffer.concat([bytes.subarray(0, at), bytes.subarray(at + 1)])
+  expect(read(cut, cut.length)).toBe(arabic.replace('قناة', '\ufffdناة'))
+})
+
+test('letters that stand where a long text is read in pieces', () => {
+  for (const text of [russian, arabic]) {
+    for (let place = -3; place <= 3; place++) {
+      const long = ' '.repeat(textPieceBytes + place - text.indexOf(',') - 3) + text
+      expect(read(Buffer.from(long), long.length * 2)).toBe(long)
+    }
+  }
+})
