@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { get, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
 import { keyCookieName, ownHost } from '../loopback.ts'
 import { fixturePlayers, isLibmpvMissing } from './fixture_players.ts'
@@ -12,9 +12,12 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
   beforeAll(async () => {
     provider = await startProvider()
     provider.faults.set('oneConnection')
+    // Some users keep their other programs from any proxy.
+    vi.stubEnv('no_proxy', '*')
     fixture = await fixturePlayers()
   })
   afterAll(async () => {
+    vi.unstubAllEnvs()
     await fixture[Symbol.asyncDispose]()
     await provider.close()
   })

@@ -20,7 +20,8 @@ export interface PlayerProcess {
 export async function spawnPlayer(): Promise<PlayerProcess> {
   const child = fork(fileURLToPath(new URL('./player_process.ts', import.meta.url)), {
     execArgv: [],
-    env: { ...process.env, MALLOC_ARENA_MAX: '2' },
+    // We are its proxy, whatever other programs of the user's do without one.
+    env: { ...process.env, MALLOC_ARENA_MAX: '2', no_proxy: undefined },
     // libmpv's sound libraries complain there, whatever one tells them.
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })
