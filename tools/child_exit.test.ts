@@ -1,0 +1,31 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+
+test('a child that outlives the terminal is left alone, though npm has ended with it', async () => {
+  const child = `
+    process.on('SIGHUP', () => setTimeout(() => console.log('recorded'), 1500))
+    process.stdin.resume()
+    process.stdout.write('.')`
+  const program = `
+    import { spawn } from 'node:child_process'
+    import { exitCodeOf } from '${new URL('child_exit.mjs', import.meta.url)}'
+    await exitCodeOf(spawn(process.execPath, ['--eval', process.argv[1]], { stdio: 'inherit' }))`
+  // As npm does, and a terminal that closes.
+  const npm = spawn(
+    'sh',
+    ['-c', '"$@"; true', 'sh', process.execPath, '--input-type=module', '--eval', program, child],
+    {
+      detached: true,
+      env: { ...process.env, npm_lifecycle_event: 'start' },
+      stdio: ['pipe', 'pipe', 'inherit'],
+    },
+  )
+  const said = text(npm.stdout)
+  await once(npm.stdout, 'data')
+  process.kill(-npm.pid!, 'SIGHUP')
+  await once(npm, 'exit')
+  npm.stdin.end()
+  expect(await said).toContain('recorded')
+})
