@@ -5,8 +5,10 @@
 import { once } from 'node:events'
 import { epgRefreshTask } from '../src/features/epg/application/epg_schedule.ts'
 import { startHost } from '../src/host/host.ts'
+import { tellMistakes } from './by_hand.ts'
 import { takeProgramFolder } from './taken_folder.ts'
 
+tellMistakes()
 process.env.QORVANE_LOG ??= 'debug'
 const home = takeProgramFolder()
 const host = await startHost({ home, port: 0, key: crypto.randomUUID(), pageFolder: home })

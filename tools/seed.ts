@@ -9,6 +9,7 @@ import { AccessObjects } from '../src/database/access_objects.ts'
 import type { Connection } from '../src/database/connection.ts'
 import { openConnection } from '../src/platform/node/open_database.ts'
 import { usualChannels } from './provider/catalogue.ts'
+import { numberOf, tellMistakes } from './by_hand.ts'
 import { takeProgramFolder } from './taken_folder.ts'
 
 const words = 'News Sport Cinema Kids Music Nature History Science Travel Food Comedy Drama Action Classic'.split(' ')
@@ -132,11 +133,13 @@ export function seedTitles(connection: Connection, playlistId: number, count: nu
 }
 
 if (import.meta.main) {
+  tellMistakes()
   const { values } = parseArgs({ options: { channels: { type: 'string', default: '5000' } } })
+  const count = numberOf('--channels', values.channels)
   const folder = join(takeProgramFolder(), 'documents')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const connection = await openConnection(join(folder, 'qorvane.sqlite'), 'write')
-  seedChannels(connection, Number(values.channels), { provider: 'http://127.0.0.1:8899' })
+  seedChannels(connection, count, { provider: 'http://127.0.0.1:8899' })
   connection.close()
-  console.log(`${values.channels} channels are in ${folder}`)
+  console.log(`${count} channels are in ${folder}`)
 }

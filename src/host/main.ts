@@ -62,9 +62,11 @@ process.on('message', (message: FromLauncher) => {
       host = started
       answer({ type: 'ready', port: started.port })
     },
-    (error: Error) => {
-      AppLogger.error('the host could not start', error)
-      answer({ type: 'failed', message: error.message })
+    (error: NodeJS.ErrnoException) => {
+      const isTaken = error.code === 'EADDRINUSE'
+      if (!isTaken) AppLogger.error('the host could not start', error)
+      const reason = isTaken ? `port ${message.port} is taken by another program` : error.message
+      answer({ type: 'failed', message: reason })
     },
   )
 })

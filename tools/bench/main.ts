@@ -3,6 +3,7 @@
  * mean nothing on a shared machine. `npm run bench -- rows start` runs the rows whose names contain these words.
  */
 import { parseArgs } from 'node:util'
+import { tellMistakes } from '../by_hand.ts'
 import '../this_machine_only.ts'
 import { guideRows } from './guide.ts'
 import { keyRows } from './key_rows.ts'
@@ -11,6 +12,7 @@ import { playerRows } from './player.ts'
 import { playlistRows } from './playlists.ts'
 import type { BenchRow } from './row.ts'
 
+tellMistakes()
 const { positionals } = parseArgs({ allowPositionals: true })
 const rows: BenchRow[] = [...pageRows, ...keyRows, ...playerRows, ...playlistRows, ...guideRows]
 const unknown = positionals.find((word) => !rows.some(({ name }) => name.includes(word)))

@@ -1,18 +1,17 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { TestProgram } from '../../src/host/test_program.ts'
 import { openConnection } from '../../src/platform/node/open_database.ts'
 import { startPlayerProgram } from '../player/program.ts'
 import { startProvider } from '../provider/provider.ts'
-import { findChromium } from '../system_packages.mjs'
 import type { WatchedEngine } from '../player/engines.ts'
+import { launch } from './page_rows.ts'
 import type { BenchRow } from './row.ts'
 
 const library = fileURLToPath(import.meta.resolve('mpegts.js/dist/mpegts.js'))
 
 const flags = ['--autoplay-policy=no-user-gesture-required']
-const launch = (args: string[]) => chromium.launch({ executablePath: findChromium(), args })
 
 /** The library alone, which reads straight from the provider: our host would not let it do that. */
 async function emptyPage() {

@@ -1,14 +1,16 @@
 import { parseArgs } from 'node:util'
+import { numberOf, portOf, tellMistakes } from '../by_hand.ts'
 import { stopSignal } from '../stop_signal.ts'
 import { endIfPortIsTaken } from '../taken_port.ts'
 import { samplePlaylists } from './portal.ts'
 import { startPortal } from './server.ts'
 
+tellMistakes()
 const { values } = parseArgs({
   options: { port: { type: 'string', default: '8898' }, playlists: { type: 'string', default: '0' } },
 })
-const playlists = samplePlaylists(Number(values.playlists), 'http://127.0.0.1:8899')
-const portal = await startPortal(Number(values.port), playlists).catch(
+const playlists = samplePlaylists(numberOf('--playlists', values.playlists), 'http://127.0.0.1:8899')
+const portal = await startPortal(portOf('--port', values.port), playlists).catch(
   endIfPortIsTaken('Choose another: npm run portal -- --port 8900'),
 )
 const { origin } = new URL(portal.address)

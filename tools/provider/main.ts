@@ -1,9 +1,11 @@
 import { parseArgs } from 'node:util'
+import { numberOf, portOf, tellMistakes } from '../by_hand.ts'
 import { stopSignal } from '../stop_signal.ts'
 import { endIfPortIsTaken } from '../taken_port.ts'
 import { faults } from './faults.ts'
 import { startProvider } from './provider.ts'
 
+tellMistakes()
 const { values } = parseArgs({
   options: {
     port: { type: 'string', default: '8899' },
@@ -14,14 +16,15 @@ const { values } = parseArgs({
     https: { type: 'boolean' },
   },
 })
-const count = (text: string | undefined) => (text === undefined ? undefined : Number(text))
+const count = (name: 'channels' | 'movies' | 'series') =>
+  values[name] === undefined ? undefined : numberOf(`--${name}`, values[name])
 
 const provider = await startProvider({
-  port: Number(values.port),
+  port: portOf('--port', values.port),
   host: values.host,
-  channels: count(values.channels),
-  movies: count(values.movies),
-  series: count(values.series),
+  channels: count('channels'),
+  movies: count('movies'),
+  series: count('series'),
   https: values.https,
 }).catch(endIfPortIsTaken('Choose another: npm run provider -- --port 8900'))
 const { address, username, password } = provider

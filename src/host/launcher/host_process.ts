@@ -44,7 +44,9 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
     if (signal.aborted) return
     failures = performance.now() - startedAt > steadyMs ? 1 : failures + 1
     if (!wasReady && failures === failuresBeforeGivingUp) throw new Error(`Qorvane could not start: ${reason}`)
-    AppLogger.warn(`the host has ended and is started again: ${reason}`)
+    // Where it never starts, the reason is told in the end.
+    const log = wasReady ? AppLogger.warn : AppLogger.info
+    log(`the host has ended and is started again: ${reason}`)
     // The port of last time may belong to another program by now.
     if (!isPortFixed && failures === failuresBeforeOtherPort) port = 0
     await pause(Math.min(100 * (2 ** (failures - 1) - 1), longestPauseMs), signal)

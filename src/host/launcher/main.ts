@@ -1,19 +1,18 @@
 /** Owns window and host. The start script runs it; tests give it another host program as argument. */
-import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { portOf, tellMistakes } from '../../../tools/by_hand.ts'
 import { findBrowsers } from '../../../tools/system_packages.mjs'
 import { pause } from '../../core/pause.ts'
 import { DiskRoom, neededToStart } from '../../platform/node/disk_room.ts'
-import { programFolder } from '../program_folder.ts'
+import { makeProgramFolder } from '../program_folder.ts'
 import type { HostWork } from '../host.ts'
 import { serveFolder } from './instance.ts'
 import { emptyProfile, showWindow } from './window.ts'
 
+tellMistakes()
 const { env } = process
-const home = programFolder()
 const program = process.argv[2] ?? fileURLToPath(new URL('../main.ts', import.meta.url))
-const port = env.QORVANE_PORT ? Number(env.QORVANE_PORT) : undefined
-if (Number.isNaN(port)) throw new Error(`QORVANE_PORT is not a number: ${env.QORVANE_PORT}`)
+const port = env.QORVANE_PORT ? portOf('QORVANE_PORT', env.QORVANE_PORT) : undefined
 
 // Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
@@ -35,7 +34,7 @@ function tellAddress(url: string) {
   address.resolve(url)
 }
 
-mkdirSync(home, { recursive: true, mode: 0o700 })
+const home = makeProgramFolder()
 if (!new DiskRoom(home).makeRoom(neededToStart)) emptyProfile(home)
 const closing = new AbortController()
 const isClosed = () => closing.signal.aborted
