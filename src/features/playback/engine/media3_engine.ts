@@ -9,11 +9,9 @@ import { OpenStream } from './open_stream.ts'
 import { PlaybackMeter } from './playback_meter.ts'
 import { noTracks, type PlayerEngine, type TrackList, type TrackSelection } from '../player_engine.ts'
 import { loadPlayback, noPlayback } from './source_playback.ts'
+import { clocksOf, hasSource, nextStream, type Place, type StreamEvent, type StreamState } from './stream_phases.ts'
 import { SubtitleDisplay } from './subtitle_display.ts'
 import { VideoEngine } from './video_engine.ts'
-
-const toleratedSecondsInVain = 4
-const startSeconds = 3
 
 /** Plays in a `<video>` what the host fetches and prepares. */
 export class Media3Engine extends VideoEngine implements PlayerEngine {
@@ -67,13 +65,12 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const hear = (event: MediaEvent) => {
       if (!signal.aborted) this.#hear(stream, event)
     }
-    this.#media.open(request, hear, signal).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
+    this.#media.open(request, hear, signal).catch(this.#failing(stream))
     // Only now: a slow television needs a while to end the last player.
     this.#stopPlayback()
     this.#subtitles.clear()
     this.trackChanges.emit(noTracks)
-    // Most are transport streams: their player gets ready while the provider is asked.
-    if (stream.isPrepared) this.#startSource(stream, 'transportStream')
+    if (stream.state.player > 0) this.#startPlayer(stream)
   }
 
   async play() {
@@ -90,24 +87,26 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   async seek(positionMs: number) {
     const stream = this.#stream
     if (!stream) return
+    const { state } = stream
     const seconds = positionMs / 1000
-    const isTransportStream = stream.source?.form === 'transportStream'
-    if (stream.source && !isTransportStream && !stream.isLoaded) stream.aimSeconds = seconds
-    else if (stream.source && (!isTransportStream || isBuffered(this.video, seconds - stream.zeroSeconds))) {
-      this.video.currentTime = seconds - stream.zeroSeconds
+    const ownSeconds = seconds - clocksOf(state).zeroSeconds
+    const isTransportStream = hasSource(state) && state.source.form === 'transportStream'
+    if (state.phase === 'starting' && !isTransportStream) this.#happened(stream, { what: 'aimed', seconds })
+    else if (hasSource(state) && (!isTransportStream || isBuffered(this.video, ownSeconds))) {
+      this.video.currentTime = ownSeconds
       this.#startPicture()
-    } else if (this.durationMs > 0) await this.#change(stream, { atSeconds: seconds })
+    } else if (this.durationMs > 0) await this.#want(stream, { atSeconds: seconds })
   }
 
   canSeekTo(positionMs: number) {
-    const seconds = positionMs / 1000 - (this.#stream?.zeroSeconds ?? 0)
+    const seconds = positionMs / 1000 - (this.#stream ? clocksOf(this.#stream.state).zeroSeconds : 0)
     return this.durationMs > 0 || isBuffered(this.video, seconds)
   }
 
   async setAudioTrack(trackId: string) {
     if (trackId === this.selection.audio || !this.#stream) return
     if (this.#playback.tracks.audio.some(({ id }) => id === trackId)) this.#playback.selectAudio(trackId)
-    else await this.#change(this.#stream, { audio: trackId, atSeconds: this.positionMs / 1000 })
+    else await this.#want(this.#stream, { audio: trackId, atSeconds: this.positionMs / 1000 })
   }
 
   /** "no" switches them off. */
@@ -115,7 +114,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const subtitle = trackId === 'no' ? null : trackId
     if (subtitle === this.selection.subtitle || !this.#stream) return
     if (this.#playback.tracks.subtitle.length > 0) this.#playback.selectSubtitle(subtitle)
-    else await this.#change(this.#stream, { subtitle, atSeconds: this.positionMs / 1000 })
+    else await this.#want(this.#stream, { subtitle, atSeconds: this.positionMs / 1000 })
   }
 
   async setLowestRendition(lowest: boolean) {
@@ -162,24 +161,10 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #hear(stream: OpenStream, event: MediaEvent) {
     switch (event.type) {
       case 'source':
-        // The host has found another way by itself. ffmpeg begins where it is told.
-        if (stream.source && event.durationSeconds !== null && this.#placeIn(stream) > 0) {
-          stream.nextChange = { atSeconds: this.#placeIn(stream) }
-        }
         stream.source = event
-        stream.clockSeconds = null
-        stream.isLoaded = false
-        if (stream.nextChange) {
-          const change = stream.nextChange
-          stream.nextChange = null
-          stream.isPrepared = false
-          this.#change(stream, change).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
-          return
-        }
+        this.#happened(stream, { what: 'found', source: event, at: this.#placeIn(stream) })
+        if (!hasSource(stream.state)) return
         if (event.durationSeconds !== null) this.setDuration(event.durationSeconds)
-        if (stream.isPrepared && event.form === 'transportStream') this.#startPrepared(stream)
-        else this.#startSource(stream, event.form)
-        stream.isPrepared = false
         this.trackChanges.emit(this.tracks)
         return
       case 'tracks':
@@ -197,35 +182,50 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
         return
       }
       case 'start':
-        stream.clockSeconds = event.seconds
-        if (stream.source?.durationSeconds !== null) stream.zeroSeconds = event.seconds
+        this.#happened(stream, { what: 'clocked', seconds: event.seconds })
         return
       case 'subtitle': {
-        const start = stream.clockSeconds ?? 0
+        const start = clocksOf(stream.state).clockSeconds ?? 0
         this.#subtitles.add(event.fromSeconds - start, event.toSeconds - start, event.text)
         return
       }
       case 'ended':
-        stream.isOver = true
-        if (this.video.ended) this.#complete()
+        this.#happened(stream, { what: 'allSent' })
+        if (this.video.ended) this.#happened(stream, { what: 'ranOut', at: this.#placeIn(stream) })
         return
       case 'failed':
-        stream.failure = event.failure
-        // What has begun plays to its end: the `<video>` tells when nothing more comes. For the rest of a file it asks again
-        // by itself, also where a provider still counts the connection before a seek.
-        if (!stream.source) this.#fail(stream, stream.failure)
+        this.#happened(stream, { what: 'broke', failure: event.failure })
     }
   }
 
-  #startSource(stream: OpenStream, form: MediaForm) {
-    this.#start(stream, form).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
+  /** The rules stand in `nextStream`. This brings about what they lead to. */
+  #happened(stream: OpenStream, event: StreamEvent) {
+    if (stream.stopping.signal.aborted) return
+    const before = stream.state
+    const state = nextStream(before, event)
+    stream.state = state
+    if (state.phase === 'failed') this.#end(stream, state.failure)
+    else if (state.phase === 'changing') {
+      if (before.phase !== 'changing' || before.change !== state.change) this.#change(stream, state.change, before)
+    } else if (state.player !== before.player) this.#startPlayer(stream)
+    else if (state.phase === 'over' && before.phase !== 'over') this.#complete()
+    else if (hasSource(state) && before.phase === 'asked') this.#startPicture()
   }
 
-  /** Its player may have been quicker than the host's word about it. */
-  #startPrepared(stream: OpenStream) {
-    this.#startPicture()
-    if (stream.isEmpty) this.#failEmpty(stream)
-    else this.#tellVideoError(stream)
+  readonly #failing = (stream: OpenStream) => (error: unknown) =>
+    this.#happened(stream, { what: 'failed', failure: streamFailureOf(error) })
+
+  #placeIn(stream: OpenStream): Place {
+    const { currentTime: playedSeconds } = this.video
+    const { aimSeconds, zeroSeconds, startSeconds } = clocksOf(stream.state)
+    // The player may not have begun yet.
+    const seconds = aimSeconds ?? zeroSeconds + Math.max(playedSeconds, startSeconds)
+    return { playedSeconds, seconds, isFilm: this.durationMs > 0 }
+  }
+
+  #startPlayer(stream: OpenStream) {
+    const form = hasSource(stream.state) ? stream.state.source.form : 'transportStream'
+    this.#start(stream, form).catch(this.#failing(stream))
   }
 
   async #start(stream: OpenStream, form: MediaForm) {
@@ -234,24 +234,24 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const play = await loadPlayback(form)
     if (!isNewest()) return
     const isTransportStream = form === 'transportStream'
-    stream.startSeconds = isTransportStream ? 0 : (stream.aimSeconds ?? 0)
     this.#stopPlayback()
     this.#subtitles.clear()
     this.#playback = play(this.video, url, {
       bufferSeconds: this.#bufferSeconds,
-      startSeconds: stream.startSeconds,
-      // The browser knows a codec of the playlist not at all.
-      failed: (failure) => (failure.kind === 'codec' ? this.#refuse(stream) : this.#fail(stream, failure)),
-      endedEmpty: () => isNewest() && this.#failEmpty(stream),
+      startSeconds: isTransportStream ? 0 : (clocksOf(stream.state).aimSeconds ?? 0),
+      failed: (failure) => {
+        if (!isNewest()) return
+        const at = this.#placeIn(stream)
+        // The browser knows a codec of the playlist not at all.
+        const isRefused = failure.kind === 'codec'
+        this.#happened(stream, isRefused ? { what: 'refused', at } : { what: 'playerFailed', failure, at })
+      },
+      endedEmpty: () => isNewest() && this.#happened(stream, { what: 'foundNothing' }),
       tracksChanged: () => this.trackChanges.emit(this.tracks),
     })
     this.#playback.setLowestRendition(this.#wantsLowestRendition)
     if (isTransportStream) this.#settle(stream, isNewest)
-    else {
-      stream.isLoaded = true
-      stream.aimSeconds = null
-      stream.zeroSeconds = 0
-    }
+    else this.#happened(stream, { what: 'placed' })
     this.#startPicture()
   }
 
@@ -259,13 +259,13 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #settle(stream: OpenStream, isNewest: () => boolean) {
     if (!isNewest()) return
     const { buffered, currentTime, duration } = this.video
-    const { aimSeconds, clockSeconds } = stream
+    const { aimSeconds, clockSeconds, zeroSeconds } = clocksOf(stream.state)
     const isFound = buffered.length > 0 && (aimSeconds === null || clockSeconds !== null)
     // Without end until all has come.
     const isAll = Number.isFinite(duration)
-    if (isAll && !isFound) return this.#failEmpty(stream)
+    if (isAll && !isFound) return this.#happened(stream, { what: 'foundNothing' })
     const lastSeconds = isAll ? buffered.end(buffered.length - 1) - 0.1 : Infinity
-    const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - stream.zeroSeconds, lastSeconds)
+    const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - zeroSeconds, lastSeconds)
     if (!isFound || buffered.end(0) <= wanted) {
       // A page that only its picture's own window shows has no frames.
       setTimeout(() => this.#settle(stream, isNewest), 10)
@@ -273,58 +273,45 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     }
     const start = Math.max(wanted, buffered.start(0))
     if (currentTime < start) this.video.currentTime = start
-    stream.aimSeconds = null
+    this.#happened(stream, { what: 'placed' })
     this.#startPicture()
   }
 
-  /** The host has it converted. */
-  #refuse(stream: OpenStream) {
-    stream.isRefused = true
-    const change = { atSeconds: this.#placeIn(stream), isRefused: true }
-    this.#stopPlayback()
-    this.#change(stream, change).catch((error: unknown) => this.#fail(stream, streamFailureOf(error)))
-  }
-
-  /** Its player may not have begun yet. */
-  #placeIn = ({ aimSeconds, zeroSeconds, startSeconds }: OpenStream) =>
-    aimSeconds ?? zeroSeconds + Math.max(this.video.currentTime, startSeconds)
-
   #startPicture() {
-    if (!this.#wantsToPlay || !this.#stream?.source || this.#stream.aimSeconds !== null) return
     const stream = this.#stream
+    if (!this.#wantsToPlay || !stream || !hasSource(stream.state) || stream.state.aimSeconds !== null) return
     this.video.play().catch((error: DOMException) => {
       // All others come as events too, or mean that another source has taken this one's place.
-      if (error.name === 'NotAllowedError') this.#fail(stream, streamFailureOf(error))
+      if (error.name === 'NotAllowedError') this.#failing(stream)(error)
     })
   }
 
-  async #change(stream: OpenStream, change: MediaChange) {
-    if (!stream.source) {
-      stream.nextChange = { ...stream.nextChange, ...change }
-      return
-    }
-    const reported = this.#reportPlayed(stream)
-    stream.source = null
-    stream.isOver = false
-    stream.failure = null
-    stream.aimSeconds = this.durationMs > 0 ? change.atSeconds : null
-    stream.zeroSeconds = change.atSeconds
-    stream.clockSeconds = null
+  /** Ends when the host knows. */
+  async #want(stream: OpenStream, change: MediaChange) {
+    this.#happened(stream, { what: 'wanted', change, at: this.#placeIn(stream) })
+    await stream.hostKnows
+  }
+
+  #change(stream: OpenStream, change: MediaChange, before: StreamState) {
+    // What the browser can't decode has nothing more to show.
+    if (change.isRefused) this.#stopPlayback()
     this.buffering = true
     this.setPlaying(false)
     this.setPosition(change.atSeconds)
-    await reported
-    await this.#media.change(stream.id, change)
+    stream.hostKnows = this.#reportPlayed(stream, before)
+      .then(() => this.#media.change(stream.id, change))
+      .catch(this.#failing(stream))
   }
 
   #listenToVideo() {
     const video = this.video
-    const on = (type: keyof HTMLMediaElementEventMap, handle: (stream: OpenStream) => void) =>
+    const on = (type: keyof HTMLMediaElementEventMap, handle: (stream: OpenStream, form: MediaForm) => void) =>
       video.addEventListener(type, () => {
-        if (this.#stream?.source && !this.#stream.stopping.signal.aborted) handle(this.#stream)
+        const stream = this.#stream
+        if (stream && hasSource(stream.state)) handle(stream, stream.state.source.form)
       })
     on('playing', (stream) => {
-      if (stream.source!.form === 'file') stream.failure = null
+      this.#happened(stream, { what: 'played' })
       this.buffering = false
       this.setPlaying(true)
     })
@@ -334,46 +321,31 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       this.setPlaying(false)
     })
     on('timeupdate', (stream) => {
-      if (stream.aimSeconds === null) this.setPosition(stream.zeroSeconds + video.currentTime)
+      const { aimSeconds, zeroSeconds } = clocksOf(stream.state)
+      if (aimSeconds === null) this.setPosition(zeroSeconds + video.currentTime)
     })
-    on('durationchange', (stream) => {
-      if (stream.source!.form !== 'transportStream' && Number.isFinite(video.duration)) this.setDuration(video.duration)
+    on('durationchange', (_, form) => {
+      if (form !== 'transportStream' && Number.isFinite(video.duration)) this.setDuration(video.duration)
     })
-    on('ended', (stream) => {
-      // Of a file or playlist nothing is missing then: their players ask again for what didn't come.
-      if (stream.source!.form !== 'transportStream') this.#complete()
-      else if (stream.failure) this.#fail(stream, stream.failure)
-      else if (stream.isOver) this.#complete()
-      else {
-        // The codecs have changed: what follows needs a player of its own.
-        stream.zeroSeconds += video.currentTime
-        this.#startSource(stream, 'transportStream')
-      }
+    on('ended', (stream) => this.#happened(stream, { what: 'ranOut', at: this.#placeIn(stream) }))
+    video.addEventListener('error', () => {
+      if (!this.#stream || !video.error) return
+      const { code, message } = video.error
+      const isNetwork = code === MediaError.MEDIA_ERR_NETWORK
+      const isUnknown = code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
+      const failure = streamFailure(isNetwork ? 'network' : isUnknown ? 'codec' : 'decode', message)
+      this.#happened(this.#stream, { what: 'playerFailed', failure, at: this.#placeIn(this.#stream) })
     })
-    on('error', (stream) => this.#tellVideoError(stream))
-  }
-
-  #tellVideoError(stream: OpenStream) {
-    if (!this.video.error) return
-    const { code, message } = this.video.error
-    const isNetwork = code === MediaError.MEDIA_ERR_NETWORK
-    const isUnknown = code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
-    const error = streamFailure(isNetwork ? 'network' : isUnknown ? 'codec' : 'decode', message)
-    this.#fail(stream, (code !== MediaError.MEDIA_ERR_DECODE && stream.failure) || error)
   }
 
   /** Each second while a stream is open. */
   #beat(stream: OpenStream) {
-    if (!stream.source) return
-    stream.secondsInVain = stream.failure && this.buffering ? stream.secondsInVain + 1 : 0
-    // It would go on for ever, and never say why.
-    if (stream.source.form === 'file' && stream.secondsInVain > toleratedSecondsInVain) {
-      this.#fail(stream, stream.failure!)
-      return
-    }
-    this.#reportPlayed(stream).catch(() => {}) // the page notices by itself that the host is gone
-    if (stream.source.form === 'transportStream' && stream.source.durationSeconds === null && this.playing)
-      this.#lag.catchUp()
+    this.#happened(stream, { what: 'waited', isInVain: this.buffering })
+    const { state } = stream
+    if (!hasSource(state)) return
+    this.#reportPlayed(stream, state).catch(() => {}) // the page notices by itself that the host is gone
+    const isLive = state.source.form === 'transportStream' && state.source.durationSeconds === null
+    if (isLive && this.playing) this.#lag.catchUp()
     const { audio, video } = this.selection
     const codecOf = (id: string | null) => codecLabelFromMime(stream.tracks.find((track) => track.id === id)?.mime)
     const kilobitsOf = (id: string | null) => (id !== null && stream.bitrates[id] ? stream.bitrates[id] / 1000 : null)
@@ -383,12 +355,13 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       audioCodec: codecOf(audio),
       videoBitrateKbps: kilobitsOf(video),
       audioBitrateKbps: kilobitsOf(audio),
-      decoder: stream.clockSeconds === null ? 'Chromium' : 'ffmpeg, Chromium',
+      decoder: state.clockSeconds === null ? 'Chromium' : 'ffmpeg, Chromium',
     })
   }
 
-  async #reportPlayed(stream: OpenStream) {
-    const aimed = stream.aimSeconds === null ? 0 : stream.aimSeconds - stream.zeroSeconds
+  async #reportPlayed(stream: OpenStream, state: StreamState) {
+    const { aimSeconds, zeroSeconds } = clocksOf(state)
+    const aimed = aimSeconds === null ? 0 : aimSeconds - zeroSeconds
     stream.bitrates = await this.#media.reportPlayed(stream.id, Math.max(this.video.currentTime, aimed))
   }
 
@@ -399,23 +372,10 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   }
 
   /** The last picture stays until the next `open`; the provider is left at once. */
-  #fail(stream: OpenStream, failure: StreamFailure) {
-    if (stream.stopping.signal.aborted) return
-    // Its decoder can't begin with each picture that others begin with.
-    const isStart = stream.source?.form === 'transportStream' && this.video.currentTime < startSeconds
-    if (failure.kind === 'decode' && isStart && !stream.isRefused) return this.#refuse(stream)
+  #end(stream: OpenStream, failure: StreamFailure) {
     this.#leave(stream)
     this.video.pause()
     this.errors.emit(failure)
-  }
-
-  /** It is over before anything of it could be shown. */
-  #failEmpty(stream: OpenStream) {
-    stream.isEmpty = stream.isPrepared
-    if (!stream.source) return // not known yet, or a change has ended it, and another one comes
-    // The tracks have changed, and what follows needs a player of its own.
-    if (!stream.failure && !stream.isOver) return this.#startSource(stream, 'transportStream')
-    this.#fail(stream, stream.failure ?? streamFailure('ended', 'the stream ended before its first picture'))
   }
 
   #leave(stream: OpenStream) {

@@ -1,0 +1,241 @@
+import { streamFailure, type StreamFailure } from '../../../core/errors/stream_failure.ts'
+import type { MediaChange, MediaEvent } from '../../../platform/contracts.ts'
+
+const toleratedSecondsInVain = 4
+/** A decoder that gives up so soon couldn't begin. Later, the stream is damaged. */
+const firstSeconds = 3
+
+type Source = Extract<MediaEvent, { type: 'source' }>
+
+interface AnyStream {
+  /** Raised whenever another player is to begin. */
+  readonly player: number
+  /** The browser couldn't decode the source: the host has it converted. */
+  readonly isRefused: boolean
+}
+
+/** The provider is asked, and nobody knows yet what it sends. */
+interface AskedStream extends AnyStream {
+  readonly phase: 'asked'
+  /** How far the player of a transport stream is, which begins on the chance that it is one. */
+  readonly early: 'waits' | 'placed' | 'foundNothing' | PlayerFailed
+  readonly wanted: MediaChange | null
+}
+
+/** The host makes another source ready. The picture of the one before stays meanwhile. */
+interface ChangingStream extends AnyStream {
+  readonly phase: 'changing'
+  /** What the host was told. */
+  readonly change: MediaChange
+  readonly aimSeconds: number | null
+  /** What was chosen since then. */
+  readonly wanted: MediaChange | null
+}
+
+/** The host has said what to play. */
+interface SourceStream extends AnyStream {
+  /** `starting`: its player is being made, or looks for its place. `over`: all of it has played. */
+  readonly phase: 'starting' | 'shown' | 'over'
+  readonly source: Source
+  /** The picture waits until it can begin here. */
+  readonly aimSeconds: number | null
+  /** The position at the zero of the `<video>`'s clock. */
+  readonly zeroSeconds: number
+  /** What the stream's own clock shows there; only known of what went through ffmpeg. */
+  readonly clockSeconds: number | null
+  /** Where the player of a film or playlist was told to begin. */
+  readonly startSeconds: number
+  /** What comes behind all that is here. That plays first, whatever has failed. */
+  readonly rest: 'more' | 'nothing' | StreamFailure
+  /** How long a file's player has been asking in vain. */
+  readonly secondsInVain: number
+}
+
+/** The provider is left, and nothing changes any more. */
+interface FailedStream extends AnyStream {
+  readonly phase: 'failed'
+  readonly failure: StreamFailure
+}
+
+export type StreamState = AskedStream | ChangingStream | SourceStream | FailedStream
+
+interface PlayerFailed {
+  readonly what: 'playerFailed'
+  readonly failure: StreamFailure
+  readonly at: Place
+}
+
+/** Where the player is, and where that is in the film. */
+export interface Place {
+  readonly playedSeconds: number
+  readonly seconds: number
+  /** Its length is known: the host can begin at any place. */
+  readonly isFilm: boolean
+}
+
+/** What can happen to a stream. `docs/stream_phases.md` draws the phases, and names who tells each event. */
+export type StreamEvent =
+  // The host.
+  | { readonly what: 'found'; readonly source: Source; readonly at: Place }
+  | { readonly what: 'clocked'; readonly seconds: number }
+  | { readonly what: 'broke'; readonly failure: StreamFailure }
+  | { readonly what: 'allSent' }
+  // The user.
+  | { readonly what: 'wanted'; readonly change: MediaChange; readonly at: Place }
+  | { readonly what: 'aimed'; readonly seconds: number }
+  // The player.
+  | { readonly what: 'placed' | 'played' | 'foundNothing' }
+  | { readonly what: 'ranOut' | 'refused'; readonly at: Place }
+  | PlayerFailed
+  // The clock, each second.
+  | { readonly what: 'waited'; readonly isInVain: boolean }
+  // Whatever leaves nothing to go on with.
+  | { readonly what: 'failed'; readonly failure: StreamFailure }
+
+/** As it is opened. Most are transport streams: their player gets ready while the provider is asked. */
+export function askedStream(address: string): StreamState {
+  // By its name: any but ".ts" is something else.
+  const isOther = /\.(?!ts$)\w+$/i.test(URL.parse(address)?.pathname ?? '')
+  return { phase: 'asked', player: isOther ? 0 : 1, isRefused: false, early: 'waits', wanted: null }
+}
+
+/** What a stream does after an event. One that means nothing in the present phase leaves the state as it is. */
+export function nextStream(state: StreamState, event: StreamEvent): StreamState {
+  if (state.phase === 'failed') return state
+  switch (event.what) {
+    case 'found':
+      return found(state, event.source, event.at)
+    case 'clocked': {
+      if (!hasSource(state)) return state
+      const { seconds: clockSeconds } = event
+      return { ...state, clockSeconds, ...(state.source.durationSeconds !== null && { zeroSeconds: clockSeconds }) }
+    }
+    case 'broke':
+      return hasSource(state) ? { ...state, rest: event.failure } : failed(state, event.failure)
+    case 'allSent':
+      return hasSource(state) && state.rest === 'more' ? { ...state, rest: 'nothing' } : state
+
+    case 'wanted':
+      if (hasSource(state)) return changing(state, event.change, event.at)
+      return { ...state, wanted: { ...state.wanted, ...event.change } }
+    case 'aimed':
+      return state.phase === 'starting' ? { ...state, aimSeconds: event.seconds } : state
+
+    case 'placed':
+      if (state.phase === 'asked') return { ...state, early: 'placed' }
+      if (state.phase !== 'starting') return state
+      return isTransportStream(state)
+        ? { ...state, phase: 'shown', aimSeconds: null }
+        : { ...state, phase: 'shown', aimSeconds: null, zeroSeconds: 0, startSeconds: state.aimSeconds ?? 0 }
+    case 'played': {
+      if (!hasSource(state)) return state
+      const phase = state.phase === 'over' ? 'shown' : state.phase
+      return { ...state, phase, ...(state.source.form === 'file' && { rest: 'more' }) }
+    }
+    case 'foundNothing':
+      if (state.phase === 'asked') return { ...state, early: 'foundNothing' }
+      if (state.phase !== 'starting') return state
+      if (state.rest === 'more') return withNextPlayer(state)
+      return failed(state, failureOf(state) ?? streamFailure('ended', 'the stream ended before its first picture'))
+    case 'ranOut': {
+      if (!hasSource(state)) return state
+      // Of a file or playlist nothing is missing then: their players ask again for what didn't come.
+      if (!isTransportStream(state) || state.rest === 'nothing') return { ...state, phase: 'over' }
+      if (state.rest !== 'more') return failed(state, state.rest)
+      return withNextPlayer({ ...state, zeroSeconds: state.zeroSeconds + event.at.playedSeconds })
+    }
+    case 'refused':
+      return hasSource(state) ? refused(state, event.at) : state
+    case 'playerFailed': {
+      if (state.phase === 'asked') return { ...state, early: event }
+      if (!hasSource(state)) return state
+      const { failure, at } = event
+      const isDecoding = failure.kind === 'decode'
+      // Chromium's decoder can't begin with each picture that others begin with.
+      const isStart = isTransportStream(state) && at.playedSeconds < firstSeconds
+      if (isDecoding && isStart && !state.isRefused) return refused(state, at)
+      return failed(state, (!isDecoding && failureOf(state)) || failure)
+    }
+
+    case 'waited': {
+      if (!hasSource(state)) return state
+      const failure = failureOf(state)
+      const secondsInVain = failure && event.isInVain ? state.secondsInVain + 1 : 0
+      // A file's player would go on for ever, and never say why.
+      if (failure && state.source.form === 'file' && secondsInVain > toleratedSecondsInVain)
+        return failed(state, failure)
+      return secondsInVain === state.secondsInVain ? state : { ...state, secondsInVain }
+    }
+    case 'failed':
+      return failed(state, event.failure)
+  }
+}
+
+export const hasSource = (state: StreamState): state is SourceStream => 'source' in state
+
+/** How the `<video>`'s clock, the stream's and the film's are to one another. */
+export function clocksOf(state: StreamState): Pick<SourceStream, `${'aim' | 'zero' | 'clock' | 'start'}Seconds`> {
+  if (hasSource(state)) return state
+  const isChanging = state.phase === 'changing'
+  return {
+    aimSeconds: isChanging ? state.aimSeconds : null,
+    zeroSeconds: isChanging ? state.change.atSeconds : 0,
+    clockSeconds: null,
+    startSeconds: 0,
+  }
+}
+
+function found(state: AskedStream | ChangingStream | SourceStream, source: Source, at: Place): StreamState {
+  const { player, isRefused } = state
+  const { aimSeconds, zeroSeconds } = clocksOf(state)
+  const isNew = !hasSource(state)
+  const opened: SourceStream = {
+    phase: 'starting',
+    player,
+    isRefused,
+    source,
+    aimSeconds,
+    zeroSeconds,
+    clockSeconds: null,
+    startSeconds: 0,
+    rest: 'more',
+    secondsInVain: 0,
+  }
+  if (isNew && state.wanted) return changing(opened, state.wanted, at)
+  // The host has found another way by itself. ffmpeg begins where it is told.
+  if (!isNew && source.durationSeconds !== null && at.seconds > 0)
+    return changing(opened, { atSeconds: at.seconds }, at)
+  if (state.phase !== 'asked' || state.player === 0 || source.form !== 'transportStream') return withNextPlayer(opened)
+  // The player that began early may have been quicker than the host's word about the source.
+  if (state.early === 'waits') return opened
+  return nextStream(opened, typeof state.early === 'string' ? { what: state.early } : state.early)
+}
+
+const changing = (state: SourceStream, change: MediaChange, { isFilm }: Place): ChangingStream => ({
+  phase: 'changing',
+  player: state.player,
+  isRefused: state.isRefused || change.isRefused === true,
+  change,
+  aimSeconds: isFilm ? change.atSeconds : null,
+  wanted: null,
+})
+
+const refused = (state: SourceStream, at: Place) => changing(state, { atSeconds: at.seconds, isRefused: true }, at)
+
+/** What follows needs a player of its own: the tracks or their codecs have changed. */
+const withNextPlayer = (state: SourceStream): SourceStream => ({
+  ...state,
+  phase: 'starting',
+  player: state.player + 1,
+  startSeconds: 0,
+})
+
+const failed = ({ player, isRefused }: AnyStream, failure: StreamFailure): FailedStream => ({
+  phase: 'failed',
+  player,
+  isRefused,
+  failure,
+})
+
+const isTransportStream = ({ source }: SourceStream) => source.form === 'transportStream'
+const failureOf = ({ rest }: SourceStream) => (typeof rest === 'string' ? null : rest)
