@@ -109,7 +109,7 @@ export const catchupPlayerLocation = (
     pc: programme.providerChannelId,
   })
 
-/** Without a position it starts where the user stopped, if that is known. */
+/** Without a position the film starts where the user stopped, if that is known. */
 export const moviePlayerLocation = (playlistId: number, movieId: number, resumeMs?: number) =>
   withQuery(`/player/vod/${playlistId}/${movieId}`, { resume: resumeMs })
 

@@ -11,7 +11,7 @@ const longestPauseMs = 10_000
 export class ServingThread {
   readonly #name: string
   readonly #start: () => Worker
-  /** None between its death and its next start. */
+  /** None between the thread's death and its next start. */
   #worker: Worker | null = null
   /** Pages that came meanwhile. */
   #waiting: MessagePort[] = []

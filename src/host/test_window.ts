@@ -118,7 +118,7 @@ async function pageOf(home: string, launcher: ChildProcess): Promise<Page> {
 
 const debuggingPortFile = 'window-1/DevToolsActivePort'
 
-/** Chromium writes it down as soon as it listens. */
+/** Chromium writes the port down as soon as it listens. */
 async function debuggingPort(home: string, launcher: ChildProcess): Promise<string> {
   while (launcher.exitCode === null) {
     try {

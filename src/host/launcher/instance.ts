@@ -87,7 +87,7 @@ interface Instance {
   port: number
   /** Empty until the host is ready. */
   key: string
-  /** Of its launcher. */
+  /** Of the instance's launcher. */
   pid: number
   build?: string
   /** When the user last closed the program from its page. */

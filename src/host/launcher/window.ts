@@ -24,7 +24,7 @@ interface WindowOptions {
   home: string
   device: 'television' | 'phone'
   isHeadless: boolean
-  /** Whatever it was when the user last closed it. */
+  /** As the window was when the user last closed it. */
   isFull: boolean
 }
 

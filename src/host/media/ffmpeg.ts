@@ -198,7 +198,7 @@ function placeOf(input: { fromSeconds: number } | { leftOutSeconds: number }): s
  * counts pictures to learn how many there are in a second.
  */
 const untilAllIsKnown = '-scan_all_pmts 0 -fpsprobesize 0 -analyzeduration 3000000'
-/** Smooth where it was interlaced, and no larger than any screen needs: encoding more would take a whole processor. */
+/** The picture smooth where it was interlaced, and no larger than any screen needs: encoding more would take a whole processor. */
 const toShow = "yadif=deint=interlaced,scale='min(1920,iw)':-2,format=yuv420p"
 const asH264 = words('-c:v libx264 -preset ultrafast -tune zerolatency -crf 20 -g 50')
 // In other layouts AAC describes its channels in a way that the page's library doesn't read.

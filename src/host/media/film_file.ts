@@ -46,7 +46,7 @@ export async function sendFilm(
 }
 
 interface Connection {
-  /** The place of its next byte. */
+  /** The place of the answer's next byte. */
   at: number
   readonly body: ReadableStreamDefaultReader<Uint8Array>
   readonly part: { readonly from: number; to: number; readonly chunks: Uint8Array[] }

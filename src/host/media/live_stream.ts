@@ -5,7 +5,7 @@ interface Piece {
   readonly packets: Buffer
   /** None before the first. */
   readonly programme: Programme | null
-  /** Stream time at its end. */
+  /** Stream time at the end of the piece. */
   readonly seconds: number
   /** How many bytes the stream had there. */
   readonly bytes: number

@@ -25,7 +25,7 @@ interface Track {
   step: number
   /** How many have come since it last went back. */
   ordered: number
-  /** How far it usually is behind the foremost: streams come in turns, and sound up to a second late. */
+  /** How far the track usually is behind the foremost: streams come in turns, and sound up to a second late. */
   lag: number
 }
 

@@ -23,7 +23,7 @@ export class StreamRelay {
   readonly #named = new NamedAddresses()
   #film: RemoteFile | null = null
 
-  /** Who plays it finds us at `ownAddress`. */
+  /** Who plays the stream finds us at `ownAddress`. */
   constructor(client: HttpClient, address: string, ownAddress: string) {
     this.#client = client
     this.#address = address

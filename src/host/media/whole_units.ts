@@ -42,7 +42,7 @@ export class WholeUnits {
   /** What has come of the present one. */
   readonly #unit = new Packets()
   #unitBytes = 0
-  /** None while it isn't known where it ends: with the next one. */
+  /** None while nobody knows where the unit ends: with the next one. */
   #declaredBytes = 0
   #isOpen = false
   #isBroken = false

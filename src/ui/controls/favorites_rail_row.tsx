@@ -13,7 +13,7 @@ export function FavoritesRailRow({
 }: {
   chip?: boolean
   label: string
-  /** As it is shown. */
+  /** As the row shows it. */
   count: string
   selected: boolean
   node: FocusNode

@@ -22,7 +22,7 @@ export class HeldFinger {
   #from: FingerAt = { clientX: 0, clientY: 0 }
   #at = this.#from
 
-  /** What it does by being held is all that it does: its click chooses nothing, whatever has come up under it. */
+  /** What a finger does by being held is all that it does: its click chooses nothing, whatever has come up under it. */
   begin(event: FingerAt, held: () => void) {
     this.#from = event
     this.#held = () => {

@@ -32,7 +32,7 @@ export function PosterTile({
   /** A tag such as "4K". */
   quality?: string | null
   addedAt?: Date | null
-  /** How much of it was watched, 0 to 1. */
+  /** How much of the title was watched, 0 to 1. */
   progress?: number
   /** What a screen reader says, in place of the title, year and rating. */
   label?: string

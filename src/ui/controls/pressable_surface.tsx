@@ -32,7 +32,7 @@ export interface PressableProps {
   node?: FocusNode
   autofocus?: boolean
   disabled?: boolean
-  /** How much it grows under the focus: on phones and tablets, and on televisions. */
+  /** How much the surface grows under the focus: on phones and tablets, and on televisions. */
   focusScale?: number
   tvFocusScale?: number
   /** `spotlight` glows from inside and lifts; `soft` glows less and fills. */

@@ -22,7 +22,7 @@ export function PrimaryActionButton({
   return <LargeButton label={label} text={label} onSelect={onSelect} icon={icon} autofocus={autofocus} />
 }
 
-/** The way past it, in a corner. */
+/** The way past the page, in a corner. */
 export function SkipActionButton({ onSelect }: { onSelect: () => void }) {
   const text = texts(useLanguage())
   return <LargeButton label={text.skipThisStep} text={text.skip} onSelect={onSelect} icon="skip" />

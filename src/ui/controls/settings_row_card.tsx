@@ -27,7 +27,7 @@ export function SettingsRowCard({
   subtitle?: string
   note?: string
   trailing?: ReactNode
-  /** The one among its neighbours that is in use. */
+  /** The row among its neighbours that is in use. */
   active?: boolean
   /** What stands at the end goes below the text where that would get too narrow. */
   hasControls?: boolean

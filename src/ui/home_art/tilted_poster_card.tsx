@@ -22,7 +22,7 @@ export function TiltedPosterCard({
 }: {
   box: Size
   tilt: Tilt
-  /** The colour of its edge and of its light. */
+  /** The colour of the card's edge and of its light. */
   glow: string
   /** Width to height; without it the card takes the shape of the box. */
   aspect?: number | null

@@ -3,7 +3,7 @@ import { useLayout } from '../theme/screen.ts'
 
 const BottomContext = createContext(0)
 
-/** Tells the pages in it how much of their lower end the phone's navigation bar covers. */
+/** Tells the pages inside how much of their lower end the phone's navigation bar covers. */
 export function ShellBottomScope({ inset, children }: { inset: number; children: ReactNode }) {
   return <BottomContext value={inset}>{children}</BottomContext>
 }

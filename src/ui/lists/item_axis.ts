@@ -20,7 +20,7 @@ export interface ItemAxis {
 }
 
 interface ItemPlace {
-  /** Where it begins in what scrolls, and where the first one does. */
+  /** Where the item begins in what scrolls, and where the first one does. */
   readonly place: number
   readonly start: number
   readonly size: number

@@ -142,7 +142,7 @@ export class RowPool<T> {
     this.#scrollTop = this.#config!.viewport.scrollTop
   }
 
-  /** Asking the page where it is, or telling it, makes it lay out all that has changed: only if it must be. */
+  /** Asking the page where the list is, or telling it, makes it lay out all that has changed: only if it must be. */
   #scrollTo(top: number, isLost = false) {
     if (top === this.#scrollTop && !isLost) return
     this.#scrollTop = top

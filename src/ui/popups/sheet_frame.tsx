@@ -21,7 +21,7 @@ export function SheetFrame({
   children,
 }: {
   title: string
-  /** What it is about, such as a playlist's name. */
+  /** What the sheet is about, such as a playlist's name. */
   subtitle?: string
   footer?: ReactNode
   /** Leaves a phone more room for the content. */

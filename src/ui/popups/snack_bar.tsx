@@ -18,7 +18,7 @@ export interface SnackBarOptions {
   durationMs?: number
   action?: { label: string; run: () => void }
   icon?: IconName
-  /** Only as wide as its text, with an icon before it. */
+  /** A notice only as wide as its text, with an icon before it. */
   compact?: boolean
   /** What the page keeps free at its lower end, such as the phone's bar. */
   bottomInset?: number

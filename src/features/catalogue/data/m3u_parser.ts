@@ -56,7 +56,7 @@ class M3uParser {
   /** Of a line that is too long already, nothing is kept. */
   #skipsToNextLine = false
   #isPlaylist = false
-  /** Lacks its address. */
+  /** An entry whose address is yet to come. */
   #pending: M3uEntry | null = null
   #pendingGroup: string | null = null
   #lineNumber = 0

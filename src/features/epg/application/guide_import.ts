@@ -29,7 +29,7 @@ export type GuideProgress = (step: ImportStep, done?: number) => void
 /** An added source that is being fetched. */
 export interface FetchedSource {
   id: number
-  /** That it has brought so far for the playlist's channels. */
+  /** How many the source has brought so far for the playlist's channels. */
   programmes: number
 }
 

@@ -19,7 +19,7 @@ interface GuideChannel {
   id: number
   revision: number
   programmes: number
-  /** When it has programmes from sources that have ended. */
+  /** When the channel has programmes from sources that have ended. */
   taken: Times
   /** What the present source has sent of it. */
   timetable: SourceTimetable<XmltvProgramme> | null

@@ -16,7 +16,7 @@ export function GuideChannelTile({
   onSelect,
 }: {
   channel: ListedChannel
-  /** That it answers to. */
+  /** The one to type for the channel. */
   number: number | undefined
   metrics: GuideMetrics
   node: FocusNode

@@ -28,7 +28,7 @@ export function GuideGrid({
   onFailed,
 }: {
   page: GuidePage
-  /** Whose row it begins in. */
+  /** The channel in whose row the focus begins. */
   channelId: number | null
   playlistId: number
   channels: readonly ListedChannel[]

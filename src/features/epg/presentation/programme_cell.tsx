@@ -21,7 +21,7 @@ export const ProgrammeCell = memo(function ProgrammeCell({
   node,
 }: {
   title: string
-  /** When it starts, if there is room to say so. */
+  /** When the programme starts, if there is room to say so. */
   time: string | null
   /** The title may be longer than its lines. */
   isCut: boolean

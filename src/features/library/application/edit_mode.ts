@@ -12,7 +12,7 @@ export interface EditMode {
 /** A channel on its way to another place in the list. */
 export interface Lift {
   readonly channelId: number
-  /** Where it stands in the shown list. */
+  /** Where the lifted channel stands in the shown list. */
   readonly index: number
   /** The user has let go, and the list is yet to be told. */
   readonly isKept: boolean

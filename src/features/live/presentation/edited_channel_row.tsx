@@ -98,7 +98,7 @@ export function EditedChannelRow({
   )
 }
 
-/** Each of them hears of a finger what it has a handler for. */
+/** Handlers of a press and a drag: each hears of a finger what it has one for. */
 function both(press: ReturnType<typeof usePress>, drag: ReturnType<typeof useLiftedDrag>['handlers']) {
   return {
     ...press,

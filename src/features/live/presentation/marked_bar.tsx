@@ -19,7 +19,7 @@ import { hideChannels } from '../shared/hide_channels.ts'
 import { markedBarZone } from './leave_editing.ts'
 import styles from './marked_bar.module.css'
 
-/** Lists leave it free below their last row. */
+/** Lists leave this height free below their last row. */
 export const markedBarHeight = 72
 
 /** What can be done with the marked channels; it is there as long as some are. */

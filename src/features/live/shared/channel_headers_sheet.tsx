@@ -54,7 +54,7 @@ export function ChannelHeadersSheet({ channel }: { channel: Channel }) {
   )
 }
 
-/** The field above them decides on that one. */
+/** The field above the other headers decides on the user agent. */
 const withoutUserAgent = (headers: Readonly<Record<string, string>>) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !isUserAgent(name)))
 

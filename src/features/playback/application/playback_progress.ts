@@ -14,7 +14,7 @@ export class PlaybackProgress {
   #movedAt = performance.now()
   #videoFrames: number | null = null
   #audioFrames: number | null = null
-  /** Since it was opened, or paused. */
+  /** Since the source was opened, or paused. */
   playedMs = 0
   /** A live stream was said to end while it still played; only frames and positions prove that it goes on. */
   isEndSuspected = false
@@ -23,7 +23,7 @@ export class PlaybackProgress {
     return this.#positionMs
   }
 
-  /** When it last did; by `performance.now()`. */
+  /** When the picture last moved; by `performance.now()`. */
   get movedAt() {
     return this.#movedAt
   }

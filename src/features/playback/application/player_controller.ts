@@ -91,7 +91,7 @@ export class PlayerController extends PicturePlayer {
     if (source) await this.#open(source, this.#place.here)
   }
 
-  /** Where in the source it is. */
+  /** Where in the source the picture is. */
   get positionMs() {
     return this.#place.here.resumeAtMs
   }

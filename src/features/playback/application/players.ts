@@ -33,7 +33,7 @@ export const paneState = keyed('paneState', (ref: Ref<PlayerState>, pane: number
   return controller.state
 })
 
-/** How far its content is and how long, while it opens again too. */
+/** How far the pane's content is and how long, while it opens again too. */
 export const paneTimes = keyed('paneTimes', (ref: Ref<PaneTimes>, pane: number): PaneTimes => {
   const state = ref.watch(paneState(pane))
   const contentId = 'contentId' in state ? state.contentId : 0

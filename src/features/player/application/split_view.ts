@@ -38,7 +38,7 @@ export const isSplit = provider('isSplit', (ref) => ref.watch(splitView).paneIds
 
 // Both are of the selected playlist, whose channels stand side by side.
 
-/** How many streams its provider allows at once; none when nobody knows. */
+/** How many streams the selected playlist's provider allows at once; none when nobody knows. */
 export const streamLimit = provider('streamLimit', (ref) =>
   knownLimit(ref.watch(playlistById(ref.watch(selectedPlaylistId)))?.accountMaxConnections ?? null),
 )

@@ -46,7 +46,7 @@ export class ControlsVisibility {
   }
 }
 
-/** Lets keys wake them. */
+/** Lets keys wake the controls. */
 export function useControlsVisibility(
   controls: ControlsVisibility,
   { isHeld, hasKeys }: { isHeld: boolean; hasKeys: boolean },

@@ -51,7 +51,7 @@ interface Gesture {
   readonly y: number
   axis: 'x' | 'y' | null
   drag: FingerDrag | null
-  /** Where it was when, along the axis. */
+  /** Where the finger was when, along the axis. */
   steps: { at: number; way: number }[]
   hasMoreFingers: boolean
 }
@@ -114,7 +114,7 @@ export class Fingers {
     },
   }
 
-  /** What they were on is gone: nothing may follow from them any more. */
+  /** What the fingers were on is gone: nothing may follow from them any more. */
   forget() {
     clearTimeout(this.#firstTap)
     this.#held.end()

@@ -11,7 +11,7 @@ import {
 } from '../../playback/application/device_output.ts'
 import styles from './output_levels.module.css'
 
-/** How loud or bright it is, while a finger changes that. */
+/** How loud or bright the picture is, while a finger changes that. */
 export function OutputLevelCard() {
   const changing = useWatch(changingLevel)
   return changing && <Card kind={changing} />

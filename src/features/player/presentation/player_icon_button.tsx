@@ -17,7 +17,7 @@ export function PlayerIconButton({
   label: string
   onSelect: () => Promise<unknown> | void
   node?: FocusNode
-  /** The largest in its row. */
+  /** The largest button in its row. */
   primary?: boolean
   mirrored?: boolean
 }) {

@@ -16,10 +16,10 @@ export interface RemotePlaylist {
   readonly customHeaders: Readonly<Record<string, string>>
   readonly epgUrl: string | null
   readonly updatedAt: Date
-  /** Else a reseller manages it for the user. */
+  /** Else a reseller manages the playlist for the user. */
   readonly isOwn: boolean
   readonly locked: boolean
-  /** What the device called it when it created it there. */
+  /** What the device called the playlist when it created it there. */
   readonly clientRef: string | null
 }
 

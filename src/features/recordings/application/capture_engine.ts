@@ -22,7 +22,7 @@ interface RunningCapture {
   /** Aborts with the reason. */
   readonly halting: AbortController
   readonly ended: Promise<void>
-  /** Of whose connections it has one. */
+  /** The one of whose connections the capture has one. */
   playlistId: number | null
 }
 

@@ -18,7 +18,7 @@ export class ChannelRelay {
     this.#signal = signal
   }
 
-  /** Where the host has it. Ask again for each connection: an import may have brought another address or password. */
+  /** Where the host has the stream. Ask again for each connection: an import may have brought another address or password. */
   async address(): Promise<string> {
     const { database, platform } = this.#runtime
     if (this.#open) {

@@ -49,5 +49,5 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure>
   return reason
 }
 
-/** The host declares them so, whatever the provider says. */
+/** The host declares playlists so, whatever the provider says. */
 const isPlaylist = ({ headers }: HttpResponse) => headers['content-type'] === 'application/vnd.apple.mpegurl'

@@ -18,7 +18,7 @@ import { choosePlaylist, playlistList } from '../../library/application/playlist
 import { refreshedText } from '../../playlists/shared/refreshed_text.ts'
 import { LongSettingsRows, sectionZone, SettingRow, SettingsNote, SettingsPickerRow } from './settings_rows.tsx'
 
-/** One of them, or what stands below them. */
+/** A playlist, or what stands below them. */
 type Row = Playlist | 'retry' | 'manage' | 'hiddenCategories' | 'default'
 
 const rowKey = (row: Row) => `playlists.${typeof row === 'string' ? row : `source.${row.id}`}`

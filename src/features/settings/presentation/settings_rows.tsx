@@ -106,7 +106,7 @@ type CardProps = Omit<ComponentProps<typeof SettingsRowCard>, 'node'>
 export interface SettingRowProps extends CardProps {
   /** What the setting is for, if there is more to say than the row does. */
   help?: string
-  /** What it is at present, in the explanation. */
+  /** What the setting is at present, in the explanation. */
   current?: string
   /** In place of the explanation. */
   pane?: ReactNode

@@ -26,7 +26,7 @@ export const continueWatching = ({ section, playlistId }: Shelf): Provider<Async
 
 export const isEpisode = (entry: ContinueEntry): entry is EpisodeInProgress => 'episodeNumber' in entry
 
-/** Where it goes on. */
+/** Where the film or episode goes on. */
 export const continueLocation = (entry: ContinueEntry) =>
   (isEpisode(entry) ? episodePlayerLocation : moviePlayerLocation)(entry.playlistId, entry.contentId, entry.positionMs)
 

@@ -97,7 +97,7 @@ export const railOf = (shelf: Shelf, categoryId: number): CategoryPart => ({
   categoryId,
   step: browseRules[shelf.section].railStep,
 })
-/** On a page of their own. */
+/** The titles of a category, on a page of their own. */
 export const pageOf = (shelf: Shelf, categoryId: number): CategoryPart => ({ ...shelf, categoryId, step: 60 })
 
 const shownCount = byKey((part: CategoryPart) => state(`shownCount(${JSON.stringify(part)})`, part.step))

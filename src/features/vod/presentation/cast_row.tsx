@@ -5,7 +5,7 @@ import { SectionHeader } from '../../../ui/controls/section_header.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import styles from './cast_row.module.css'
 
-/** Who plays in it: nobody has their portraits, so each has initials and colours. */
+/** Who plays in the film: nobody has their portraits, so each has initials and colours. */
 export function CastRow({ title, names }: { title: string; names: readonly string[] }) {
   const side = useLayout(contentSidePadding)
   return (

@@ -15,7 +15,7 @@ export function ExpandablePlot({
 }: Pick<FocusZoneConfig, 'zoneId' | 'memoryKey' | 'neighbours'> & {
   plot: string
   isLong: boolean
-  /** Whether it has more lines than are shown at first. */
+  /** Whether the text has more lines than are shown at first. */
   onMeasured: (isLong: boolean) => void
 }) {
   const text = texts(useLanguage())

@@ -49,7 +49,7 @@ export function TitleFrame({
   facts?: readonly string[]
   /** The content holds the zone `titleZones.below`. */
   hasBelow: boolean
-  /** Gets the zone above it. */
+  /** Gets the focus zone above what it draws. */
   children: (above: string) => ReactNode
 }) {
   const language = useLanguage()

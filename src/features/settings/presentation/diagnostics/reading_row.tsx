@@ -24,5 +24,5 @@ function readOn({ key, phase }: KeyPress): boolean {
   return true
 }
 
-/** So that its end is seen to be one. */
+/** So that the text's end is seen to be one. */
 const edge = 16
