@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import { playlistFromRow, type PlaylistKind } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
@@ -35,7 +35,10 @@ beforeEach(async () => {
     },
   }
 })
-afterEach(() => close())
+afterEach(() => {
+  vi.useRealTimers()
+  return close()
+})
 
 const query = (sql: string) => runtime.database.transaction(({ connection }) => connection.values(sql))
 const write = (sql: string) => runtime.database.transaction(({ connection }) => connection.exec(sql))
@@ -158,6 +161,25 @@ test.each([
   ],
 ])('channels are missing, and meanwhile %s', async (_, meanwhile, ...expected) => {
   expect(await missTwo(meanwhile)).toEqual(expected)
+})
+
+test.each([
+  ['channels go while the clock shows an earlier year', ['2020-01-01', '2026-05-01', '2026-05-02']],
+  ['channels are missing while the clock shows a later year', ['2026-05-01', '2040-01-01', '2026-05-02']],
+])('%s: their marks wait', async (_, clocks) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-04-30') })
+  const whole = providerList(40, 3, 1)
+  await addPlaylist('m3u_url', whole)
+  await write('UPDATE channels SET is_favorite = 1 WHERE id < 3')
+  list = { ...whole, channels: whole.channels.slice(2) }
+  for (const clock of clocks) {
+    await runtime.database.playlists.updatePlaylist(1, { lastRefreshedAt: new Date() })
+    vi.setSystemTime(new Date(clock))
+    await refresh('m3u_url')
+  }
+  list = whole
+  await refresh('m3u_url')
+  expect(await query('SELECT count(*) FROM channels WHERE is_favorite')).toEqual([[2]])
 })
 
 test('what the user did to a channel that he took for a new one wins', async () => {
