@@ -12,6 +12,8 @@ export interface Traits extends Named {
   /** Several may share it, but it always means the same. */
   readonly guideId?: string | null
   readonly categoryId?: number | null
+  /** Tells it from others of the same name, and nothing more. */
+  readonly version?: string | null
 }
 
 export interface OldTraits extends Traits {
@@ -260,6 +262,7 @@ class Search {
 
   #tellApart(form: 'whole' | 'cut', namesakes: Namesakes) {
     const neighbours = this.#neighbours
+    this.#pairBy(namesakes, ({ version }) => version)
     if (!namesakes.olds.some(({ hadNamesakes }) => hadNamesakes)) {
       const ownGuide: KeyOf = ({ guideId }) => guideId
       for (const guideOf of form === 'cut' ? [ownGuide] : [ownGuide, () => '']) {

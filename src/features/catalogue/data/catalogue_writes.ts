@@ -132,9 +132,11 @@ export async function replaceMovies<Entry>(
 
 const wasBegun = (kind: WatchProgressKind) => `id IN (SELECT content_id FROM watch_progress WHERE kind = '${kind}')`
 
-const episodeTraits = ({ seriesId, seasonNumber, episodeNumber, streamUrl = '' }: Partial<EpisodeRow>) => ({
+const episodeTraits = ({ seriesId, seasonNumber, episodeNumber, title, streamUrl = '' }: Partial<EpisodeRow>) => ({
   name: `${seriesId} ${seasonNumber} ${episodeNumber}`,
   stream: streamNumber(streamUrl),
+  // An episode may come once in each language.
+  version: title,
 })
 
 /** What the provider tells only of a single film. Another film may stand behind the same number now. */

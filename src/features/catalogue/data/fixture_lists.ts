@@ -12,7 +12,7 @@ export interface ListedChannel extends Entry {
   guideId: string
 }
 export interface ListedSeries extends Entry {
-  episodes: { key: string; season: number; number: number; id: number }[]
+  episodes: { key: string; season: number; number: number; id: number; title?: string }[]
 }
 export interface ProviderList {
   password: string
@@ -161,11 +161,11 @@ export function accountAnswers(list: ProviderList, action: string, seriesId: num
   if (what === 'categories') return groups.map((name, i) => ({ category_id: i + 1, category_name: name }))
   if (what === 'info') {
     const episodes = list.series.find(({ id }) => id === seriesId)?.episodes ?? []
-    const items = episodes.map(({ id, season, number }) => ({
+    const items = episodes.map(({ id, season, number, title = `Episode ${number}` }) => ({
       id,
       season,
       episode_num: number,
-      title: `Episode ${number}`,
+      title,
     }))
     return { info: {}, episodes: items }
   }

@@ -265,3 +265,27 @@ test('in an account that is numbered anew, the user goes on with the same episod
   await importXtreamSeries(runtime, playlistFromRow((await runtime.database.playlists.findPlaylistRow(1))!))
   expect(await listMarks()).toEqual(marks)
 })
+
+test('each episode comes in two languages, and all have new numbers', async () => {
+  const withNumbers = (numberOf: (old: number) => number): ProviderList => {
+    const series = first.series.map((one) => ({
+      ...one,
+      episodes: one.episodes.flatMap((episode) =>
+        ['English', 'French'].map((language, i) => {
+          const title = `Part ${episode.number} ${language}`
+          return { ...episode, key: episode.key + language, id: numberOf(episode.id * 2 + i), title }
+        }),
+      ),
+    }))
+    return { ...first, series }
+  }
+  await addPlaylist(
+    'xtream',
+    withNumbers((id) => id),
+  )
+  await write(useMuch)
+  const marks = await listMarks()
+  list = withNumbers((id) => (id * 7919) % 10_007)
+  await refresh('xtream')
+  expect(await listMarks()).toEqual(marks)
+})
