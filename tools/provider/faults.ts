@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { packetBytes } from '../../src/core/network/transport_packets.ts'
-import { answer, refusal, type Answer, type Piece } from './answer.ts'
+import { answer, jsonAnswer, refusal, type Answer, type Piece } from './answer.ts'
 import { converted } from './converted.ts'
 
 /** `list` is an action of `player_api.php`, `playlist` the M3U, `hls` the list of a channel's segments. */
@@ -73,6 +73,32 @@ export const faults = {
       return usual()
     },
   },
+  emptied: {
+    does: 'the account has expired, and its lists are empty',
+    touches: lists,
+    answer({ kind, account }, usual) {
+      if (kind === 'list') return jsonAnswer([])
+      if (kind !== 'account') return refusal(403, 'Account expired')
+      Object.assign(account, { status: 'Expired', exp_date: secondsFromNow(-3 * 86_400) })
+      return usual()
+    },
+  },
+  disabled: {
+    does: 'the account is disabled, and told in place of each list',
+    touches: lists,
+    answer: ({ kind, account }) =>
+      kind === 'account' || kind === 'list'
+        ? jsonAnswer({ user_info: { ...account, status: 'Disabled' } })
+        : refusal(403, 'Account disabled'),
+  },
+  endless: {
+    does: 'the account has no end, which is told as "0"',
+    touches: ['account'],
+    answer({ account }, usual) {
+      account['exp_date'] = '0'
+      return usual()
+    },
+  },
   trial: {
     does: 'the account is a trial that ends in ten days',
     touches: ['account'],
@@ -100,6 +126,63 @@ export const faults = {
     touches: ['account', 'list'],
     answer: async (_, usual) => answer('application/json', [await firstHalf(await usual())]),
   },
+  noCategories: {
+    does: 'categories answer 500, what stands in them comes',
+    touches: ['list'],
+    answer: ({ path }, usual) => (path.includes('_categories') ? refusal(500, 'Server error') : usual()),
+  },
+  oddJson: {
+    does: 'lists are numbered, behind a warning of PHP, with tabs and "\\\'" in their names',
+    touches: ['list'],
+    answer: (_, usual) =>
+      rewritten(usual, (list) => {
+        const numbered = JSON.stringify({ ...(JSON.parse(list) as object) })
+        const names = numbered.replace(/("(?:category_)?name":"[^" ]+) /g, "$1\t\\'")
+        return `<br />\n<b>Warning</b>: Undefined index: id in <b>api.php</b> on line <b>7</b><br />\n${names}`
+      }),
+  },
+  severalCategories: {
+    does: 'categories are told as `category_ids` alone, and each film of the first one is among the adults, too',
+    touches: ['list'],
+    answer: ({ path }, usual) =>
+      path.includes('_categories')
+        ? usual()
+        : rewritten(usual, (list) =>
+            list.replace(/"category_id":"(\d+)"/g, (_all, id: string) => {
+              const ids = path.includes('get_vod_streams') && id === '1' ? [1, 5] : [Number(id)]
+              return `"category_id":null,"category_ids":${JSON.stringify(ids)}`
+            }),
+          ),
+  },
+  hlsOnly: {
+    does: 'the account allows HLS alone, other live streams answer 403',
+    touches: ['account', 'live'],
+    async answer({ kind, account }, usual) {
+      if (kind === 'live') return refusal(403, 'Forbidden')
+      Object.assign(account, { allowed_output_formats: ['m3u8'] })
+      return usual()
+    },
+  },
+  listAlone: {
+    does: 'the interface for players answers 403, the M3U list comes',
+    touches: ['account', 'list'],
+    answer: () => refusal(403, 'Forbidden'),
+  },
+  westernLetters: oldList('Western letters', (list) => inLetters('windows-1252', list)),
+  arabicLetters: oldList('Arabic letters', (list) => inLetters('windows-1256', list)),
+  cyrillicLetters: oldList('Cyrillic letters', (list) =>
+    inLetters('windows-1251', list.replaceAll('Le Phare', 'Маяк').replaceAll('Info Continue', 'Новости')),
+  ),
+  oddArchives: oldList('archives without an address, or with a word in it that nobody knows', (list) =>
+    list.replace(/catchup="default"(.*?) catchup-source="(.*?)\/(\d+)\.ts"/g, (_all, days: string, address, id) =>
+      Number(id) % 4 === 1
+        ? `catchup="shift"${days}`
+        : `catchup="default"${days} catchup-source="${address}/{word}/${id}.ts"`,
+    ),
+  ),
+  oddChannels: oldList('channels in a folder "movies", and with "4x4" in their names', (list) =>
+    list.replace(/,(.*)\n(.*)\/live\/.*\/(\d+)\..*/g, ',$1 4x4\n$2/hls/movies/$3.m3u8'),
+  ),
   tornList: {
     does: 'an M3U list that ends inside an entry, in a complete answer',
     touches: ['playlist'],
@@ -263,6 +346,22 @@ export const faults = {
   },
 } satisfies Record<string, Fault>
 
+/** Of a provider that has an M3U list and nothing else. */
+function oldList(what: string, change: (list: string) => string | Uint8Array): Fault {
+  return {
+    does: `no interface for players, and an M3U list with ${what}`,
+    touches: ['account', 'list', 'playlist'],
+    answer: ({ kind }, usual) => (kind === 'playlist' ? rewritten(usual, change) : refusal(404, 'Not found')),
+  }
+}
+
+/** In an encoding that has a byte for each letter. Others become "?". */
+function inLetters(encoding: string, text: string): Uint8Array {
+  const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
+  const bytes = new Map(Array.from(letters, (letter, byte) => [letter, byte]))
+  return Uint8Array.from(text, (letter) => bytes.get(letter) ?? 63)
+}
+
 export type FaultName = keyof typeof faults
 
 export function isFaultName(name: unknown): name is FaultName {
@@ -406,7 +505,7 @@ async function firstHalf({ body }: Answer) {
   return whole.subarray(0, whole.length / 2)
 }
 
-async function rewritten(usual: () => Promise<Answer>, change: (text: string) => string): Promise<Answer> {
+async function rewritten(usual: () => Promise<Answer>, change: (text: string) => string | Uint8Array): Promise<Answer> {
   const whole = await usual()
   return { ...whole, body: [change((await wholeOf(whole.body)).toString())] }
 }

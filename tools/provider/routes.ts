@@ -39,8 +39,12 @@ export function findRoute(url: URL, range: string | undefined, account: Account,
       answer: (request) => xtreamAction(catalogue, query, base) ?? accountAnswer(request, url),
     },
   }
-  return pages[pathname] ?? pictureRoute(pathname) ?? mediaRoute(pathname, range, media)
+  return pages[pathname] ?? pictureRoute(pathname) ?? mediaRoute(atLogin(pathname, account), range, media)
 }
+
+/** Some channels stand in folders without a login. */
+const atLogin = (pathname: string, { username, password }: Account) =>
+  pathname.replace(/^\/hls\/movies\//, `/live/${username}/${password}/`)
 
 function accountAnswer({ account }: ProviderRequest, { protocol, hostname, port }: URL) {
   const now = new Date()

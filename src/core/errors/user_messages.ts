@@ -72,6 +72,7 @@ const sentences = {
   M3uNotAPlaylistException: (texts) => texts.notPlaylist,
   M3uTooLargeException: (texts) => texts.providerMalformed,
   XtreamAuthException: (texts) => texts.credentials,
+  XtreamAccountEnded: (texts, { end }: { end: 'expired' | 'banned' }) => texts[end],
   XtreamFormatException: (texts) => texts.providerMalformed,
   XtreamNetworkException: (texts, { kind }: { kind: NetworkErrorKind }, context: MessageContext) =>
     ({
@@ -354,6 +355,18 @@ const messages = inAllLanguages({
     fr: 'Ton fournisseur a rejeté ces identifiants.',
     es: 'Tu proveedor ha rechazado estas credenciales.',
     ar: 'رفض مزوّدك بيانات الاعتماد هذه.',
+  },
+  expired: {
+    en: 'Your subscription with this provider has expired. Renew it there, then try again.',
+    fr: 'Ton abonnement chez ce fournisseur a expiré. Renouvelle-le, puis réessaie.',
+    es: 'Tu suscripción con este proveedor ha caducado. Renuévala y vuelve a intentarlo.',
+    ar: 'انتهت صلاحية اشتراكك لدى هذا المزوّد. جدّده ثم حاول مرة أخرى.',
+  },
+  banned: {
+    en: 'Your provider has suspended this account. Ask them to enable it again.',
+    fr: 'Ton fournisseur a suspendu ce compte. Demande-lui de le réactiver.',
+    es: 'Tu proveedor ha suspendido esta cuenta. Pídele que vuelva a activarla.',
+    ar: 'أوقف مزوّدك هذا الحساب. اطلب منه إعادة تفعيله.',
   },
   notPlaylist: {
     en: "That link didn't contain a playlist. Check you copied the playlist URL, not the provider's web page.",

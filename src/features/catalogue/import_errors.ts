@@ -1,4 +1,5 @@
 import { sendableError } from '../../core/errors/error_data.ts'
+import type { AccountEnd } from './account_end.ts'
 import type { NetworkErrorKind, ServerErrorHint } from '../../core/errors/user_messages.ts'
 
 /** What a playlist's source can fail with. */
@@ -12,6 +13,19 @@ export class PlaylistImportException extends Error {
 export class XtreamAuthException extends PlaylistImportException {
   static {
     sendableError('XtreamAuthException', this)
+  }
+}
+
+/** The login is right, but its account gives no lists any more. */
+export class XtreamAccountEnded extends PlaylistImportException {
+  static {
+    sendableError('XtreamAccountEnded', this)
+  }
+  readonly end: AccountEnd
+
+  constructor(end: AccountEnd, cause?: unknown) {
+    super(`the account is ${end}`, { cause })
+    this.end = end
   }
 }
 

@@ -18,7 +18,7 @@ import {
   type PlaylistImport,
 } from './playlist_import.ts'
 import type { GuideRefresher, PlaylistRefreshes } from './playlist_refreshes.ts'
-import { addPlaylist, getPlaylist, preferAccount, type PlaylistDraft } from './playlist_repository.ts'
+import { addPlaylist, getPlaylist, refreshFirst, type PlaylistDraft } from './playlist_repository.ts'
 import { markForPortal, noPortal, type PortalSender } from './portal_marks.ts'
 
 interface Submission {
@@ -106,11 +106,12 @@ export class AddPlaylistController {
     let isXtream = false
     let report
     try {
-      report = await run('channels', 'connecting_to_provider', async (onProgress) => {
-        const playlist = await preferAccount(this.#runtime, id)
-        isXtream = playlist.kind === 'xtream'
-        return this.#refreshes.refresh(playlist, false, onProgress)
-      })
+      report = await run('channels', 'connecting_to_provider', (onProgress) =>
+        refreshFirst(this.#runtime, id, (playlist) => {
+          isXtream = playlist.kind === 'xtream'
+          return this.#refreshes.refresh(playlist, false, onProgress)
+        }),
+      )
     } catch (error) {
       const channelsAdded = await this.#database.channels.countChannels(id)
       if (channelsAdded === 0 || error instanceof M3uXtreamFallbackHint) {

@@ -153,7 +153,7 @@ test('an M3U address with a login becomes that account, where the server has acc
     expect(await runtime.database.movies.countMovies(playlist!.id)).toBe(60)
     await playlists.softDelete(playlist!.id, new Date())
   }
-  // A refused login is not worth trying the list.
+  // Where the list is refused as well, the login is what the user can mend.
   const page = openPage()
   await submitPlaylistImport(page, { ...account(), ...typed, m3uUrl: m3uUrl.replace('=demo&type', '=wrong&type') })
   await until(() => page.read(playlistImportState)?.status === 'error')

@@ -1,3 +1,4 @@
+import { AppLogger } from '../../../core/log/logger.ts'
 import { defaultUserAgent } from '../../../core/network/request_headers.ts'
 import { playlistFromRow, type Playlist, type XtreamCredentials } from '../../../database/records.ts'
 import { yieldToEventLoop } from '../../../database/bulk_work.ts'
@@ -9,7 +10,8 @@ import type { ImportProgressCallback } from '../data/import_contract.ts'
 import { enrichMovie, enrichSeries } from '../data/title_details.ts'
 import type { XtreamUserInfo } from '../data/xtream_answers.ts'
 import { parseXtreamGetPhpUrl, readListAddress, readLogin } from '../xtream_address.ts'
-import { playlistXtreamClient } from '../data/xtream_client.ts'
+import { playlistXtreamClient, type XtreamClient } from '../data/xtream_client.ts'
+import { PlaylistImportException } from '../import_errors.ts'
 import { Flights } from './flights.ts'
 import type { PlaylistRefreshes, RefreshReport } from './playlist_refreshes.ts'
 import {
@@ -127,12 +129,13 @@ export class PlaylistRepository {
     const clientFor = (login: XtreamCredentials) => playlistXtreamClient(this.#runtime, { ...playlist, ...login })
     let changes: TypedConnection
     let account: XtreamUserInfo | null
+    let refusal: PlaylistImportException | undefined
     if ('m3uUrl' in connection) {
       const m3uUrl = readListAddress(connection.m3uUrl)
       if (!m3uUrl) throw new Error('Playlist URL is required')
       changes = { m3uUrl }
       const login = parseXtreamGetPhpUrl(m3uUrl)
-      account = login && (await clientFor(login).findUserInfo())
+      ;({ account, refusal } = await askBehindList(login && clientFor(login)))
     } else {
       const login = readLogin(connection)
       if (!login) throw new Error('Host, username, and password are required')
@@ -146,7 +149,7 @@ export class PlaylistRepository {
       // By its own kind a refused login means that nothing was changed.
       if (account) throw new Error('the new connection is stored, but its refresh failed', { cause: error })
       await this.#putBack(playlist, changes)
-      throw error
+      return tellFirst(refusal)(error)
     }
     if (!account) await this.#tellPortal(id)
     return account
@@ -212,15 +215,50 @@ export async function getPlaylist(database: WorkerDatabase, id: number): Promise
   return playlistFromRow(row)
 }
 
-/** An M3U address with a login becomes that account where the server has one: it brings films, series and a guide. */
-export async function preferAccount(runtime: WorkerRuntime, id: number): Promise<Playlist> {
+/**
+ * Refreshes a playlist for the first time. An M3U address with a login becomes that account where the server answers for it:
+ * it brings films, series and a guide. Whatever else the server says, its list may work.
+ */
+export async function refreshFirst<T>(
+  runtime: WorkerRuntime,
+  id: number,
+  refresh: (playlist: Playlist) => Promise<T>,
+): Promise<T> {
+  const { playlists } = runtime.database
   const playlist = await getPlaylist(runtime.database, id)
   const login = playlist.m3uUrl === null ? null : parseXtreamGetPhpUrl(playlist.m3uUrl)
-  const account = login && (await playlistXtreamClient(runtime, { ...playlist, ...login }).findUserInfo())
-  if (!account) return playlist
-  await runtime.database.playlists.updatePlaylist(id, { kind: 'xtream', ...login, m3uUrl: null })
-  return getPlaylist(runtime.database, id)
+  let { account, refusal } = await askBehindList(login && playlistXtreamClient(runtime, { ...playlist, ...login }))
+  if (account) {
+    await playlists.updatePlaylist(id, { kind: 'xtream', ...login, m3uUrl: null })
+    try {
+      return await refresh(await getPlaylist(runtime.database, id))
+    } catch (error) {
+      if (!(error instanceof PlaylistImportException)) throw error
+      refusal = error
+      const { kind, host, username, password, m3uUrl } = playlist
+      await playlists.updatePlaylist(id, { kind, host, username, password, m3uUrl })
+    }
+  }
+  return refresh(playlist).catch(tellFirst(refusal))
 }
+
+/** The account in the address of an M3U list; none where it has none, or the server refuses it. */
+async function askBehindList(client: XtreamClient | null) {
+  try {
+    return { account: client && (await client.findUserInfo()) }
+  } catch (refusal) {
+    if (!(refusal instanceof PlaylistImportException)) throw refusal
+    AppLogger.info(`no account behind the list: ${String(refusal)}`)
+    return { account: null, refusal }
+  }
+}
+
+/** Where the list is refused as well, the account's refusal says more. */
+const tellFirst =
+  (refusal: PlaylistImportException | undefined) =>
+  (error: unknown): never => {
+    throw error instanceof PlaylistImportException ? (refusal ?? error) : error
+  }
 
 /** Stores a new playlist, with its guide address as the first guide source, and answers its id. */
 export function addPlaylist(database: WorkerDatabase, draft: PlaylistDraft): Promise<number> {

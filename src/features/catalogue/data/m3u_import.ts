@@ -17,6 +17,7 @@ import {
 } from './catalogue_writes.ts'
 import { isCatchupTemplate } from '../catchup_template.ts'
 import { PlaylistImportException, XtreamFormatException, XtreamNetworkException } from '../import_errors.ts'
+import { refuseRemains, type AskedAccount } from './ended_accounts.ts'
 import {
   archiveDuration,
   noCounts,
@@ -43,6 +44,7 @@ export async function importM3u(
   runtime: ImportRuntime,
   playlist: Playlist,
   onProgress: ImportProgressCallback = () => {},
+  account: AskedAccount = Promise.resolve(null),
 ): Promise<ImportCounts | null> {
   const { database } = runtime
   const playlistId = playlist.id
@@ -62,7 +64,12 @@ export async function importM3u(
     episodesAdded: series.reduce((sum, { episodes }) => sum + episodes.length, 0),
   }
   const { channelsAdded, moviesAdded, episodesAdded } = counts
-  if (openEntry) await refuseTornList(database, playlistId, openEntry, channelsAdded + moviesAdded + episodesAdded)
+  const [count, oldCount] = [
+    channelsAdded + moviesAdded + episodesAdded,
+    await database.playlists.countEntries(playlistId),
+  ]
+  if (openEntry) await refuseTornList(database, playlistId, openEntry, count, oldCount)
+  await refuseRemains(account, count, oldCount)
 
   /** Categories and what belongs to them, or neither. */
   const write = async (
@@ -173,8 +180,14 @@ const providerIdOf = (entry: M3uEntry) => entry.tvgId ?? idByAddress(entry)
  * A script that dies at the provider's still closes its answer properly. Taken at its word, what is left of the list
  * would wipe out all that the user did with the rest.
  */
-async function refuseTornList(database: WorkerDatabase, playlistId: number, last: OpenM3uEntry, count: number) {
-  if (count >= (await database.playlists.countEntries(playlistId)) * 0.9) return
+async function refuseTornList(
+  database: WorkerDatabase,
+  playlistId: number,
+  last: OpenM3uEntry,
+  count: number,
+  oldCount: number,
+) {
+  if (count >= oldCount * 0.9) return
   if (last.streamUrl && !(await database.playlists.hasLongerAddress(playlistId, last.name, last.streamUrl))) return
   throw new XtreamFormatException(`the M3U list breaks off behind ${count} entries`)
 }

@@ -7,6 +7,7 @@ import { knownLimit } from '../../../core/network/connection_share.ts'
 import { isObject } from '../../../core/network/response_body.ts'
 import { decodeEntities } from '../../../core/text/entities.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
+import { accountEnd } from '../account_end.ts'
 import { XtreamAuthException, XtreamFormatException } from '../import_errors.ts'
 
 export interface XtreamUserInfo {
@@ -18,7 +19,11 @@ export interface XtreamUserInfo {
   username: string | null
   /** In which the server's archive reads times: "Europe/Paris". */
   timeZone: string | null
+  /** Of live streams: other ones are refused. */
+  liveFormat: LiveFormat
 }
+
+export type LiveFormat = 'ts' | 'm3u8'
 
 export interface XtreamCategory {
   categoryId: string
@@ -66,19 +71,26 @@ export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
   if (!isObject(answer)) throw new XtreamFormatException('expected JSON object for user_info response')
   const info = answer['user_info']
   if (!isObject(info)) throw new XtreamFormatException('user_info missing or wrong type')
-  if (!looseBool(info, 'auth')) {
+  const [status, expires] = [looseString(info, 'status'), looseDate(info, 'exp_date')]
+  // Of an account that has ended, some servers say that it isn't the right one.
+  if (!looseBool(info, 'auth') && !accountEnd(status, null)) {
     throw new XtreamAuthException(looseString(info, 'message') ?? 'Provider rejected the credentials')
   }
   const trial = looseInt(info, 'is_trial')
   return {
-    expires: looseDate(info, 'exp_date'),
+    expires,
     maxConnections: knownLimit(looseInt(info, 'max_connections')),
     activeConnections: looseInt(info, 'active_cons'),
-    status: looseString(info, 'status'),
+    status,
     trial: trial === null ? null : trial !== 0,
     username: looseString(info, 'username'),
     timeZone: readTimeZone(answer['server_info']),
+    liveFormat: readLiveFormat(info['allowed_output_formats']),
   }
+}
+
+function readLiveFormat(allowed: unknown): LiveFormat {
+  return Array.isArray(allowed) && allowed.includes('m3u8') && !allowed.includes('ts') ? 'm3u8' : 'ts'
 }
 
 /** None where the server names one that nobody knows. */
@@ -99,10 +111,14 @@ export function readXtreamCategories(answer: unknown): XtreamCategory[] {
   })
 }
 
-export function readXtreamLiveStreams(answer: unknown, credentials: XtreamCredentials): XtreamLiveStream[] {
+export function readXtreamLiveStreams(
+  answer: unknown,
+  credentials: XtreamCredentials,
+  format: LiveFormat,
+): XtreamLiveStream[] {
   const addressOf = streamAddresses(credentials, 'live')
   return readList(answer, 'get_live_streams', (entry) => {
-    const stream = readStream(entry, (id) => addressOf(id, 'ts'))
+    const stream = readStream(entry, (id) => addressOf(id, format))
     return (
       stream && {
         ...stream,
@@ -139,7 +155,7 @@ export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
     return {
       seriesId,
       name,
-      categoryId: looseString(entry, 'category_id'),
+      categoryId: readCategoryId(entry),
       cover: looseAddress(entry, 'cover') ?? looseAddress(entry, 'stream_icon'),
       coverBig: looseAddress(entry, 'cover_big'),
       plot: readText(entry, 'plot') ?? readText(entry, 'description'),
@@ -158,13 +174,23 @@ export type Entry = Record<string, unknown>
 function readList<T>(answer: unknown, what: string, read: (entry: Entry) => T | null): T[] {
   // To a wrong login, servers tell its account in place of any list.
   if (isObject(answer) && 'user_info' in answer) readXtreamUserInfo(answer)
-  if (!Array.isArray(answer)) throw new XtreamFormatException(`expected JSON array for ${what}`)
+  // PHP writes a list with a gap in it as an object, whose keys are numbers.
+  const elements: unknown = isObject(answer) && Object.keys(answer).every(isNumber) ? Object.values(answer) : answer
+  if (!Array.isArray(elements)) throw new XtreamFormatException(`expected JSON array for ${what}`)
   const list: T[] = []
-  for (const element of answer) {
+  for (const element of elements) {
     const item = isObject(element) && read(element)
     if (item) list.push(item)
   }
   return list
+}
+
+const isNumber = (key: string) => /^\d+$/.test(key)
+
+/** Newer servers name several, and may leave the old field empty. */
+function readCategoryId(entry: Entry): string | null {
+  const several = entry['category_ids']
+  return looseString(entry, 'category_id') || (Array.isArray(several) ? textOf(several[0]) : null)
 }
 
 function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStream | null {
@@ -175,7 +201,7 @@ function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStre
     streamId,
     name,
     streamUrl: looseAddress(entry, 'direct_source') || addressOf(streamId),
-    categoryId: looseString(entry, 'category_id'),
+    categoryId: readCategoryId(entry),
     streamIcon: looseAddress(entry, 'stream_icon'),
   }
 }
@@ -239,9 +265,9 @@ function looseBool(entry: Entry, key: string): boolean | null {
   return value === '0' || /^false$/i.test(value) ? false : null
 }
 
-/** Seconds since 1970. A senseless number is no date. */
+/** Seconds since 1970. A senseless number is no date, nor is 0. */
 function looseDate(entry: Entry, key: string): Date | null {
   const seconds = looseInt(entry, key)
-  const date = seconds === null ? null : new Date(seconds * 1000)
+  const date = seconds === null || seconds <= 0 ? null : new Date(seconds * 1000)
   return date && !Number.isNaN(date.getTime()) ? date : null
 }

@@ -16,6 +16,7 @@ import {
   readXtreamSeries,
   readXtreamUserInfo,
   readXtreamVodStreams,
+  type LiveFormat,
   type XtreamUserInfo,
 } from './xtream_answers.ts'
 import { readSeriesInfo, readVodInfo } from './xtream_details.ts'
@@ -50,7 +51,9 @@ export class XtreamClient {
   getVodCategories = async () => readXtreamCategories(await this.getJson('get_vod_categories'))
   getSeriesCategories = async () => readXtreamCategories(await this.getJson('get_series_categories'))
 
-  getLiveStreams = async () => readXtreamLiveStreams(await this.getJson('get_live_streams'), this.#credentials)
+  /** The format may be known later than the list. */
+  getLiveStreams = async (format: Promise<LiveFormat>) =>
+    readXtreamLiveStreams(await this.getJson('get_live_streams'), this.#credentials, await format)
   getVodStreams = async () => readXtreamVodStreams(await this.getJson('get_vod_streams'), this.#credentials)
   getSeries = async () => readXtreamSeries(await this.getJson('get_series'))
 
@@ -80,8 +83,19 @@ export class XtreamClient {
     try {
       return text === '' ? null : JSON.parse(text)
     } catch {
-      return text
+      return readMendedJson(text)
     }
+  }
+}
+
+/** Leaves out a warning of PHP before it, control characters in names, and the backslash before an apostrophe. */
+function readMendedJson(text: string): unknown {
+  const start = text.search(/\[\s*[{\]]|\{\s*"/)
+  try {
+    const json = text.slice(Math.max(start, 0)).replace(/\p{Cc}/gu, ' ')
+    return JSON.parse(json.replace(/\\(.)/g, (escape, letter) => (letter === "'" ? letter : escape)))
+  } catch {
+    return text
   }
 }
 

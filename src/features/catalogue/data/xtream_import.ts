@@ -8,7 +8,8 @@ import {
   replaceSeries,
   type CategoryIds,
 } from './catalogue_writes.ts'
-import { XtreamFormatException } from '../import_errors.ts'
+import { XtreamFormatException, XtreamServerException } from '../import_errors.ts'
+import { refuseRemains, type AskedAccount } from './ended_accounts.ts'
 import {
   archiveDuration,
   noCounts,
@@ -25,13 +26,15 @@ export async function importXtreamLive(
   runtime: ImportRuntime,
   playlist: Playlist,
   onProgress: ImportProgressCallback = () => {},
+  account: AskedAccount = Promise.resolve(null),
 ): Promise<ImportCounts | null> {
   const client = playlistXtreamClient(runtime, playlist)
   onProgress('loading_live_categories')
-  const categories = await client.getLiveCategories()
-  onProgress('loading_channels', 0, categories.length)
-  const streams = await client.getLiveStreams()
+  const categories = await unlessRefused(client.getLiveCategories())
+  onProgress('loading_channels', 0, categories?.length ?? 0)
+  const streams = await client.getLiveStreams(account.then((info) => info?.liveFormat ?? 'ts'))
   if (!(await runtime.database.playlists.findPlaylistRow(playlist.id))) return null
+  await refuseRemains(account, streams.length, await runtime.database.channels.countChannels(playlist.id))
 
   let newChannels = 0
   const newCategories = await writeList(runtime, playlist, 'live', categories, streams, async (db, categoryIds) => {
@@ -64,8 +67,8 @@ export async function importXtreamMovies(
 ): Promise<{ categories: number; movies: number }> {
   const client = playlistXtreamClient(runtime, playlist)
   onProgress('loading_movie_categories')
-  const categories = await client.getVodCategories()
-  onProgress('loading_movies', 0, categories.length)
+  const categories = await unlessRefused(client.getVodCategories())
+  onProgress('loading_movies', 0, categories?.length ?? 0)
   const streams = await client.getVodStreams()
   await writeList(runtime, playlist, 'vod', categories, streams, async (db, categoryIds) => {
     onProgress('writing_movies', streams.length, streams.length)
@@ -92,8 +95,8 @@ export async function importXtreamSeries(
 ): Promise<{ categories: number; series: number }> {
   const client = playlistXtreamClient(runtime, playlist)
   onProgress('loading_series_categories')
-  const categories = await client.getSeriesCategories()
-  onProgress('loading_series', 0, categories.length)
+  const categories = await unlessRefused(client.getSeriesCategories())
+  onProgress('loading_series', 0, categories?.length ?? 0)
   const items = await client.getSeries()
   const listBegun = () => runtime.database.watchProgress.listEpisodesInProgress(playlist.id, [])
   const numbers = new Map((await listBegun()).map(({ id, providerId }) => [id, providerId]))
@@ -136,12 +139,23 @@ function renewEpisodeAddresses(db: DatabaseTransaction, playlist: Playlist) {
   )
 }
 
+/** None where the server only has trouble with its categories: what stands in them may still come. */
+async function unlessRefused(categories: Promise<XtreamCategory[]>): Promise<XtreamCategory[] | null> {
+  try {
+    return await categories
+  } catch (error) {
+    if (!(error instanceof XtreamServerException || error instanceof XtreamFormatException)) throw error
+    AppLogger.warn(`the stored categories have to do: ${String(error)}`)
+    return null
+  }
+}
+
 /** Categories and what belongs to them change together, or neither. Answers how many categories are new. */
 function writeList(
   { database }: ImportRuntime,
   { id: playlistId }: Playlist,
   kind: CategoryKind,
-  categories: readonly XtreamCategory[],
+  categories: readonly XtreamCategory[] | null,
   items: readonly { readonly categoryId: string | null }[],
   writeRows: (db: DatabaseTransaction, ids: CategoryIds) => Promise<void>,
 ): Promise<number> {
@@ -151,24 +165,22 @@ function writeList(
       vod: () => db.movies.countMovies(playlistId),
       series: () => db.series.countSeries(playlistId),
     }[kind]
-    const known = new Map(
-      [...db.categories.selectCategories(playlistId, kind)].map(({ providerCategoryId, name }) => [
-        providerCategoryId,
-        name,
-      ]),
-    )
+    const stored = [...db.categories.selectCategories(playlistId, kind)]
     // Overloaded servers answer with empty lists. Taken at their word, they would wipe out the user's favourites.
-    const losesCategories = categories.length === 0 && known.values().some((name) => name !== '')
+    const losesCategories = categories?.length === 0 && stored.some(({ name }) => name !== '')
     if (losesCategories || (items.length === 0 && countOld() > 0)) {
       throw new XtreamFormatException(`the ${kind} list is empty all of a sudden`)
     }
     // What the list lacks for once stays as long as anything is in it, or all of that would come out from behind the lock.
+    const known = new Map(stored.map(({ providerCategoryId, name }) => [providerCategoryId, name]))
+    const named = categories?.map(({ categoryId, name }) => [categoryId, name] as const) ?? known
+    const list = Array.from(named, ([providerCategoryId, name]) => ({ providerCategoryId, name }))
     const lacking = new Set(items.map(({ categoryId }) => categoryId || null))
-    for (const { categoryId } of categories) lacking.delete(categoryId)
-    const list = categories.map(({ categoryId, name }) => ({ providerCategoryId: categoryId, name }))
+    for (const { providerCategoryId } of list) lacking.delete(providerCategoryId)
     for (const id of lacking) if (id !== null) list.push({ providerCategoryId: id, name: known.get(id) ?? '' })
     return replaceCategories(db, playlistId, kind, list, (ids) => writeRows(db, ids))
   })
 }
 
-const countIds = (categories: readonly XtreamCategory[]) => new Set(categories.map(({ categoryId }) => categoryId)).size
+const countIds = (categories: readonly XtreamCategory[] | null) =>
+  new Set(categories?.map(({ categoryId }) => categoryId)).size

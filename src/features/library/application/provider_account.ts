@@ -1,4 +1,5 @@
 import type { Playlist } from '../../../database/records.ts'
+import { accountEnd } from '../../catalogue/account_end.ts'
 
 /** What the provider's answer says of the user's account. */
 export type ProviderAccountState = 'active' | 'expiringSoon' | 'expired' | 'banned' | 'trial' | 'unknown'
@@ -13,13 +14,12 @@ const dayMs = 24 * 3_600_000
 export function providerAccountState(account: ProviderAccount, now = new Date()): ProviderAccountState {
   const { accountCheckedAt, accountExpiresAt, accountIsTrial, accountStatus } = account
   if (!accountCheckedAt) return 'unknown'
-  const status = accountStatus?.trim().toLowerCase()
+  const end = accountEnd(accountStatus, accountExpiresAt, now)
+  if (end) return end
   const leftMs = accountExpiresAt && accountExpiresAt.getTime() - now.getTime()
-  if (status === 'banned' || status === 'disabled') return 'banned'
-  if (status === 'expired' || (leftMs !== null && leftMs <= 0)) return 'expired'
   if (leftMs !== null && leftMs <= 7 * dayMs) return 'expiringSoon'
   if (accountIsTrial) return 'trial'
-  return leftMs === null && status !== 'active' ? 'unknown' : 'active'
+  return leftMs === null && accountStatus?.trim().toLowerCase() !== 'active' ? 'unknown' : 'active'
 }
 
 /** Whole days until the account expires; 0 without a date. */

@@ -9,6 +9,8 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { messageContext } from '../../../ui/message_context.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { accountEnd } from '../../catalogue/account_end.ts'
+import { XtreamAccountEnded } from '../../catalogue/import_errors.ts'
 import type { XtreamUserInfo } from '../../catalogue/application/playlist_repository.ts'
 import styles from './connection_test_card.module.css'
 
@@ -37,8 +39,12 @@ export function ConnectionTestCard({
           : { status: 'idle', title: text.ready, detail: text.fillIn }
       case 'loading':
         return { status: 'pending', title: text.testing }
-      case 'data':
-        return { status: 'success', title: text.connected, detail: accountSummaryText(outcome.value, language) }
+      case 'data': {
+        const end = accountEnd(outcome.value.status, outcome.value.expires)
+        return end
+          ? { status: 'error', title: text.ended, detail: importFailureMessage(new XtreamAccountEnded(end), context) }
+          : { status: 'success', title: text.connected, detail: accountSummaryText(outcome.value, language) }
+      }
       case 'error':
         return { status: 'error', title: text.failed, detail: importFailureMessage(outcome.error, context) }
     }
@@ -105,6 +111,12 @@ const texts = defineTexts({
   },
   testing: { en: 'Testing…', fr: 'Test en cours…', es: 'Probando…', ar: 'جارٍ الاختبار…' },
   connected: { en: 'Connected', fr: 'Connecté', es: 'Conectado', ar: 'تم الاتصال' },
+  ended: {
+    en: 'This account has ended',
+    fr: 'Ce compte a pris fin',
+    es: 'Esta cuenta ha terminado',
+    ar: 'انتهى هذا الحساب',
+  },
   failed: { en: 'Connection failed', fr: 'Échec de la connexion', es: 'Error de conexión', ar: 'فشل الاتصال' },
   testConnection: {
     en: 'Test connection',

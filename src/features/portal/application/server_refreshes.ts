@@ -1,10 +1,10 @@
 import { AppLogger, logDebug } from '../../../core/log/logger.ts'
-import { playlistFromRow } from '../../../database/records.ts'
+import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { connectionFingerprint } from '../../catalogue/application/connection_fingerprint.ts'
 import type { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
 import { PlaylistNotFound } from '../../catalogue/application/playlist_refusals.ts'
-import { getPlaylist, preferAccount } from '../../catalogue/application/playlist_repository.ts'
+import { getPlaylist, refreshFirst } from '../../catalogue/application/playlist_repository.ts'
 import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
 import type { WantedRefresh } from './server_playlists.ts'
 
@@ -61,9 +61,9 @@ export class ServerRefreshes {
   async #run(refresh: Refresh) {
     const { id, name, result } = refresh
     try {
-      const known = await getPlaylist(this.#runtime.database, id)
-      const playlist = known.lastRefreshedAt === null ? await preferAccount(this.#runtime, id) : known
-      await this.#refreshes.refresh(playlist, true)
+      let playlist = await getPlaylist(this.#runtime.database, id)
+      const load = (form: Playlist) => this.#refreshes.refresh((playlist = form), true)
+      await (playlist.lastRefreshedAt === null ? refreshFirst(this.#runtime, id, load) : load(playlist))
       result.resolve(null)
       await this.#refreshes.untilIdle(id)
       await this.#stamp(refresh, connectionFingerprint(playlist))
