@@ -27,7 +27,7 @@ interface Fate {
 
 /** Most providers have noticed by then that a stream has ended. */
 export const noticedMs = 2000
-/** Every one has that isn't counting a broken connection. */
+/** All have, unless a connection has broken. */
 const noticedAtLastMs = 30_000
 /** A recorder asks again so soon after its stream has ended. */
 const turnMs = 5000
@@ -102,10 +102,10 @@ export class ProviderAccount {
     if (fate) Object.assign(fate, { openedAt: now, isHopeless: false })
   }
 
-  /** A stream has ended by itself. Some providers end one whenever another one begins, and refuse nothing. */
+  /** A stream has ended by itself. Some providers end a recording's whenever another one begins, and refuse nothing. */
   noteEnded(stream: AccountStream) {
     const fate = this.#streams.get(stream)
-    if (!fate || stream.state !== 'open') return
+    if (!fate || stream.use !== 'recording' || stream.state !== 'open') return
     const { at, others } = this.#joined
     const hasLostTurn = at > fate.openedAt && performance.now() - at < turnMs
     fate.lostTurns = hasLostTurn ? fate.lostTurns + 1 : 0

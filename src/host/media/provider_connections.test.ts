@@ -263,36 +263,40 @@ test.each([
   expect([end, displaced].map(({ mock }) => mock.calls.length)).toEqual([0, 0])
 })
 
-/** Asks for its stream again as long as it is refused, as recorders do. */
-async function record(provider: SlowProvider, address: string, maxConnections: number | null) {
-  const { client } = provider.connections.use(address, {}, new AbortController().signal, {
-    recording: { maxConnections },
-  })
+/** Asks for its stream again whenever it is refused, as recorders do. */
+async function record(
+  provider: SlowProvider,
+  maxConnections: number | null,
+  address: string,
+  tell: (kind: string) => void,
+) {
+  const options = { recording: { maxConnections } }
+  const { client } = provider.connections.use(address, {}, new AbortController().signal, options)
   for (;;) {
-    const kind = await client({ url: address }).then(
-      () => 'recorded',
-      (error: unknown) => streamFailureOf(error).kind,
-    )
-    if (kind !== 'concurrent') return kind
+    const refusal = await client({ url: address }).catch((error: unknown) => error)
+    tell(streamFailureOf(refusal).kind)
     await wait(5000)
   }
 }
 
 for (const maxConnections of [1, null]) {
-  test(`a recording that stays refused gives the connection back (${maxConnections} allowed)`, async () => {
+  test(`a recording that stays refused gives the connection back for good (${maxConnections} allowed)`, async () => {
     const provider = Object.assign(new SlowProvider(), { blocked: channel(9) })
     const displaced = vi.fn()
-    const picture = provider.open(channel(1), { displaced })
-    await vi.advanceTimersByTimeAsync(20)
-    expect(await picture.outcome).toBe(200)
-    const ended = vi.fn()
-    record(provider, channel(9), maxConnections).then(ended, ended)
+    const watchAgain = async () => {
+      const { outcome } = provider.open(channel(1), { displaced })
+      await vi.advanceTimersByTimeAsync(20)
+      return outcome
+    }
+    expect(await watchAgain()).toBe(200)
+    const told = vi.fn()
+    record(provider, maxConnections, channel(9), told).catch(told)
     await vi.waitFor(() => expect(displaced).toHaveBeenCalled())
-    expect(await provider.open(channel(1)).outcome).toBe('concurrent')
-    await vi.waitFor(() => expect(ended).toHaveBeenCalledWith('auth'), { timeout: 45_000 })
-    const again = provider.open(channel(1))
-    await vi.advanceTimersByTimeAsync(20)
-    expect(await again.outcome).toBe(200)
+    expect(await watchAgain()).toBe('concurrent')
+    await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith('refused'), { timeout: 45_000 })
+    expect(await watchAgain()).toBe(200)
+    await vi.waitFor(() => expect(told.mock.calls.length).toBeGreaterThan(10), { timeout: 90_000 })
+    expect(displaced).toHaveBeenCalledTimes(1)
   })
 }
 

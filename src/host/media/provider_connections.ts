@@ -252,8 +252,8 @@ function explained(
   // A login with which another stream plays is right: then there is one stream too many.
   const hasRightLogin = login !== null && (playsAnother || (isProven && kind === 'auth'))
   if (use === 'recording') {
-    const isLimit = isAboutLogin(failure) && hasRightLogin && !account.isHopeless(stream)
-    return isLimit ? { ...failure, kind: 'concurrent' } : failure
+    if (kind === 'auth' && account.isHopeless(stream)) return { ...failure, kind: 'refused' }
+    return isAboutLogin(failure) && hasRightLogin ? { ...failure, kind: 'concurrent' } : failure
   }
   if (kind === 'account') return failure
   // What has just played is hardly gone.
