@@ -30,6 +30,7 @@ test('a channel renamed by a worker shows in the open list by itself', async () 
 
 test('a covered list costs no query; it comes back with its rows, and then shows what changed', async () => {
   const page = await openPage({ device: 'phone', viewport: { width: 412, height: 892 } })
+  await page.getByText('News 1 HD').first().waitFor()
   const received: string[] = []
   page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => received.push(String(payload))))
   await page.reload()
@@ -38,21 +39,24 @@ test('a covered list costs no query; it comes back with its rows, and then shows
   await page.getByRole('button', { name: 'PLAYLISTS' }).click()
   await page.getByRole('heading', { name: 'Playlists', exact: true }).waitFor()
   await untilOthersHaveGone(page)
-  await page.evaluate(() => {
-    const { now } = Date
-    Date.now = () => now() + 10_000
-  })
 
-  received.length = 0
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const tableChanges = program.host.services.tableChanges as TableChangesService
-  connection.run("UPDATE channels SET custom_name = 'Changed under cover' WHERE name LIKE '%Cinema 3 HD'")
-  // What the page in front shows is asked for twice: the covered list would have had its turn.
-  for (const name of ['One sample', 'Sample']) {
+  const rename = async (name: string) => {
     connection.run('UPDATE playlists SET name = ? WHERE id = 1', [name])
     await tableChanges.tell(['channels', 'playlists'])
     await page.getByText(name, { exact: true }).waitFor()
   }
+  // Before it is drawn again, the page has let go of all that is covered.
+  await rename('One sample')
+  await page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 10_000
+  })
+  received.length = 0
+  connection.run("UPDATE channels SET custom_name = 'Changed under cover' WHERE name LIKE '%Cinema 3 HD'")
+  // What the page in front shows is asked for twice: the covered list would have had its turn.
+  for (const name of ['Two samples', 'Sample']) await rename(name)
   connection.close()
   expect(received.some((text) => text.includes('under cover'))).toBe(false)
   await page.goBack()
