@@ -80,6 +80,28 @@ test.concurrent.each<[FaultName, 'login' | 'link', Partial<ChannelRow>[], string
   if (category !== undefined) expect(categories).toContain(category)
 })
 
+test('a film that is among the adults, too, stands there, by the pattern of the parents as well', async () => {
+  const { id } = await add('severalCategories', 'login')
+  const countsAfter = async (adultRegex: string | null) => {
+    await runtime.database.playlists.updatePlaylist(id, { adultRegex })
+    await refreshes.refreshMovies(await getPlaylist(runtime.database, id))
+    const counts = new Map(await runtime.database.movies.countByCategory(id))
+    const categories = await runtime.database.categories.selectCategories(id, 'vod')
+    return categories.filter(({ name }) => name.startsWith('A')).map(({ id, name }) => [name, counts.get(id) ?? 0])
+  }
+  const apart = await countsAfter('nothing')
+  expect(apart).toEqual([
+    ['Action, Aventure', 10],
+    ['Adults 18+', 10],
+    ['Action, Aventure 2', 10],
+  ])
+  expect(await countsAfter(null)).toEqual([
+    ['Action, Aventure', 0],
+    ['Adults 18+', 20],
+    ['Action, Aventure 2', 10],
+  ])
+})
+
 test('an account that ends keeps its channels, and says so', async () => {
   const { id } = await add('demo', 'login')
   const refresh = async () => refreshes.refresh(await getPlaylist(runtime.database, id), false)

@@ -30,11 +30,16 @@ export interface XtreamCategory {
   name: string
 }
 
-interface XtreamStream {
+/** Where an entry stands: in one category, and perhaps in others, too. */
+export interface XtreamPlace {
+  categoryId: string | null
+  alsoIn: readonly string[]
+}
+
+interface XtreamStream extends XtreamPlace {
   streamId: string
   name: string
   streamUrl: string
-  categoryId: string | null
   streamIcon: string | null
 }
 
@@ -51,10 +56,9 @@ export interface XtreamVodStream extends XtreamStream {
   added: Date | null
 }
 
-export interface XtreamSeriesItem {
+export interface XtreamSeriesItem extends XtreamPlace {
   seriesId: string
   name: string
-  categoryId: string | null
   cover: string | null
   coverBig: string | null
   plot: string | null
@@ -155,7 +159,7 @@ export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
     return {
       seriesId,
       name,
-      categoryId: readCategoryId(entry),
+      ...readPlace(entry),
       cover: looseAddress(entry, 'cover') ?? looseAddress(entry, 'stream_icon'),
       coverBig: looseAddress(entry, 'cover_big'),
       plot: readText(entry, 'plot') ?? readText(entry, 'description'),
@@ -187,11 +191,15 @@ function readList<T>(answer: unknown, what: string, read: (entry: Entry) => T | 
 
 const isNumber = (key: string) => /^\d+$/.test(key)
 
-/** Newer servers name several, and may leave the old field empty. */
-function readCategoryId(entry: Entry): string | null {
+/** Newer servers name several categories, and may leave the old field empty. */
+function readPlace(entry: Entry): XtreamPlace {
+  const categoryId = looseString(entry, 'category_id')
   const several = entry['category_ids']
-  return looseString(entry, 'category_id') || (Array.isArray(several) ? textOf(several[0]) : null)
+  if (!Array.isArray(several) || (several.length < 2 && categoryId)) return { categoryId, alsoIn: nowhereElse }
+  const ids = several.map(textOf).filter((id) => id !== null)
+  return { categoryId: categoryId || (ids[0] ?? null), alsoIn: ids }
 }
+const nowhereElse: readonly string[] = []
 
 function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStream | null {
   const streamId = looseString(entry, 'stream_id')
@@ -201,7 +209,7 @@ function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStre
     streamId,
     name,
     streamUrl: looseAddress(entry, 'direct_source') || addressOf(streamId),
-    categoryId: readCategoryId(entry),
+    ...readPlace(entry),
     streamIcon: looseAddress(entry, 'stream_icon'),
   }
 }

@@ -2,10 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { settingsStore } from '../../../core/settings/setting.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
+import { builtInAdultPattern } from '../../../database/category_filters.ts'
 import type { Recording } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { appDatabase } from '../../../platform/services.ts'
-import { adultContentUnlocked, builtInAdultPattern } from './adult_content.ts'
+import { adultContentUnlocked } from './adult_content.ts'
 import { isAdultRecording, visibleRecordings, type VisibleRecordings } from './recording_list.ts'
 
 const [news, adults, none] = ['News', 'Adults', null].map((categoryName) => ({ categoryName }))

@@ -1,11 +1,11 @@
 import { allData, latestOf, loading, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
 import { adultLockSetting } from '../../../core/settings/app_settings.ts'
-import { isAdultCategory } from '../../../database/category_filters.ts'
+import { compileAdultCategoryPattern, isAdultCategory } from '../../../database/category_filters.ts'
 import type { RecordedChannel, RecordedSource } from '../../../database/channel_dao.ts'
 import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import { fromDatabase } from '../../../platform/services.ts'
-import { adultContentUnlocked, compileAdultCategoryPattern } from './adult_content.ts'
+import { adultContentUnlocked } from './adult_content.ts'
 import { playlistList } from './playlist_state.ts'
 
 /** What records now, what will, and what was recorded, newest first; those of all playlists. */

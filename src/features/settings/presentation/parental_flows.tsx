@@ -1,8 +1,10 @@
 import { focusHapticTick } from '../../../core/device/haptics.ts'
 import { parentalPinSetting } from '../../../core/settings/app_settings.ts'
+import { AppLogger } from '../../../core/log/logger.ts'
 import { writeSettingWithReadBack } from '../../../core/settings/setting.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
+import { builtInAdultPattern, compileAdultCategoryPattern } from '../../../database/category_filters.ts'
 import type { Playlist } from '../../../database/records.ts'
 import { platform } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
@@ -10,11 +12,8 @@ import type { Navigator } from '../../../ui/navigation/navigator.ts'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { SingleFieldDialog } from '../../../ui/popups/single_field_dialog.tsx'
 import { hideAppSnackBar, showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
-import {
-  adultContentUnlocked,
-  builtInAdultPattern,
-  compileAdultCategoryPattern,
-} from '../../library/application/adult_content.ts'
+import { playlistWork } from '../../catalogue/application/playlist_work.ts'
+import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 import { hashPin, verifyPin } from '../../parental/application/pin_record.ts'
 import { showPinSheet, type PinSheetOptions } from '../../parental/shared/pin_sheet.tsx'
 import { savePlaylistSetting } from '../../playlists/shared/playlist_setting.ts'
@@ -76,11 +75,18 @@ export class ParentalFlows {
       const pattern = await showAppDialog<string>(this.#navigator, () => (
         <PatternDialog title={title} hint={this.#text.patternHint} pattern={playlist.adultRegex ?? ''} />
       ))
-      return pattern !== undefined && this.#savePattern(playlist.id, pattern)
+      return pattern !== undefined && this.#savePattern(playlist, pattern)
     })
 
-  async #savePattern(playlistId: number, pattern: string): Promise<boolean> {
-    if (!(await savePlaylistSetting(this.#c, playlistId, { adultRegex: pattern || null }))) return false
+  async #savePattern({ id, kind }: Playlist, pattern: string): Promise<boolean> {
+    if (!(await savePlaylistSetting(this.#c, id, { adultRegex: pattern || null }))) return false
+    // What stands in several categories goes to the adult one as its list comes.
+    for (const titles of kind === 'xtream' ? (['movies', 'series'] as const) : []) {
+      this.#c
+        .read(playlistWork)
+        .refreshTitles(id, titles)
+        .catch((error: unknown) => AppLogger.warn(`the new pattern waits for the next list of ${titles}`, error))
+    }
     if (pattern && compileAdultCategoryPattern(pattern) === builtInAdultPattern) this.#tell(this.#text.invalid)
     return true
   }
