@@ -1,15 +1,18 @@
 /**
  * What a text says whose provider has escaped it for web pages: "Tom &amp; Jerry", "L&#39;&eacute;t&eacute;". To be called
- * once for each text that comes in, and never for addresses. Nothing is left of it that would control a terminal.
+ * once for each text that comes in, and never for addresses.
  */
 export function decodeEntities(text: string): string {
   // Half a character, as in a cut text, can't be stored as it is.
-  const decoded = text.includes('&') ? text.replace(reference, decodeReference).toWellFormed() : text
-  return control.test(decoded) ? decoded.replace(new RegExp(control, 'g'), '') : decoded
+  return text.includes('&') ? withoutControls(text.replace(reference, decodeReference).toWellFormed()) : text
 }
+
+/** For names, which are shown everywhere: nothing is left that would control a terminal. */
+export const withoutControls = (text: string) => (control.test(text) ? text.replace(controls, '') : text)
 
 // oxlint-disable-next-line no-control-regex
 const control = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/
+const controls = new RegExp(control, 'g')
 
 const reference = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z][a-z\d]{1,7}));/gi
 

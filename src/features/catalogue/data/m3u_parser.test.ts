@@ -16,6 +16,7 @@ async function entryOf(extinf: string) {
 }
 
 test.each<[string, Partial<M3uEntry>]>([
+  ['#EXTINF:-1 group-title="A\x07",One \x1b[2J&#27;', { name: 'One [2J', groupTitle: 'A' }],
   ['#EXTINF:-1,News', { name: 'News', tvgId: null, groupTitle: null, tvArchive: false, tvArchiveDays: 0 }],
   ['#EXTINF:-1 , News, at ten ', { name: 'News, at ten' }],
   [

@@ -1,7 +1,7 @@
 import { hasControls } from '../../../core/network/allowed_addresses.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { describeHostRedacted } from '../../../core/log/redaction.ts'
-import { decodeEntities } from '../../../core/text/entities.ts'
+import { decodeEntities, withoutControls } from '../../../core/text/entities.ts'
 import { shiftTemplate } from '../catchup_template.ts'
 import { M3uNotAPlaylistException, M3uTooLargeException } from '../import_errors.ts'
 import { WarningLimit } from './warning_limit.ts'
@@ -120,7 +120,7 @@ class M3uParser {
       }
       this.#pending = this.#readExtinf(line)
       this.lacksAddress = true
-    } else if (line.startsWith('#EXTGRP:')) this.#pendingGroup = decodeEntities(line.slice(8)).trim()
+    } else if (line.startsWith('#EXTGRP:')) this.#pendingGroup = withoutControls(decodeEntities(line.slice(8))).trim()
   }
 
   #checkHeader(line: string) {
@@ -181,11 +181,11 @@ function entryWithoutAddress(attributes: Attributes, name: string): M3uEntry {
   const { catchup } = attributes
   const days = Number(attributes['catchup-days'])
   return {
-    name: decodeEntities(name || attributes['tvg-name']),
+    name: withoutControls(decodeEntities(name || attributes['tvg-name'])),
     streamUrl: '',
     tvgId: decodeEntities(attributes['tvg-id']) || null,
     tvgLogo: addressIn(attributes['tvg-logo']),
-    groupTitle: decodeEntities(attributes['group-title']) || null,
+    groupTitle: withoutControls(decodeEntities(attributes['group-title'])) || null,
     tvArchive:
       isTruthy(catchup) ||
       isTruthy(attributes['tvg-rec']) ||

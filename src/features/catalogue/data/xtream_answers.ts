@@ -5,7 +5,7 @@
 import { hasControls } from '../../../core/network/allowed_addresses.ts'
 import { knownLimit } from '../../../core/network/connection_share.ts'
 import { isObject } from '../../../core/network/response_body.ts'
-import { decodeEntities } from '../../../core/text/entities.ts'
+import { decodeEntities, withoutControls } from '../../../core/text/entities.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import { accountEnd } from '../account_end.ts'
 import { XtreamAuthException, XtreamFormatException } from '../import_errors.ts'
@@ -237,7 +237,7 @@ function yearFromDateText(entry: Entry, key: string): number | null {
 export function readText(entry: Entry, key: string): string | null {
   const value = entry[key]
   const text = Array.isArray(value) ? value.map(textOf).filter(Boolean).join(', ') || null : textOf(value)
-  return text && decodeEntities(text)
+  return text && withoutControls(decodeEntities(text))
 }
 
 export function looseAddress(entry: Entry, key: string): string | null {

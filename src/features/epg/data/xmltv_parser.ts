@@ -1,5 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { decodeEntities } from '../../../core/text/entities.ts'
+import { decodeEntities, withoutControls } from '../../../core/text/entities.ts'
 import { EndlessXml, longestPiece, XmlTokeniser, type XmlReceiver } from './xml_tokeniser.ts'
 
 export interface XmltvChannel {
@@ -207,7 +207,7 @@ type ProgrammeDraft = Omit<XmltvProgramme, 'title'> & { title: string | null }
 function keepText(programme: ProgrammeDraft, name: string, text: string) {
   switch (name) {
     case 'title':
-      programme.title ??= text
+      programme.title ??= withoutControls(text)
       break
     case 'sub-title':
       programme.subTitle ??= text || null
