@@ -300,6 +300,17 @@ for (const maxConnections of [1, null]) {
   })
 }
 
+test('a program that is slow to end is told once, and the recording begins then', async () => {
+  const provider = new SlowProvider()
+  const end = vi.fn(() => wait(3000).then(() => program.leave()))
+  const program = provider.open(channel(1), { program: { connectionLimit: 1, end } })
+  await vi.advanceTimersByTimeAsync(20)
+  expect(await program.outcome).toBe(200)
+  const recording = provider.open(channel(2), { recording: { maxConnections: 1 } })
+  await vi.advanceTimersByTimeAsync(6000)
+  expect([await recording.outcome, end.mock.calls.length]).toEqual([200, 1])
+})
+
 test('where each stream that begins ends the last one, a recording has its peace after the second time', async () => {
   const provider = Object.assign(new SlowProvider(), { allowed: 9 })
   const address = channel(1)

@@ -92,10 +92,11 @@ export class ProviderConnections {
     const login = names.some(Boolean) ? loginOf(address, headers).join(' ') : null
     const displacing = new AbortController()
     const ended = AbortSignal.any([signal, displacing.signal])
+    let ending: Promise<void> | undefined
     const giveWay = async () => {
-      // A program has the connection until it has ended.
+      // A program does so in a moment, and has the connection until then.
       account.leftAt = performance.now()
-      if (program) return program.end()
+      if (program) return (ending ??= program.end())
       displacing.abort()
       displaced?.(noRoom)
     }
