@@ -1,9 +1,11 @@
+import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
-import { WebSocketServer, type WebSocket } from 'ws'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { WebSocket, WebSocketServer } from 'ws'
 import { holdsKey, keyCookieName, listenOnLoopback, ownHost, refuse } from './loopback.ts'
 
 const types: Record<string, string> = {
@@ -23,6 +25,8 @@ export interface PageServer {
   readonly port: number
   close(): Promise<void>
 }
+
+const farewellMs = 1000
 
 /**
  * Serves the page and its socket on loopback, to nobody but our own page. Any other page in any browser of this machine
@@ -108,13 +112,17 @@ export async function servePage({
 
   return {
     port: ownPort,
-    close: () =>
-      new Promise((resolve) => {
-        for (const client of sockets.clients) client.terminate()
-        server.once('close', resolve)
-        stop()
-        server.closeAllConnections()
-      }),
+    async close() {
+      const closed = once(server, 'close')
+      stop()
+      // A page that is being told why it is left hears it to the end: broken off, it would wait for the next start.
+      const told = [...sockets.clients].filter(({ readyState }) => readyState === WebSocket.CLOSING)
+      const heard = told.map((client) => new Promise((resolve) => client.once('close', resolve)))
+      await Promise.race([Promise.all(heard), sleep(farewellMs, null, { ref: false })])
+      for (const client of sockets.clients) client.terminate()
+      server.closeAllConnections()
+      await closed
+    },
   }
 }
 
