@@ -84,7 +84,12 @@ async function startLibmpv(run: (options: MpvOptions, tell: (event: MpvEvent) =>
   })
   return async (open: () => Promise<void>) => {
     const { promise, resolve } = Promise.withResolvers<boolean>()
-    hear = (event) => (event.type === 'failed' || isPlaying(event)) && resolve(isPlaying(event))
+    // What played before may still be telling.
+    let isOpening = false
+    hear = (event) => {
+      isOpening ||= event.type === 'opening'
+      if (isOpening && (event.type === 'failed' || isPlaying(event))) resolve(isPlaying(event))
+    }
     await open()
     return promise
   }
