@@ -7,10 +7,22 @@ test.each([
   ['ES| ADULTOS, Cine erótico, Sexo, Mayores de 18 años', true],
   ['للكبار فقط, فيديو للكبار, AR| للبالغين, أفلام إباحية, +١٨', true],
   ['18+, +18, 18 +, + 18, VOD+18, (18+) 2023, Young Adults 18+', true],
+  ['X X X, x.x.x, A D U L T S, X-RATED, X Rated Movies, 18 PLUS, OVER 18, Playboy TV, Kids & Adults XXX', true],
+  ['ＸＸＸ, 𝗔𝗗𝗨𝗟𝗧, ᴬᴰᵁᴸᵀ, 🔞, VIP 🔞 VOD, 1️⃣8️⃣➕, X\u200BXX, ХХХ', true],
+  ['MOINS DE 18, PLUS DE 18, FILMS X, SOLO MAYORES DE 18, Prohibido a menores de 18', true],
+  ['كبار فقط, للكبـــار, لِلكِبار, للراشدين, +۱۸', true],
+  ['FÜR ERWACHSENE, DE | Erwachsene, FSK 18, FSK-18, AB 18, Sexfilme, Erotikfilme', true],
+  ['Для взрослых, ВЗРОСЛЫЕ, Эротика, Порно, RU| СЕКС', true],
+  ['PER ADULTI, Vietato ai minori di 18, V.M. 18, Film erotici', true],
+  ['Só para adultos, Maiores de 18, Conteúdo adulto, PT| Erótico', true],
+  ['YETİŞKİN, Dla dorosłych, Volwassenen, Για ενήλικες, 成人', true],
   ['Adult Swim, ADULT_SWIM_HD, Young Adult, Adult Contemporary, Essex, Middlesex, XXXL', false],
   ['Jeunes adultes, Adultère, Jóvenes adultos, Adultos jóvenes, Adulterio', false],
   ['للكبار والصغار, كبار النجوم, ٢٠١٨+', false],
   ['2018+ MOVIES, +180 films, Canal+ 18, 1918, UK 18', false],
+  ['Kids & Adults, Adults and Kids, Adult Animation, Sex Education, FOOTBALL UNDER 18, A & E, 2018 PLUS', false],
+  ['ENFANTS ET ADULTES, FILMS X-MEN, NIÑOS Y ADULTOS, Bambini e adulti, Crianças e adultos', false],
+  ['Kinder und Erwachsene, Junge Erwachsene, Дети и взрослые, Для детей и взрослых', false],
 ])('%s: adult is %s', (names, isAdult) => {
   const others = names.split(', ').filter((name) => name.search(builtInAdultPattern) >= 0 !== isAdult)
   expect(others).toEqual([])

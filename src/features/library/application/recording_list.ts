@@ -1,7 +1,7 @@
 import { allData, latestOf, loading, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
 import { adultLockSetting } from '../../../core/settings/app_settings.ts'
-import { compileAdultCategoryPattern, isAdultCategory } from '../../../database/category_filters.ts'
+import { compileAdultCategoryPattern, isAdultCategory, type NamePattern } from '../../../database/category_filters.ts'
 import type { RecordedChannel, RecordedSource } from '../../../database/channel_dao.ts'
 import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import { fromDatabase } from '../../../platform/services.ts'
@@ -84,7 +84,7 @@ export const lockKeyOf = (recording: RecordingLockKey): RecordingLockKey => {
 /** What can't be told counts as adult. `now` are the channels that fit its source, if it has one. */
 export function isAdultRecording(
   { categoryName, categoryMetadataKnown }: Pick<Recording, 'categoryName' | 'categoryMetadataKnown'>,
-  pattern: RegExp | undefined,
+  pattern: NamePattern | undefined,
   now: readonly Pick<RecordedChannel, 'categoryName'>[] | null,
 ): boolean {
   if (!categoryMetadataKnown || !pattern || !now || now.length > 1) return true
