@@ -17,12 +17,15 @@ export async function exitCodeOf(child) {
   const watching = setInterval(() => {
     if (process.env.npm_lifecycle_event && hasTerminal && process.ppid !== parent) passOn('SIGTERM')
   }, 500)
-  const code = await new Promise((resolve, reject) => {
-    child.on('error', reject)
-    child.on('close', (ownCode, signal) => resolve(ownCode ?? 128 + constants.signals[signal]))
-  })
-  clearInterval(watching)
-  for (const signal of signals) process.off(signal, passOn)
-  if (wasStopped) process.exit(code)
-  return code
+  try {
+    const code = await new Promise((resolve, reject) => {
+      child.on('error', reject)
+      child.on('close', (ownCode, signal) => resolve(ownCode ?? 128 + constants.signals[signal]))
+    })
+    if (wasStopped) process.exit(code)
+    return code
+  } finally {
+    clearInterval(watching)
+    for (const signal of signals) process.off(signal, passOn)
+  }
 }

@@ -32,6 +32,7 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const setupFolder = join(root, '.setup')
 const lock = join(setupFolder, 'lock')
 const isWindows = process.platform === 'win32'
+const modules = join(root, 'node_modules')
 const nodeIn = (folder) => join(folder, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node')
 const node26 = nodeIn(root)
 /** It runs on Node 26, whatever the machine's own does. */
@@ -62,6 +63,8 @@ export async function setUp({ forTests = false } = {}) {
   const wanted = `${hashOf('package-lock.json')} ${process.platform} ${process.arch}`
   await once('installed', wanted, node26, async () => {
     if (!runs(node26) || missingPackages(root).length > 0) await installPackages()
+    // Or "npm start" would begin on our Node, and could mend nothing where that doesn't run, as on another machine.
+    for (const name of ['node', 'node.cmd', 'node.ps1']) rmSync(join(modules, '.bin', name), { force: true })
   })
 }
 
@@ -90,7 +93,7 @@ export function runNode(program, args = [], { env: more = {}, stdio = 'inherit' 
   const env = {
     ...process.env,
     ...more,
-    PATH: [dirname(node26), join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
+    PATH: [dirname(node26), join(modules, '.bin'), process.env.PATH].join(delimiter),
     // Halves the time that host and workers need to start.
     NODE_COMPILE_CACHE: join(setupFolder, 'compile_cache'),
   }
@@ -154,8 +157,6 @@ async function installPackages() {
   console.log('Installing the packages of the project …')
   const folder = mkdtempSync(join(setupFolder, 'install-'))
   const packages = join(folder, 'packages')
-  const modules = join(root, 'node_modules')
-  const newModules = join(packages, 'node_modules')
   mkdirSync(packages)
   for (const name of ['package.json', 'package-lock.json']) copyFileSync(join(root, name), join(packages, name))
 
@@ -177,11 +178,9 @@ async function installPackages() {
   await start(node, args, { cwd: packages, path: ownPath })
   const missing = missingPackages(packages)
   if (missing.length > 0) throw new Obstacle(`npm has left out ${missing.join(', ')}.`)
-  // Or the next "npm start" would run on it, and couldn't mend anything where it doesn't run.
-  for (const name of ['node', 'node.cmd', 'node.ps1']) rmSync(join(newModules, '.bin', name), { force: true })
 
   if (existsSync(modules)) renameSync(modules, join(folder, 'old'))
-  renameSync(newModules, modules)
+  renameSync(join(packages, 'node_modules'), modules)
   const leftovers = readdirSync(setupFolder).filter((name) => name.startsWith('install-'))
   for (const name of leftovers) await rm(join(setupFolder, name), { recursive: true, maxRetries: 10 })
 }

@@ -51,7 +51,7 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
       } else if (found?.key && !isTold) {
         if (isOld) process.stdout.write('A Qorvane from before the update still records. The new one follows then.\n')
         isTold = true
-        tellAddress(addressOf((others = found)))
+        tellAddress((others = found).address ?? pageAddress(found.key, found.port))
       }
       // Often enough that a new start, with a key of its own, hardly ever comes before us.
       await pause(100, signal)
@@ -65,9 +65,9 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
     // The key of last time mustn't pass for that of a running host.
     writeInstance(file, { port, key: '', pid: process.pid, build })
     const onReady = (readyPort: number) => {
-      const instance = { port: readyPort, key, pid: process.pid, build }
-      writeInstance(file, instance)
-      tellAddress(addressOf(instance))
+      const address = pageAddress(key, readyPort)
+      writeInstance(file, { port: readyPort, key, address, pid: process.pid, build })
+      tellAddress(address)
     }
     const close = () => {
       // The page may be in another launcher's window.
@@ -87,14 +87,14 @@ interface Instance {
   port: number
   /** Empty until the host is ready. */
   key: string
+  /** Another version may make it in another way. */
+  address?: string
   /** Of the instance's launcher. */
   pid: number
   build?: string
   /** When the user last closed the program from its page. */
   closedAt?: number
 }
-
-const addressOf = ({ port, key }: Instance) => pageAddress(key, port)
 
 function endProcess(pid: number) {
   try {
@@ -114,7 +114,7 @@ function readInstance(file: string): Instance | undefined {
 }
 
 function writeInstance(file: string, instance: Instance) {
-  const text = JSON.stringify(instance).padEnd(200)
+  const text = JSON.stringify(instance).padEnd(400)
   try {
     writeFileSync(`${file}.new`, text, { mode: 0o600 })
     renameSync(`${file}.new`, file)

@@ -175,8 +175,11 @@ test('after an update the old program gives way to the new one, but not while it
   await writeFile(alarms, JSON.stringify({ alarms: { 1: Date.now() }, halts: [] }))
   const old = await launch({ QORVANE_BUILD: 'old' })
   const { pid } = await askHost(old.address)
+  // Only that version knows how its address is made.
+  const file = join(home, 'instance.json')
+  await writeFile(file, (await readFile(file, 'utf8')).replace(old.address, `${old.address}#old`))
   const { address } = await launch({ QORVANE_BUILD: 'new' })
-  expect([address, (await askHost(address)).pid]).toEqual([old.address, pid])
+  expect([address, (await askHost(address)).pid]).toEqual([`${old.address}#old`, pid])
   await writeFile(alarms, JSON.stringify({ alarms: { 1: Date.now() + 3_600_000 }, halts: [] }))
   // Open pages find the new one.
   await expect.poll(async () => (await askHost(address)).pid, waiting).not.toBe(pid)
