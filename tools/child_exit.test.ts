@@ -29,3 +29,15 @@ test('a child that outlives the terminal is left alone, though npm has ended wit
   npm.stdin.end()
   expect(await said).toContain('recorded')
 })
+
+test('a program ends, too, when its child could not start', async () => {
+  const program = `
+    import { spawn } from 'node:child_process'
+    import { exitCodeOf } from '${new URL('child_exit.mjs', import.meta.url)}'
+    await exitCodeOf(spawn('/none')).catch(() => process.exitCode = 3)`
+  const child = spawn(process.execPath, ['--input-type=module', '--eval', program], {
+    stdio: 'inherit',
+    timeout: 20_000,
+  })
+  expect(await once(child, 'exit')).toEqual([3, null])
+})
