@@ -5,8 +5,8 @@ import { expect, test } from 'vitest'
 
 test('a child that outlives the terminal is left alone, though npm has ended with it', async () => {
   const child = `
-    process.on('SIGHUP', () => setTimeout(() => console.log('recorded'), 1500))
-    process.stdin.resume()
+    process.on('SIGHUP', () => setTimeout(() => process.stdout.write('recorded', () => process.exit()), 1500))
+    setTimeout(() => {}, 60_000)
     process.stdout.write('.')`
   const program = `
     import { spawn } from 'node:child_process'
@@ -19,14 +19,12 @@ test('a child that outlives the terminal is left alone, though npm has ended wit
     {
       detached: true,
       env: { ...process.env, npm_lifecycle_event: 'start' },
-      stdio: ['pipe', 'pipe', 'inherit'],
+      stdio: ['ignore', 'pipe', 'inherit'],
     },
   )
   const said = text(npm.stdout)
   await once(npm.stdout, 'data')
   process.kill(-npm.pid!, 'SIGHUP')
-  await once(npm, 'exit')
-  npm.stdin.end()
   expect(await said).toContain('recorded')
 })
 
