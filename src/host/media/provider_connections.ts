@@ -237,7 +237,7 @@ function patienceFor(
   if (failure.kind === 'gone') return state === 'closed' && hasJustLeft(account) ? shortPatienceMs : 0
   if (!isAboutLogin(failure) && !isUnclear) return 0
   if (state === 'open' || hasJustLeft(account)) return isRecording ? recordingPatienceMs : patienceMs
-  return playsAnother || isUnclear ? shortPatienceMs : 0
+  return !isRecording && (playsAnother || isUnclear) ? shortPatienceMs : 0
 }
 
 /** What a refusal rather means, by what we know of the account. */
