@@ -28,7 +28,7 @@ function tablesOf(...languages: string[]) {
 /** A packet of its sound, with a time stamp. */
 function soundAt(seconds: number) {
   const packet = Buffer.alloc(188)
-  const ticks = seconds * 90_000
+  const ticks = Math.round(seconds * 90_000)
   packet.set([0x47, 0x41, 0, 0x10, 0, 0, 1, 0xc0, 0, 0, 0x80, 0x80, 5, 1])
   packet.writeUInt16BE((((ticks >> 15) << 1) & 0xffff) | 1, 14)
   packet.writeUInt16BE(((ticks << 1) & 0xffff) | 1, 16)
@@ -64,7 +64,7 @@ test('what players get of a looped channel has one even time', async () => {
   const live = new LiveStream(sent([tables, ...[0, 0.5, 1, 0, 0.5].map(soundAt)]))
   const packets: Buffer[] = []
   for await (const piece of live.read((await live.nextProgramme())!, never)) packets.push(piece.packets)
-  expect(Buffer.concat(packets)).toEqual(Buffer.concat([tables, ...[0, 0.5, 1, 1.62, 2.12].map(soundAt)]))
+  expect(Buffer.concat(packets)).toEqual(Buffer.concat([tables, ...[10, 10.5, 11, 11.62, 12.12].map(soundAt)]))
 })
 
 test('what tables name and nobody sends is left out until it comes', async () => {
@@ -94,10 +94,22 @@ test('each part of a stream has the tracks of its own, also when the next part i
   expect(told.map((event) => event.type === 'tracks' && event.tracks[0]!.language)).toEqual(languages)
 })
 
-test('interlaced pictures come whole, unless the device is too slow', async () => {
+function interlacedStream(options = '') {
   const source = '-v error -f lavfi -i testsrc2=s=320x180:r=50 -t 2 -vf interlace=lowpass=0'
-  const encoding = '-c:v libx264 -preset ultrafast -x264-params interlaced=1:cqm=jvt -f mpegts -'
-  const stream = execFileSync('ffmpeg', `${source} ${encoding}`.split(' '), { maxBuffer: Infinity })
+  const encoding = `-c:v libx264 -preset ultrafast -x264-params interlaced=1:cqm=jvt ${options}-f mpegts -`
+  return execFileSync('ffmpeg', `${source} ${encoding}`.split(' '), { maxBuffer: Infinity })
+}
+
+test('pictures that are encoded anew come from the first on, also just before the broadcast’s clock starts anew', async () => {
+  const restartSeconds = 2 ** 33 / 90_000
+  const content = new LiveContent(context, sent([interlacedStream(`-output_ts_offset ${restartSeconds - 30} `)]))
+  let seconds = 0
+  for await (const part of content.stream({ audio: null, subtitle: null, atSeconds: 0 }, never)) ({ seconds } = part)
+  expect(seconds).toBeCloseTo(2, 0)
+})
+
+test('interlaced pictures come whole, unless the device is too slow', async () => {
+  const stream = interlacedStream()
   for (const { decodes, isWoven } of [
     { decodes: [], isWoven: false },
     { decodes: ['video/avc;interlaced'], isWoven: true },

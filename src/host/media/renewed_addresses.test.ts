@@ -58,6 +58,35 @@ test('HLS goes on with the addresses that it knows when their tokens have expire
   expect(await read(`${edge}/sound.m3u8`)).toContain('#EXTINF')
 })
 
+test('each part of a low-latency channel is the one that is asked for, also under a new token', async () => {
+  let token = 1
+  let count = 2
+  const http: HttpClient = async ({ url }) => {
+    const parts = Array.from({ length: count }, (_, i) => `#EXT-X-PART:DURATION=1,URI="${i + 1}.ts?${token}"`)
+    const next = `#EXT-X-PRELOAD-HINT:TYPE=PART,URI="${count + 1}.ts?${token}"`
+    const list = ['#EXTM3U', '#EXTINF:4,', '0.ts', ...parts, next].join('\n')
+    const isRefused = url !== address && !url.endsWith(`?${token}`)
+    return {
+      status: isRefused ? 403 : 200,
+      headers: {},
+      url,
+      body: new Response(url === address ? list : url).body!,
+    }
+  }
+  const lookup = { resolveStreamHost: async (url: string) => ({ address: url, headers: {} }) }
+  const { client } = new ProviderConnections(http, lookup).use(address, {}, new AbortController().signal)
+  const read = async (url: string) => new Response((await client({ url })).body).text()
+  const asked = [1, 2, 3].map((part) => `${origin}/${part}.ts?1`)
+  await read(address)
+  // What was announced as the next part has become one.
+  count = 3
+  await read(address)
+  for (const url of asked) expect(await read(url)).toBe(url)
+  token = 2
+  await vi.advanceTimersByTimeAsync(5000)
+  for (const url of asked) expect(await read(url)).toBe(url.replace('?1', '?2'))
+})
+
 test('an address that is refused for other reasons is not asked for again and again', async () => {
   const provider = new TokenProvider()
   const lookup = { resolveStreamHost: async (url: string) => ({ address: url, headers: {} }) }

@@ -43,8 +43,12 @@ export class TransportStreamReader {
   #listed = new Map<number, { programme: Programme | null; units: number }>()
   /** PID of our programme's table. */
   #tablePid = -1
-  readonly #clock = new StreamClock()
+  readonly #clock: StreamClock
   #timedPid = -1
+
+  constructor(startSeconds: number | null = null) {
+    this.#clock = new StreamClock(startSeconds)
+  }
 
   /** What is complete by now. */
   read(chunk: Uint8Array): Buffer {
@@ -155,7 +159,12 @@ export class TransportStreamReader {
     const { streams } = programme
     this.programme = programme
     this.#timedPid = (streams.find(({ kind }) => kind === 'video') ?? streams[0])?.pid ?? -1
-    for (const { pid, mime } of streams) if (!this.#units.has(pid)) this.#units.set(pid, new WholeUnits(mime))
+    for (const { pid, mime } of streams) {
+      const known = this.#units.get(pid)
+      if (known?.mime === mime) continue
+      known?.end(this.#passed)
+      this.#units.set(pid, new WholeUnits(mime))
+    }
   }
 
   #readUnit(pid: number, unit: Buffer) {

@@ -51,6 +51,17 @@ test.each([
   expect(frames.match(/^0,/gm)).toHaveLength(count)
 })
 
+test('after a change of codec under the same number, a loss costs no more than before', () => {
+  const isLost = new Set(pictures[3]!.slice(4, 5))
+  const encoding = '-v error -f lavfi -i testsrc2=s=320x180:r=25 -t 0.2 -c:v mpeg2video -f mpegts -'
+  const before = execFileSync('ffmpeg', encoding.split(' '))
+  const after = packets.filter((packet) => !isLost.has(packet))
+  const reader = new TransportStreamReader()
+  reader.read(before)
+  const rest = Buffer.concat([reader.read(Buffer.concat(after)), reader.end()])
+  expect(rest.length).toBeGreaterThan(0.9 * clip.length)
+})
+
 test('all pictures come of a stream that counts each anew, or not at all', () => {
   for (const next of [(count: number, packet: Buffer) => ((packet[1]! & 0x40) !== 0 ? 0 : count + 1), () => 0]) {
     let count = 0

@@ -38,7 +38,7 @@ const mostPicturesInVain = 300
 export class WholeUnits {
   /** All that came. */
   contentBytes = 0
-  readonly #mime: string
+  readonly mime: string
   /** What has come of the present one. */
   readonly #unit = new Packets()
   #unitBytes = 0
@@ -57,7 +57,7 @@ export class WholeUnits {
   #standsFrom: number | null = null
 
   constructor(mime: string) {
-    this.#mime = mime
+    this.mime = mime
   }
 
   /** A packet whose content begins at `content`. */
@@ -120,7 +120,7 @@ export class WholeUnits {
   }
 
   get #isPicture() {
-    return this.#mime.startsWith('video/')
+    return this.mime.startsWith('video/')
   }
 
   #canBeShown(): boolean {
@@ -145,7 +145,7 @@ export class WholeUnits {
   }
 
   #roleOfPicture() {
-    return this.#unit.length === 0 ? null : roleOfPicture(this.#mime, this.#head)
+    return this.#unit.length === 0 ? null : roleOfPicture(this.mime, this.#head)
   }
 }
 

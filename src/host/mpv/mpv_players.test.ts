@@ -66,6 +66,13 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     await expect.poll(() => provider.openStreams).toBe(0)
   })
 
+  test('a start that failed once is tried again', async () => {
+    vi.stubEnv('NODE_OPTIONS', '--require=./missing.js')
+    await expect(fixture.mpv.load()).rejects.toBeInstanceOf(Error)
+    vi.stubEnv('NODE_OPTIONS', undefined)
+    await fixture.mpv.load()
+  })
+
   test('no player outlives a host that is killed', async () => {
     const module = new URL('./spawn_player.ts', import.meta.url).href
     const code = `const { spawnPlayer } = await import(${JSON.stringify(module)})

@@ -64,11 +64,12 @@ export function playTransportStream(
   buffers.on('error', ({ msg }) => fail(msg))
   buffers.initialize({ getCurrentTime: () => video.currentTime, getReadyState: () => video.readyState })
   video.src = buffers.getObjectURL()
-  // The `<video>` would tell of an unknown codec then, or of nothing at all.
+  let hasBegun = false
   let hasTracks = false
   worker.onmessage = ({ data: message }: MessageEvent<WorkerMessage>) => {
     switch (message.msg) {
       case 'init_segment':
+        hasBegun = true
         buffers.appendInitSegment(message.data.data)
         break
       case 'media_segment':
@@ -82,9 +83,10 @@ export function playTransportStream(
         hasTracks = true
         break
       case 'loading_complete':
-        buffers.endOfStream()
+        // Of nothing, the `<video>` would say that it doesn't know the codec.
+        if (hasBegun) buffers.endOfStream()
         // Of sound alone there is no information.
-        if (!hasTracks && video.readyState === 0) endedEmpty()
+        if (!hasBegun || (!hasTracks && video.readyState === 0)) endedEmpty()
         break
       case 'demux_error':
         fail(message.data.type)
