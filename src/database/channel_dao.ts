@@ -247,8 +247,12 @@ export class ChannelDao {
        WHERE playlist_id = ?`,
       [playlistId],
     )
-    // They came in the order of their ids.
-    this.#numberAnew(playlistId, 'id')
+    const { changes: wasArranged } = this.#db.run(
+      'UPDATE playlists SET is_arranged = 0 WHERE id = ? AND is_arranged = 1',
+      [playlistId],
+    )
+    // They came in the order of their ids, more or less; the next refresh knows better.
+    if (wasArranged) this.#numberAnew(playlistId, 'id')
     return changes
   }
 
@@ -281,6 +285,7 @@ export class ChannelDao {
       'UPDATE channels SET sort_order = ? WHERE id = ?',
       ids.filter((id) => left.has(id)).map((id, i) => [places[i]![1], id]),
     )
+    this.#db.run('UPDATE playlists SET is_arranged = 1 WHERE id = ?', [playlistId])
   }
 
   #numberAnew(playlistId: number, order: 'id' | 'sort_order, id') {

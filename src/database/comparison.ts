@@ -62,7 +62,7 @@ export class Comparison {
     this.#traits = this.inserts.map((place) => this.replacement.traitsOf(this.#rowAt(place)))
     if (await this.#findRows(ids)) noteRenumbering(this.#db, table, missing)
     if (missing.length > 0) await this.#returnMarks(await this.#findMissing(missing))
-    if (keepsOrder) await this.#placeVariants()
+    if (keepsOrder) this.#placeNewOnes()
   }
 
   /** Answers whether the provider has numbered his streams anew. */
@@ -150,20 +150,26 @@ export class Comparison {
     })
   }
 
-  /** Further variants of a known channel stand beside it in the user's order. */
-  async #placeVariants() {
-    const guideOf = (place: number) => this.#traits[place]!.guideId
-    const places = this.inserts.filter((place) => guideOf(place) && !this.#additions.has(place))
-    const wanted = new Set(places.map(guideOf))
-    const known = new Map<number, unknown>()
-    for (let place = 0; place < this.#rowIds.length && wanted.size > 0; place++) {
-      if (this.#rowIds[place]! > 0 && wanted.has(guideOf(place))) known.set(this.#rowIds[place]!, guideOf(place))
+  /** In the user's order, a new channel stands behind its neighbour in the list, or beside other variants of it. */
+  #placeNewOnes() {
+    const { table, scope } = this.replacement
+    const listed = `FROM ${table.name} WHERE playlist_id = ?`
+    const [ids, orders] = listNumbers(this.#db, ['id', 'sort_order'], listed, [scope.playlistId]) as [
+      number[],
+      number[],
+    ]
+    const orderOf = new Map(ids.map((id, i) => [id, orders[i]!]))
+    const orderOfGuide = new Map<unknown, number>()
+    for (const [place, { guideId }] of this.#traits.entries()) {
+      const order = orderOf.get(this.#rowIds[place]!)
+      if (guideId && order !== undefined) orderOfGuide.set(guideId, order)
     }
-    const sortOrders = new Map<unknown, unknown>()
-    await this.#eachRow([...known.keys()], ({ sortOrder }, id) => void sortOrders.set(known.get(id), sortOrder))
-    for (const place of places) {
-      const sortOrder = sortOrders.get(guideOf(place))
-      if (sortOrder !== undefined) this.#additions.set(place, { sortOrder })
+    let sortOrder = orders.reduce((first, order) => Math.min(first, order - 1), 0)
+    for (const [place, { guideId }] of this.#traits.entries()) {
+      const known = orderOf.get(this.#rowIds[place]!)
+      if (known !== undefined) sortOrder = known
+      else if (!this.#additions.has(place))
+        this.#additions.set(place, { sortOrder: orderOfGuide.get(guideId) ?? sortOrder })
     }
   }
 

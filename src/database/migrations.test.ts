@@ -68,6 +68,7 @@ const added: Record<number, { tables?: string; columns?: Record<string, string>;
   32: { tables: 'set_aside_rows' },
   33: {},
   34: { columns: { playlists: 'home_address' } },
+  35: { columns: { playlists: 'is_arranged' } },
 }
 
 const namesIn = (text = '') => text.split(/\s+/).filter(Boolean)
@@ -174,6 +175,7 @@ const fingerprints: Record<number, string> = {
   32: 'ce68ed361b134528',
   33: 'cbed59fedb7323d7',
   34: '84255ec64d417ff4',
+  35: '96c6a7ff01777cde',
 }
 const fingerprintOf = (schema: object) => createHash('sha256').update(JSON.stringify(schema)).digest('hex').slice(0, 16)
 
@@ -215,6 +217,17 @@ for (const version of [12, 32]) {
     db.close()
   })
 }
+
+test('an upgrade keeps an order that may be the user’s', () => {
+  const path = oldFile(34)
+  const before = connect(path)
+  before.exec(`INSERT INTO channels (playlist_id, provider_stream_id, name, stream_url, sort_order)
+    VALUES (1, 'x', '', '', 2), (2, 'x', '', '', 2), (2, 'x', '', '', 1)`)
+  before.close()
+  const db = opened(path)
+  expect(db.values('SELECT is_arranged FROM playlists ORDER BY id')).toEqual([[0], [1]])
+  db.close()
+})
 
 test('an upgrade from version 12 knows again what was watched', () => {
   const db = opened(oldFile(12))

@@ -5,7 +5,7 @@ import { createIndexes, dropIndexes } from './indexes.ts'
 import { allTables, channels, movies, series, watchProgress } from './schema.ts'
 import type { Table, TableColumn } from './table.ts'
 
-export const schemaVersion = 34
+export const schemaVersion = 35
 const oldestUpgradableVersion = 12
 
 class NewerSchema extends Error {
@@ -72,6 +72,7 @@ function upgradeRows(db: Connection, from: number) {
     foldNames(db, series, 'name')
   }
   if (from < 30) completeRecordings(db)
+  if (from < 35) findArranged(db)
 }
 
 function keyProgressByProviderId(db: Connection) {
@@ -93,6 +94,17 @@ function keyProgressByProviderId(db: Connection) {
         AND later.kind = watch_progress.kind
         AND later.provider_id = watch_progress.provider_id
         AND (later.last_watched_at, later.rowid) > (watch_progress.last_watched_at, watch_progress.rowid)
+    );`)
+}
+
+/** Until then channels that came later could stand between others, too: an order may be the user's, so it stays. */
+function findArranged(db: Connection) {
+  db.exec(`
+    UPDATE playlists SET is_arranged = 1 WHERE id IN (
+      SELECT playlist_id FROM (
+        SELECT playlist_id, sort_order < lag(sort_order) OVER (PARTITION BY playlist_id ORDER BY id) AS was_moved
+        FROM channels
+      ) WHERE was_moved
     );`)
 }
 

@@ -17,7 +17,7 @@ export interface Replacement<T extends Table, Entry> {
   marks?: readonly (keyof RowOf<T>)[]
   /** The mark that no two rows may share. */
   uniqueMark?: keyof RowOf<T>
-  /** Rows that come back keep their place in the user's order, too. */
+  /** The rows stand in the user's order, not in the provider's. */
   keepsOrder?: boolean
   /** SQL for rows without a mark that something of the user's belongs to. */
   isUsed?: string

@@ -62,6 +62,8 @@ export const playlists = table('playlists', {
   sortOrder,
   /** A `ChannelSortMode`. */
   sortMode: withDefault(text, 'defaultOrder'),
+  /** The user has moved channels: new lists keep his order. */
+  isArranged: off,
   createdAt: dateTime,
   updatedAt: dateTime,
   /** Set when the user deletes the playlist; its rows stay until the purge. */

@@ -92,6 +92,7 @@ test('a refresh keeps what the user did, and every row that comes back', async (
   )
   expect(await importM3u(runtime, playlist)).toMatchObject({ newCategories: 5, newChannels: 4 })
   await write(`
+    UPDATE playlists SET is_arranged = 1;
     UPDATE channels SET ${marks} WHERE name IN ('One', 'Two SD', 'Three');
     UPDATE categories SET is_hidden = 1 WHERE name IN ('Sport', 'Films');
     UPDATE movies SET is_favorite = 1 WHERE title IN ('Film', 'Film 2');
@@ -178,6 +179,7 @@ test.each([
   answers.list = sameList({})
   await importM3u(runtime, playlist)
   await write(`
+    UPDATE playlists SET is_arranged = 1;
     UPDATE categories SET is_hidden = 1 WHERE kind = 'live';
     UPDATE channels SET is_favorite = 1, custom_number = 11 WHERE name = 'Two HD';
     UPDATE channels SET is_hidden = 1, sort_order = 40 WHERE name = 'Two SD';
@@ -214,7 +216,9 @@ test('channels that share an address or an id are told apart', async () => {
     ['tvg-id="a"', 'A', 'http://host/soon.ts'],
   )
   await importM3u(runtime, playlist)
-  await write("UPDATE channels SET is_hidden = 1, sort_order = 50, custom_number = 7 WHERE name = 'B SD'")
+  await write(`
+    UPDATE playlists SET is_arranged = 1;
+    UPDATE channels SET is_hidden = 1, sort_order = 50, custom_number = 7 WHERE name = 'B SD'`)
   const before = await rows('channels', 'name', 'id is_hidden sort_order custom_number')
   answers.list = m3u(
     ['tvg-id="a"', 'A', 'http://host/soon.ts'],
@@ -226,6 +230,27 @@ test('channels that share an address or an id are told apart', async () => {
   // A further variant stands beside the known ones. What the user did to them, he didn't do to it.
   const added = { id: expect.any(Number), is_hidden: 0, sort_order: 50, custom_number: null }
   expect(await rows('channels', 'name', 'id is_hidden sort_order custom_number')).toEqual({ ...before, 'B HD': added })
+})
+
+test('channels stand where the provider puts them, until the user moves one', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  const namesAfter = async (names: string) => {
+    answers.list = m3u(...[...names].map((name): [string, string, string] => ['', name, `http://host/${name}9.ts`]))
+    await importM3u(runtime, playlist)
+    return [...(await database.channels.listVisibleChannels(1))].map(({ name }) => name).join('')
+  }
+  const countSetAside = () =>
+    database.transaction(({ connection }) => connection.values('SELECT count(*) FROM set_aside_rows'))
+  expect(await namesAfter('ABC')).toBe('ABC')
+  expect(await namesAfter('XYABZC')).toBe('XYABZC')
+  expect(await namesAfter('CBA')).toBe('CBA')
+  // Nobody has touched what has gone.
+  expect(await countSetAside()).toEqual([[0]])
+  // "A" goes to the front.
+  await database.channels.arrange(1, [1, 3, 2])
+  expect(await namesAfter('XYCZBA')).toBe('XYACZB')
+  await database.channels.resetCustomisation(1)
+  expect(await namesAfter('XYCZBA')).toBe('XYCZBA')
 })
 
 test('what breaks off is no shorter list', async () => {

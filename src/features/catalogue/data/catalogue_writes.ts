@@ -69,6 +69,7 @@ export async function replaceChannels<Entry>(
   channelOf: (entry: Entry) => Imported<NewChannel>,
 ): Promise<number> {
   const recorded = db.recordings.listChannels(playlistId)
+  const keepsOrder = db.playlists.findPlaylistRow(playlistId)?.isArranged
   const { added, back } = await replaceRows(
     db.connection,
     {
@@ -92,7 +93,7 @@ export async function replaceChannels<Entry>(
       marks: ['isFavorite', 'isHidden', 'customName', 'customNumber', 'customHeaders', 'lastWatchedAt'],
       uniqueMark: 'customNumber',
       outlivesName: true,
-      keepsOrder: true,
+      keepsOrder,
       isUsed: 'id IN (SELECT channel_id FROM recordings)',
     },
     list,

@@ -90,6 +90,7 @@ async function listMarks(): Promise<string[]> {
 }
 
 const useMuch = `
+  UPDATE playlists SET is_arranged = 1;
   UPDATE channels SET custom_name = 'Mine ' || id, custom_number = id, is_hidden = id % 2, is_favorite = id % 3 = 0,
     sort_order = (id * 7) % 90, custom_headers = '{"Referer":"x"}' WHERE id % 4 < 2;
   UPDATE movies SET is_favorite = 1 WHERE id % 5 = 0;
