@@ -62,41 +62,45 @@ export class Comparison {
     this.#traits = this.inserts.map((place) => this.replacement.traitsOf(this.#rowAt(place)))
     if (await this.#findRows(ids)) noteRenumbering(this.#db, table, missing)
     if (missing.length > 0) await this.#returnMarks(await this.#findMissing(missing))
-    if (keepsOrder) this.#placeNewOnes()
+    if (keepsOrder && this.inserts.length > 0) this.#placeNewOnes()
   }
 
   /** Answers whether the provider has numbered his streams anew. */
   async #findRows(ids: readonly number[]): Promise<boolean> {
     // As a rule, hardly anything has changed: then one look at each row is enough.
     const unchanged = new EntriesByKey(this.#traits, this.inserts, keyInCategory)
-    const olds: OldTraits[] = []
+    const olds: Traits[] = []
+    const orders: number[] = []
     const oldOf = new Int32Array(this.#entries.length).fill(-1)
     await this.#eachRow(ids, (row) => {
-      const old: OldTraits = this.replacement.traitsOf(row)
-      old.order = row['sortOrder'] as number | undefined
+      const old = this.replacement.traitsOf(row)
       const place = unchanged.take(old)
       if (place >= 0) {
         oldOf[place] = olds.length
         this.#noteChanges(row, this.#rowAt(place))
       }
-      olds.push(old)
+      // What is the same is kept in memory once.
+      olds.push(place < 0 ? old : this.#traits[place]!)
+      orders.push((row['sortOrder'] as number | undefined) ?? 0)
     })
     const seen = oldOf.slice()
-    const { isRenumbered } = await matchLists(olds, this.#traits, this.replacement, oldOf)
+    const { isRenumbered } = await matchLists(olds, this.#traits, { ...this.replacement, orders }, oldOf)
 
     const places = new Map<number, number>()
     const outdated = new Set<number>()
-    const gone = new Set(ids)
-    const inserts: number[] = []
-    for (const [place, old] of oldOf.entries()) {
-      if (old >= 0) gone.delete((this.#rowIds[place] = ids[old]!))
-      else inserts.push(place)
+    const isFound = new Uint8Array(ids.length)
+    for (let place = 0; place < oldOf.length; place++) {
+      const old = oldOf[place]!
+      if (old >= 0) {
+        this.#rowIds[place] = ids[old]!
+        isFound[old] = 1
+      }
       if (old === seen[place]) continue
       if (old >= 0) places.set(ids[old]!, place)
       if (seen[place]! >= 0) outdated.add(ids[seen[place]!]!)
     }
-    this.inserts = inserts
-    this.deletes = [...gone]
+    this.inserts = this.inserts.filter((place) => oldOf[place]! < 0)
+    this.deletes = ids.filter((_, i) => isFound[i] === 0)
     for (const update of outdated.size > 0 ? this.updates.values() : []) {
       update.rows = update.rows.filter((row) => !outdated.has(row.at(-1) as number))
     }
@@ -117,10 +121,11 @@ export class Comparison {
       const { newestId, isRenumbered } = rows[0]!
       const places = possible.filter((place) => this.#rowIds[place] === 0 || this.#rowIds[place]! > newestId)
       const olds = rows.map(({ row, hadNamesakes }): OldTraits => {
-        return { ...this.replacement.traitsOf(row), order: row['sortOrder'] as number | undefined, hadNamesakes }
+        return { ...this.replacement.traitsOf(row), hadNamesakes }
       })
       const entries = places.map((place) => this.#traits[place]!)
-      const { oldOf } = await matchLists(olds, entries, { ...this.replacement, isRenumbered })
+      const orders = rows.map(({ row }) => (row['sortOrder'] as number | undefined) ?? 0)
+      const { oldOf } = await matchLists(olds, entries, { ...this.replacement, orders, isRenumbered })
       for (const [i, old] of oldOf.entries()) {
         if (old < 0) continue
         const [place, { row }] = [places[i]!, rows[old]!]

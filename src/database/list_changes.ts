@@ -19,7 +19,7 @@ type Pair = readonly [old: Placed, entry: Placed]
 /** Between which known ones an old row stood, and an entry stands. */
 export class Neighbours {
   readonly #oldOf: Int32Array
-  readonly #olds: readonly { readonly order?: number }[]
+  readonly #userOrders: readonly number[]
   /** Of the known entries. */
   #places: number[] | null = null
   #orders: number[] = []
@@ -27,8 +27,8 @@ export class Neighbours {
   /** Where an old row stood: the user may have moved many, and others came later. */
   #orderOf = (old: number) => old
 
-  constructor(olds: readonly { readonly order?: number }[], oldOf: Int32Array) {
-    this.#olds = olds
+  constructor(userOrders: readonly number[], oldOf: Int32Array) {
+    this.#userOrders = userOrders
     this.#oldOf = oldOf
   }
 
@@ -62,7 +62,7 @@ export class Neighbours {
       known.push(this.#oldOf[place]!)
     }
     // Several may share a place. Both numbers find room in one.
-    const placeOf = (old: number) => (this.#olds[old]!.order ?? 0) * 2 ** 32 + old
+    const placeOf = (old: number) => (this.#userOrders[old] ?? 0) * 2 ** 32 + old
     const orders = known.map(placeOf)
     const isByArrival = countAscending(known) > countAscending(orders)
     this.#orderOf = isByArrival ? (old) => old : placeOf

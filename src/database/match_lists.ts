@@ -17,14 +17,14 @@ export interface Traits extends Named {
 }
 
 export interface OldTraits extends Traits {
-  /** Where the user has it. */
-  order?: number
   /** Others had the same name, and may not be among the old ones any more. */
   hadNamesakes?: boolean
 }
 
 /** What is known before the lists are compared. */
 export interface ListRules {
+  /** Where the user has the old ones. */
+  orders?: readonly number[]
   /** An entry is a stream, whatever it shows today: a channel with another name stays the same one, a film doesn't. */
   outlivesName?: boolean
   /** Whether the provider has given his streams other numbers since the old list, if that is known. */
@@ -59,7 +59,7 @@ type KeyOf = (one: Candidate) => string | null | undefined
 export async function matchLists(
   olds: readonly OldTraits[],
   entries: readonly Traits[],
-  { outlivesName = false, isRenumbered }: ListRules = {},
+  { orders = [], outlivesName = false, isRenumbered }: ListRules = {},
   oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
 ): Promise<Matches> {
   if (!isRenumbered) {
@@ -73,7 +73,7 @@ export async function matchLists(
   const unchangedCount = olds.length - open[0].length
   const unmoved = reopenDoubtful(olds, entries, oldOf, open)
   const numbers = new StreamNumbers(unmoved, isRenumbered === false)
-  const search = new Search(olds, entries, oldOf, numbers, unchangedCount)
+  const search = new Search(olds, entries, oldOf, numbers, new Neighbours(orders, oldOf), unchangedCount)
   await search.pairByName('whole', outlivesName)
   await search.pairByName('cut', outlivesName)
   search.pairAlike()
@@ -189,6 +189,7 @@ class Search {
     entries: readonly Traits[],
     oldOf: Int32Array,
     numbers: StreamNumbers,
+    neighbours: Neighbours,
     unchangedCount: number,
   ) {
     this.#numbers = numbers
@@ -196,7 +197,7 @@ class Search {
     this.#entries = openEntries(oldOf).map((at) => ({ at, ...entries[at]! }))
     this.#oldOf = oldOf
     this.#naming = new Naming(entries, this.#olds, this.#entries)
-    this.#neighbours = new Neighbours(olds, oldOf)
+    this.#neighbours = neighbours
     this.#oldCount = olds.length
     this.#unchangedCount = unchangedCount
   }

@@ -34,7 +34,8 @@ async function prepareImport() {
     importInto: (into: ReturnType<typeof playlistFromRow>) => importM3u(runtime, into),
     mark: () =>
       runtime.database.transaction(({ connection }) =>
-        connection.exec("UPDATE channels SET is_favorite = 1, custom_name = 'Mine', sort_order = 7 WHERE id % 50 = 0"),
+        connection.exec(`UPDATE playlists SET is_arranged = 1;
+          UPDATE channels SET is_favorite = 1, custom_name = 'Mine', sort_order = 7 WHERE id % 50 = 0`),
       ),
   }
 }
