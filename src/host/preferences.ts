@@ -23,6 +23,7 @@ export class PreferencesFile implements PreferencesService {
   }
 
   async readAll() {
+    await this.#writing
     return Object.fromEntries(await this.#load())
   }
 

@@ -45,6 +45,12 @@ test('a changed setting reaches everybody at once and survives a restart', async
   expect((await connect()).read(connectTimeoutSetting)).toBe(30)
 })
 
+test('a page that is loaded anew while a setting is still being written knows it already', async () => {
+  const saving = preferences.write('playback.connect_timeout_seconds', 30)
+  expect((await connect()).read(connectTimeoutSetting)).toBe(30)
+  await saving
+})
+
 test('stored values out of bounds, unknown or damaged', async () => {
   await writeFile(
     file,
