@@ -1,3 +1,4 @@
+import './app/failed_actions.ts'
 import { main } from './app/startup.tsx'
 
 main()

@@ -19,6 +19,23 @@ afterEach(async () => {
 const hasFocus = (page: Page) => page.locator('[data-focused]').waitFor()
 const location = (page: Page) => new URL(page.url()).pathname
 
+test('a channel that can’t be drawn costs its row, and the user passes it', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const [[name]] = connection.values('SELECT name FROM channels WHERE id = 3') as [[string]]
+  const rename = (name: string | Buffer) => connection.run('UPDATE channels SET name = ? WHERE id = 3', [name])
+  rename(Buffer.from('no text'))
+  const page = await program.open('/live')
+  await page.getByRole('status').getByText('Something went wrong.').waitFor()
+  const focused = (name: string) => page.locator('[data-focused]').filter({ hasText: name }).waitFor()
+  await focused('All channels')
+  await page.keyboard.press('ArrowRight')
+  await focused('News 1')
+  for (let i = 0; i < 3; i++) await page.keyboard.press('ArrowDown')
+  await focused('Kids 4')
+  rename(name)
+  connection.close()
+})
+
 test('a busy database is told once, however often it is asked, and the page stays as it is', async () => {
   const page = await program.open('/player/1/2')
   await page.getByRole('heading', { name: 'Sport 2' }).waitFor()

@@ -318,7 +318,17 @@ class FocusTree {
     if (this.#handle(press) || press.key === 'menu') event.preventDefault()
   }
 
+  /** A handler that fails costs this press, and nothing else. */
   #handle(press: KeyPress): boolean {
+    try {
+      return this.#offer(press)
+    } catch (error) {
+      reportError(error)
+      return true
+    }
+  }
+
+  #offer(press: KeyPress): boolean {
     if (this.keyGrab?.(press)) return true
     // Who presses OK on what has just appeared needn't wait for the focus to settle there.
     if (press.phase === 'down' && this.#isPrimaryLost && this.#front?.isAttached) this.#focusFirstIn(this.#front)

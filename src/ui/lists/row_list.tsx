@@ -13,6 +13,7 @@ import { isTvLayout } from '../../core/device/layout.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { entryKey, type FocusNeighbours, type FocusZone, type FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion, useFocusParent } from '../focus/react.tsx'
+import { FailsAlone } from '../layout/fails_alone.tsx'
 import { useLayout } from '../theme/screen.ts'
 import { AcrossContext, RowsAcross, type AcrossSizes } from './rows_across.ts'
 import { RowPool, type Slot, type SlotContent } from './row_pool.ts'
@@ -267,7 +268,7 @@ function Viewport<T>({
         {column && (
           <div className={styles.column} style={{ inlineSize: sizes.columnWidth }}>
             {slots.map((slot) => (
-              <SlotView key={slot.id} slot={slot} height={rowHeight} isInColumn>
+              <SlotView key={slot.id} slot={slot} rows={rows} height={rowHeight} isInColumn>
                 {column}
               </SlotView>
             ))}
@@ -275,7 +276,7 @@ function Viewport<T>({
         )}
       </div>
       {slots.map((slot) => (
-        <SlotView key={slot.id} slot={slot} height={rowHeight}>
+        <SlotView key={slot.id} slot={slot} rows={rows} height={rowHeight}>
           {children}
         </SlotView>
       ))}
@@ -285,13 +286,19 @@ function Viewport<T>({
 
 interface SlotViewProps<T> {
   slot: Slot<T>
+  rows: readonly T[]
   height: number
   isInColumn?: boolean
   children: (content: SlotContent<T>) => ReactNode
 }
 
-const SlotView = memo(<T,>({ slot, height, isInColumn = false, children }: SlotViewProps<T>) => {
+const SlotView = memo(<T,>({ slot, rows, height, isInColumn = false, children }: SlotViewProps<T>) => {
   const content = useSyncExternalStore(slot.listen, () => slot.content)
+  const last = useRef<{ content: SlotContent<T>; children: unknown; row: ReactNode }>(undefined)
+  // Another list may have no such row: the slot shows the old one until it has its new row, within the same frame.
+  const isOfList = content !== null && rows[content.index] === content.row
+  if (isOfList && (last.current?.content !== content || last.current.children !== children))
+    last.current = { content, children, row: <Row content={content}>{children}</Row> }
   return (
     <div
       ref={isInColumn ? slot.mountInColumn : slot.mount}
@@ -299,7 +306,10 @@ const SlotView = memo(<T,>({ slot, height, isInColumn = false, children }: SlotV
       style={{ height }}
       role={isInColumn ? undefined : 'listitem'}
     >
-      {content && children(content)}
+      {content && <FailsAlone what={content}>{last.current?.row}</FailsAlone>}
     </div>
   )
 }) as <T>(props: SlotViewProps<T>) => ReactNode
+
+const Row = <T,>({ content, children }: Pick<SlotViewProps<T>, 'children'> & { content: SlotContent<T> }) =>
+  children(content)

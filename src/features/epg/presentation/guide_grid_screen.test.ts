@@ -135,6 +135,33 @@ for (const { channel, kind } of [
   })
 }
 
+test('the list becomes shorter than the place of its user, and a sheet can’t be drawn: the guide stays', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run('DELETE FROM epg_programs WHERE CAST(substr(provider_channel_id, 8) AS INTEGER) >= 1000')
+  connection.run("UPDATE epg_programs SET description = ? WHERE provider_channel_id = 'sample.999'", [Buffer.from('?')])
+  connection.close()
+  const page = await program.open('/epg-grid?channel=1500')
+  const failures: string[] = []
+  page.on('console', (message) => {
+    if (/failed:|uncaught/.test(message.text())) failures.push(message.text())
+  })
+  const focusOn = (name: RegExp) => focused(page).and(page.getByRole('button', { name })).waitFor()
+  await focusOn(/ 1500 /)
+  await page.keyboard.press('ContextMenu')
+  await focusOn(/^Jump to now/)
+  await page.keyboard.press('ArrowRight')
+  await focusOn(/^Show only channels/)
+  await page.keyboard.press('Enter')
+  const last = page.locator('[role=listitem][aria-posinset="999"] [data-air=live]')
+  await last.waitFor()
+  expect(failures).toEqual([])
+
+  await last.click()
+  await page.getByRole('status').getByText('Something went wrong.').waitFor()
+  await focusOn(/ 1000\./)
+  expect(failures.length).toBe(1)
+})
+
 test('by touch in Arabic: time runs from right to left, and the guide goes on under the finger without a jump', async () => {
   const page = await program.open('/epg-grid?channel=3', {
     device: 'phone',
@@ -170,4 +197,21 @@ test('by touch in Arabic: time runs from right to left, and the guide goes on un
 
   await page.getByRole('button', { name: 'إغلاق الدليل' }).tap()
   await page.waitForURL('**/live')
+})
+
+test('by touch: a programme opens as soon as it is drawn', async () => {
+  const viewport = { width: 390, height: 844 }
+  const page = await program.open('/epg-grid?channel=3', { device: 'phone', viewport, hasTouch: true })
+  await page.locator('[data-air]').first().waitFor()
+  const name = await page.getByRole('list').evaluate(async (list) => {
+    const tiles = () => [...list.querySelectorAll<HTMLElement>('[data-air]')]
+    const known = new Set(tiles().map(({ ariaLabel }) => ariaLabel))
+    for (let newcomer; ; await new Promise(requestAnimationFrame)) {
+      newcomer = tiles().find(({ ariaLabel }) => !known.has(ariaLabel))
+      newcomer?.click()
+      if (newcomer) return newcomer.ariaLabel!
+      list.scrollLeft += 50
+    }
+  })
+  await page.getByRole('dialog').getByRole('heading', { name }).waitFor()
 })

@@ -135,7 +135,7 @@ export const GuideRow = memo(function GuideRow({
     )
   }
   return (
-    <PressedCells programmes={programmes} zoneId={zone.zoneId} onSelect={open}>
+    <PressedCells programmes={programmes} ahead={ahead?.items ?? none} zoneId={zone.zoneId} onSelect={open}>
       <PlacedTiles
         {...zone}
         status={found ? 'ready' : 'loading'}
@@ -178,11 +178,13 @@ function unfolds({ start, stop }: GridProgramme, scale: GuideScale): 'forward' |
 /** Hears the presses of all programmes of a row. */
 function PressedCells({
   programmes,
+  ahead,
   zoneId,
   onSelect,
   children,
 }: {
   programmes: readonly GridProgramme[]
+  ahead: readonly GridProgramme[]
   zoneId: string
   onSelect: (programme: GridProgramme) => void
   children: ReactNode
@@ -200,8 +202,10 @@ function PressedCells({
   /** The programme under the finger has the focus before it is opened; between them there is nothing. */
   const focusTapped = (event: MouseEvent) => {
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
-    if (key) focusRegistry.lookup(zoneId)?.nodeFor(key).requestFocus()
-    else if (event.target === event.currentTarget) event.stopPropagation()
+    const coming = ahead.find((programme) => cellKey(programme) === key)
+    if (coming) onSelect(coming)
+    else if (key) focusRegistry.lookup(zoneId)?.nodeFor(key).requestFocus()
+    if (coming || event.target === event.currentTarget) event.stopPropagation()
   }
   return (
     <div ref={ref} className={styles.programmes} onClickCapture={focusTapped} {...press}>
