@@ -27,7 +27,7 @@ let home: string
 beforeEach(async () => void (home = await mkdtemp(join(tmpdir(), 'qorvane-images-'))))
 afterEach(() => rm(home, { recursive: true, force: true }))
 
-function makeCache(hasRoom = true) {
+function makeCache(hasRoom = true, http = httpTransport) {
   const failures: string[] = []
   const health = {
     reportHostSuccess: async () => {},
@@ -35,7 +35,7 @@ function makeCache(hasRoom = true) {
   }
   const cache = new ImageCache(
     home,
-    httpTransport,
+    http,
     async () => [],
     health,
     () => hasRoom,
@@ -184,6 +184,13 @@ test('a slow picture is asked for once, however often the page comes back for it
   answer()
   expect(await last).toEqual(png)
   expect(requests).toHaveLength(1)
+})
+
+test('a slow server may take as long to accept a connection as to send its picture', async () => {
+  const http = vi.fn<typeof httpTransport>().mockRejectedValue(new Error('nobody is there'))
+  await expect(makeCache(true, http).find('http://tv.test/a')).rejects.toThrow('nobody')
+  const { connectTimeoutMs, receiveTimeoutMs } = http.mock.calls[0]![0]
+  expect([connectTimeoutMs, receiveTimeoutMs]).toEqual([30_000, 30_000])
 })
 
 test('a host that has had too many requests rests for two seconds', async () => {
