@@ -32,6 +32,9 @@ export class Comparison {
   #traits: readonly Traits[] = []
   /** The row of each entry; 0 where it will be a new one. */
   readonly #rowIds: Float64Array
+  /** Where the rows of the entries stand, if they have any. */
+  readonly #orders: (number | undefined)[] = []
+  #firstOrder = 0
   /** What a new row has that the list doesn't tell. */
   readonly #additions = new Map<number, Row>()
 
@@ -62,7 +65,7 @@ export class Comparison {
     this.#traits = this.inserts.map((place) => this.replacement.traitsOf(this.#rowAt(place)))
     if (await this.#findRows(ids)) noteRenumbering(this.#db, table, missing)
     if (missing.length > 0) await this.#returnMarks(await this.#findMissing(missing))
-    if (keepsOrder && this.inserts.length > 0) this.#placeNewOnes()
+    if (keepsOrder) this.#placeRows()
   }
 
   /** Answers whether the provider has numbered his streams anew. */
@@ -83,6 +86,7 @@ export class Comparison {
       olds.push(place < 0 ? old : this.#traits[place]!)
       orders.push((row['sortOrder'] as number | undefined) ?? 0)
     })
+    this.#firstOrder = orders.reduce((first, order) => Math.min(first, order), 1)
     const seen = oldOf.slice()
     const { isRenumbered } = await matchLists(olds, this.#traits, { ...this.replacement, orders }, oldOf)
 
@@ -93,6 +97,7 @@ export class Comparison {
       const old = oldOf[place]!
       if (old >= 0) {
         this.#rowIds[place] = ids[old]!
+        this.#orders[place] = orders[old]!
         isFound[old] = 1
       }
       if (old === seen[place]) continue
@@ -140,6 +145,7 @@ export class Comparison {
   async #returnMarks(returns: ReadonlyMap<number, Row[]>) {
     const marks = new ReturningMarks(this.#db, this.replacement, this.deletes)
     const successors = new Map<number, Row[]>()
+    const isArranged = this.replacement.keepsOrder === 'users'
     for (const [place, olds] of returns) {
       const id = this.#rowIds[place]!
       for (const old of olds) this.back.set(old['id'] as number, id)
@@ -151,30 +157,41 @@ export class Comparison {
     }
     await this.#eachRow([...successors.keys()], (row, id) => {
       const olds = successors.get(id)!
-      this.#noteChanges(row, { sortOrder: olds[0]!['sortOrder'], ...marks.merge(row, olds) }, [...this.#kept])
+      this.#noteChanges(row, { ...(isArranged && { sortOrder: olds[0]!['sortOrder'] }), ...marks.merge(row, olds) }, [
+        ...this.#kept,
+      ])
     })
   }
 
-  /** In the user's order, a new channel stands behind its neighbour in the list, or beside other variants of it. */
-  #placeNewOnes() {
-    const { table, scope } = this.replacement
-    const listed = `FROM ${table.name} WHERE playlist_id = ?`
-    const [ids, orders] = listNumbers(this.#db, ['id', 'sort_order'], listed, [scope.playlistId]) as [
-      number[],
-      number[],
-    ]
-    const orderOf = new Map(ids.map((id, i) => [id, orders[i]!]))
+  /**
+   * A new row stands behind its neighbour in the list, and in the user's order rather beside other variants of it. Several
+   * may share a place: then those with higher ids come later. Where that isn't the provider's order, all get new places.
+   */
+  #placeRows() {
+    const isArranged = this.replacement.keepsOrder === 'users'
+    if (isArranged && this.inserts.length === 0) return
     const orderOfGuide = new Map<unknown, number>()
-    for (const [place, { guideId }] of this.#traits.entries()) {
-      const order = orderOf.get(this.#rowIds[place]!)
-      if (guideId && order !== undefined) orderOfGuide.set(guideId, order)
+    for (const [place, { guideId }] of isArranged ? this.#traits.entries() : []) {
+      if (guideId && this.#orders[place] !== undefined) orderOfGuide.set(guideId, this.#orders[place]!)
     }
-    let sortOrder = orders.reduce((first, order) => Math.min(first, order - 1), 0)
-    for (const [place, { guideId }] of this.#traits.entries()) {
-      const known = orderOf.get(this.#rowIds[place]!)
-      if (known !== undefined) sortOrder = known
-      else if (!this.#additions.has(place))
-        this.#additions.set(place, { sortOrder: orderOfGuide.get(guideId) ?? sortOrder })
+    let last = this.#firstOrder - 1
+    let lastId = 0
+    let isInOrder = true
+    for (let place = 0; place < this.#entries.length; place++) {
+      const known = this.#orders[place]
+      const id = this.#rowIds[place] || Infinity
+      const order = known ?? last
+      if (order < last || (order === last && id < lastId)) isInOrder = false
+      ;[last, lastId] = [order, id]
+      if (known !== undefined || (isArranged && this.#additions.has(place))) continue
+      const sortOrder = orderOfGuide.get(this.#traits[place]!.guideId) ?? order
+      this.#additions.set(place, { ...this.#additions.get(place), sortOrder })
+    }
+    if (isArranged || isInOrder) return
+    for (let place = 0; place < this.#entries.length; place++) {
+      const known = this.#orders[place]
+      if (known === undefined) this.#additions.set(place, { ...this.#additions.get(place), sortOrder: place })
+      else if (known !== place) this.#addUpdate(['sortOrder'], [place, this.#rowIds[place]])
     }
   }
 
@@ -191,7 +208,10 @@ export class Comparison {
       values.push(stored)
     }
     if (keys.length === 0) return
-    values.push(old['id'])
+    this.#addUpdate(keys, [...values, old['id']])
+  }
+
+  #addUpdate(keys: string[], values: unknown[]) {
     const signature = keys.join()
     const alike = this.updates.get(signature)
     if (alike) alike.rows.push(values)

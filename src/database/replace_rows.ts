@@ -75,7 +75,7 @@ async function setUsedAside(db: Connection, replacement: AnyReplacement, gone: r
     const { name, defaultSql } = table.columns[key]!
     return `"${name}" IS NOT ${defaultSql ?? 'NULL'}`
   })
-  const isMoved = keepsOrder ? findMovedRows(db, table, scope.playlistId) : () => false
+  const isMoved = keepsOrder === 'users' ? findMovedRows(db, table, scope.playlistId) : () => false
   await inGroups(gone, (ids) => {
     const moved = `id IN (${ids.filter(isMoved).join()})`
     setAside(db, table, ids, [...marked, isUsed, moved].join(' OR '), nameColumn)

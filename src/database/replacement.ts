@@ -17,8 +17,8 @@ export interface Replacement<T extends Table, Entry> {
   marks?: readonly (keyof RowOf<T>)[]
   /** The mark that no two rows may share. */
   uniqueMark?: keyof RowOf<T>
-  /** The rows stand in the user's order, not in the provider's. */
-  keepsOrder?: boolean
+  /** Rows keep their places as long as they stand in this order. */
+  keepsOrder?: 'users' | 'providers'
   /** SQL for rows without a mark that something of the user's belongs to. */
   isUsed?: string
   /** Runs once the new rows are there, and those that don't come back not yet gone: it gets their ids. */

@@ -243,6 +243,8 @@ test('channels stand where the provider puts them, until the user moves one', as
     database.transaction(({ connection }) => connection.values('SELECT count(*) FROM set_aside_rows'))
   expect(await namesAfter('ABC')).toBe('ABC')
   expect(await namesAfter('XYABZC')).toBe('XYABZC')
+  expect(await namesAfter('XYAVBZC')).toBe('XYAVBZC')
+  expect(await namesAfter('WXYAUVBZC')).toBe('WXYAUVBZC')
   expect(await namesAfter('CBA')).toBe('CBA')
   // Nobody has touched what has gone.
   expect(await countSetAside()).toEqual([[0]])

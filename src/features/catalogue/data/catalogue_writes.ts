@@ -69,7 +69,7 @@ export async function replaceChannels<Entry>(
   channelOf: (entry: Entry) => Imported<NewChannel>,
 ): Promise<number> {
   const recorded = db.recordings.listChannels(playlistId)
-  const keepsOrder = db.playlists.findPlaylistRow(playlistId)?.isArranged
+  const keepsOrder = db.playlists.findPlaylistRow(playlistId)?.isArranged ? 'users' : 'providers'
   const { added, back } = await replaceRows(
     db.connection,
     {
