@@ -18,6 +18,11 @@ export class CategoryDao {
     )
   }
 
+  /** Of all playlists; 0 where there is none. */
+  findNewestId(): number {
+    return this.#db.values('SELECT coalesce(max(id), 0) FROM categories')[0]![0] as number
+  }
+
   setHidden(ids: readonly number[], isHidden: boolean) {
     this.#db.run('UPDATE categories SET is_hidden = ? WHERE id IN (SELECT value FROM json_each(?))', [isHidden, ids])
   }

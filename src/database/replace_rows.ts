@@ -2,6 +2,7 @@ import { inGroups, withLargeCache } from './bulk_work.ts'
 import { Comparison } from './comparison.ts'
 import type { Connection } from './connection.ts'
 import { createIndexes, dropIndexes, isIndexed } from './indexes.ts'
+import type { WatchProgressKind } from './records.ts'
 import type { AnyReplacement, Replacement } from './replacement.ts'
 import { insertRows } from './row_writes.ts'
 import { findMovedRows, forgetSetAside, setAside } from './set_aside.ts'
@@ -67,10 +68,19 @@ async function writeDifferences(db: Connection, comparison: Comparison) {
   forgetSetAside(db, table, scope.playlistId, [...back.keys()])
 }
 
+const begun = (kind: WatchProgressKind) => `SELECT content_id FROM watch_progress WHERE kind = '${kind}'`
+/** Rows without a mark to which something of the user's belongs. */
+const usedRows: Record<string, string> = {
+  channels: 'id IN (SELECT channel_id FROM recordings)',
+  movies: `id IN (${begun('movie')})`,
+  series: `id IN (SELECT series_id FROM episodes WHERE id IN (${begun('episode')}))`,
+  episodes: `id IN (${begun('episode')})`,
+}
+
 /** What the user did something to. */
 async function setUsedAside(db: Connection, replacement: AnyReplacement, gone: readonly number[]) {
   if (gone.length === 0) return
-  const { table, scope, marks = [], keepsOrder, isUsed = '0', nameColumn } = replacement
+  const { table, scope, marks = [], keepsOrder, nameColumn } = replacement
   const marked = marks.map((key) => {
     const { name, defaultSql } = table.columns[key]!
     return `"${name}" IS NOT ${defaultSql ?? 'NULL'}`
@@ -78,6 +88,6 @@ async function setUsedAside(db: Connection, replacement: AnyReplacement, gone: r
   const isMoved = keepsOrder === 'users' ? findMovedRows(db, table, scope.playlistId) : () => false
   await inGroups(gone, (ids) => {
     const moved = `id IN (${ids.filter(isMoved).join()})`
-    setAside(db, table, ids, [...marked, isUsed, moved].join(' OR '), nameColumn)
+    setAside(db, table, ids, [...marked, usedRows[table.name] ?? '0', moved].join(' OR '), nameColumn)
   })
 }

@@ -19,8 +19,6 @@ export interface Replacement<T extends Table, Entry> {
   uniqueMark?: keyof RowOf<T>
   /** Rows keep their places as long as they stand in this order. */
   keepsOrder?: 'users' | 'providers'
-  /** SQL for rows without a mark that something of the user's belongs to. */
-  isUsed?: string
   /** Runs once the new rows are there, and those that don't come back not yet gone: it gets their ids. */
   beforeDeletes?: (gone: readonly number[]) => Promise<void>
 }

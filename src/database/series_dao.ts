@@ -82,6 +82,19 @@ export class EpisodeDao {
     )
   }
 
+  /** Gives new addresses to the playlist's episodes that have one with another beginning. */
+  renewAddresses(playlistId: number, beginning: string, addressOf: (episodeId: string, extension: string) => string) {
+    const old = this.#db.values(
+      `SELECT provider_episode_id, container_extension, id FROM episodes
+       WHERE playlist_id = ? AND substr(stream_url, 1, ?) <> ?`,
+      [playlistId, beginning.length, beginning],
+    ) as [string, string | null, number][]
+    this.#db.runMany(
+      'UPDATE episodes SET stream_url = ? WHERE id = ?',
+      old.map(([episodeId, extension, id]) => [addressOf(episodeId, extension || 'mp4'), id]),
+    )
+  }
+
   insertEpisodes(rows: readonly NewEpisode[]) {
     insertRows(this.#db, episodes, rows)
   }

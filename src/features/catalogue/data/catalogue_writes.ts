@@ -4,7 +4,7 @@
  */
 import { foldForSearch } from '../../../core/text/fold.ts'
 import { streamNumber, xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
-import type { CategoryKind, Playlist, WatchProgressKind } from '../../../database/records.ts'
+import type { CategoryKind, Playlist } from '../../../database/records.ts'
 import { replaceRows } from '../../../database/replace_rows.ts'
 import { returnEpisodes, setEpisodesAside } from '../../../database/set_aside.ts'
 import {
@@ -39,7 +39,7 @@ export async function replaceCategories(
   list: readonly ImportedCategory[],
   writeRows: (ids: CategoryIds) => Promise<unknown>,
 ): Promise<number> {
-  const [newestId] = db.connection.values('SELECT max(id) FROM categories').flat() as [number | null]
+  const newestId = db.categories.findNewestId()
   const { added } = await replaceRows(
     db.connection,
     {
@@ -54,7 +54,7 @@ export async function replaceCategories(
         const staying = [...db.categories.selectCategories(playlistId, kind)].filter(({ id }) => !goneIds.has(id))
         const hidden = db.categories.listHiddenContents(kind, gone)
         await writeRows(new Map(staying.map(({ id, providerCategoryId }) => [providerCategoryId, id])))
-        for (const contents of hidden) db.categories.hideSuccessor(kind, contents, newestId ?? 0)
+        for (const contents of hidden) db.categories.hideSuccessor(kind, contents, newestId)
       },
     },
     list,
@@ -94,7 +94,6 @@ export async function replaceChannels<Entry>(
       uniqueMark: 'customNumber',
       outlivesName: true,
       keepsOrder,
-      isUsed: 'id IN (SELECT channel_id FROM recordings)',
     },
     list,
   )
@@ -124,14 +123,11 @@ export async function replaceMovies<Entry>(
         categoryId,
       }),
       marks: ['isFavorite'],
-      isUsed: wasBegun('movie'),
     },
     list,
   )
   db.watchProgress.followRows(playlistId, 'movie', back)
 }
-
-const wasBegun = (kind: WatchProgressKind) => `id IN (SELECT content_id FROM watch_progress WHERE kind = '${kind}')`
 
 const episodeTraits = ({ seriesId, seasonNumber, episodeNumber, title, streamUrl = '' }: Partial<EpisodeRow>) => ({
   name: `${seriesId} ${seasonNumber} ${episodeNumber}`,
@@ -171,7 +167,6 @@ export async function replaceSeries<Entry>(
       nameColumn: 'name',
       traitsOf: ({ name = '', providerSeriesId, categoryId }) => ({ name, stream: providerSeriesId, categoryId }),
       marks: ['isFavorite'],
-      isUsed: `id IN (SELECT series_id FROM episodes WHERE ${wasBegun('episode')})`,
       beforeDeletes: async (gone) => setEpisodesAside(db.connection, gone),
     },
     list,
@@ -191,7 +186,6 @@ export async function replaceEpisodes(
       scope: { playlistId },
       rowOf: (episode: (typeof list)[number]) => episode,
       traitsOf: episodeTraits,
-      isUsed: wasBegun('episode'),
     },
     list,
   )
@@ -213,7 +207,6 @@ export async function replaceSeriesEpisodes(
       rowOf: (episode: (typeof list)[number]) => episode,
       // Without a number, an episode has another place as soon as one comes before it.
       traitsOf: areNumbered ? episodeTraits : ({ providerEpisodeId = '' }) => ({ name: providerEpisodeId }),
-      isUsed: wasBegun('episode'),
     },
     list,
   )

@@ -125,16 +125,7 @@ export async function importXtreamSeries(
 /** Episodes come with their series' page alone, but their addresses hold a login that may be an old one. */
 function renewEpisodeAddresses(db: DatabaseTransaction, playlist: Playlist) {
   const addressOf = streamAddresses(credentialsOf(playlist), 'series')
-  const start = addressOf('', '').slice(0, -1)
-  const old = db.connection.values(
-    `SELECT provider_episode_id, container_extension, id FROM episodes
-     WHERE playlist_id = ? AND substr(stream_url, 1, ?) <> ?`,
-    [playlist.id, start.length, start],
-  ) as [string, string | null, number][]
-  db.connection.runMany(
-    'UPDATE episodes SET stream_url = ? WHERE id = ?',
-    old.map(([episodeId, extension, row]) => [addressOf(episodeId, extension || 'mp4'), row]),
-  )
+  db.episodes.renewAddresses(playlist.id, addressOf('', '').slice(0, -1), addressOf)
 }
 
 /** None where the server only has trouble with its categories: what stands in them may still come. */
