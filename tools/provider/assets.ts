@@ -168,7 +168,7 @@ const teletextLines = () =>
  * Broadcast subtitles are pictures, and ffmpeg can't make those from text: so this writes them in the form of Blu-ray
  * discs, for ffmpeg to convert. Each shows the second at which it appears.
  */
-function pictureSubtitles() {
+export function pictureSubtitles() {
   const frames = [subtitleFrame(0)]
   for (let second = 1; second < loopSeconds - 2; second += 2) {
     frames.push(subtitleFrame(second, second), subtitleFrame(second + 1.5))

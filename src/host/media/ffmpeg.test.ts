@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { pictureSubtitles } from '../../../tools/provider/assets.ts'
 import { convert } from './ffmpeg.ts'
 
 test('a picture for ffmpeg with sound of few bits, of which the first comes late, plays from the first packet', async () => {
@@ -15,4 +16,20 @@ test('a picture for ffmpeg with sound of few bits, of which the first comes late
   const { value } = await converted.next()
   expect(value?.[0]).toBe(0x47)
   await converted.return(undefined)
+})
+
+test('subtitles with the size of a disc are seen on a smaller picture, also on one of odd width', async () => {
+  const source = '-v error -f lavfi -i testsrc=s=321x180:r=5,eq=brightness=-1 -f sup -i pipe:0 -map 0 -map 1 -t 3'
+  const encoding = '-c:v mpeg4 -c:s dvbsub -f mpegts pipe:1'
+  const stream = execFileSync('ffmpeg', `${source} ${encoding}`.split(' '), { input: pictureSubtitles() })
+  async function* input() {
+    yield stream
+  }
+  const video = { stream: 'V:0', copies: false }
+  const subtitle = { stream: 's:0', isText: false, teletextPage: null }
+  const conversion = { input: input(), video, audio: null, subtitle }
+  const converted = await Array.fromAsync(convert(conversion, () => {}, new AbortController().signal))
+  const decoding = '-v error -f mpegts -i pipe:0 -ss 1.6 -frames:v 1 -f rawvideo -pix_fmt gray pipe:1'
+  const picture = execFileSync('ffmpeg', decoding.split(' '), { input: Buffer.concat(converted) })
+  expect(picture.filter((light) => light > 180).length).toBeGreaterThan(50)
 })

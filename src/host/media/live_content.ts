@@ -68,7 +68,7 @@ export class LiveContent implements MediaContent {
         // It waits for ever until it can read all tracks.
         if (isInVain) throw new StreamError(streamFailure('decode', 'ffmpeg finds nothing in one of the tracks'))
         hasBegun = true
-        yield part
+        yield { ...part, waitedMs: this.#live.waitedMs }
       }
     } catch (error) {
       // Of a stream that ends before its first picture ffmpeg makes nothing. Why it ended is what matters: `isOver` tells.

@@ -31,6 +31,8 @@ const startSeconds = 10
 export class LiveStream {
   /** How much of what was sent stays here for the next reader. */
   keptSeconds = 0
+  /** How long readers have waited for the provider. */
+  waitedMs = 0
   readonly reader = new TransportStreamReader(startSeconds)
   /** The first was sent, and only tells where the others begin. */
   readonly #pieces: Piece[] = [{ packets: Buffer.alloc(0), programme: null, seconds: 0, bytes: 0 }]
@@ -95,7 +97,9 @@ export class LiveStream {
     while (this.#next === this.#pieces.length) {
       if (this.#end?.failure) throw this.#end.failure
       if (this.#end) return null
+      const waitsSince = performance.now()
       await this.#change.promise
+      this.waitedMs += performance.now() - waitsSince
     }
     return this.#pieces[this.#next]!
   }

@@ -38,6 +38,8 @@ export interface StreamPart {
   readonly bytes: Buffer
   /** Stream time from the beginning to the end of this part. */
   readonly seconds: number
+  /** How long nothing was there to make it of, since the stream was opened. */
+  readonly waitedMs?: number
 }
 
 /** What contents need of their session. */

@@ -31,9 +31,6 @@ export interface SessionServices {
   locateFile(path: string): Promise<string>
 }
 
-/** Found out at the first interlaced channel, and kept as long as the host runs. */
-let isTooSlowToSmooth = false
-
 /** One stream of one player, from the provider to what the browser can play. */
 export class MediaSession {
   /** ffmpeg has no cookie: it shows this. */
@@ -80,7 +77,7 @@ export class MediaSession {
   async open() {
     try {
       const [content, canConvert] = await Promise.all([this.#recognise(), isFfmpegInstalled()])
-      if (!canConvert || isTooSlowToSmooth) this.#decodes.push(interlacedAvc)
+      if (!canConvert) this.#decodes.push(interlacedAvc)
       this.#content = content
       await this.#content.examine()
       this.#announce()
@@ -184,10 +181,10 @@ export class MediaSession {
       this.#content?.present(this.#choice).video?.isInterlaced && !this.#decodes.includes(interlacedAvc)
     const pace = new Pace()
     try {
-      for await (const { bytes, seconds } of this.#content!.stream(this.#choice, signal)) {
-        if (isSmoothed && pace.isTooSlow(seconds)) {
-          // Better woven than halting.
-          isTooSlowToSmooth = true
+      for await (const part of this.#content!.stream(this.#choice, signal)) {
+        const { bytes, seconds } = part
+        if (isSmoothed && pace.isTooSlow(part)) {
+          // Better woven than halting. The machine may have more time for the next stream.
           this.#decodes.push(interlacedAvc)
           return this.#announce()
         }
