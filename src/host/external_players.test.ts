@@ -46,9 +46,9 @@ const stream = {
 }
 
 test('a program gets what it can take along, and the address in a file that only the user can read', async () => {
-  const list = join(folder, 'stream.m3u')
   await install('vlc')
   expect(await players.launch('vlc', stream)).toBe('started')
+  const list = (await given()).at(-1)!
   expect(await given()).toEqual([
     '--http-user-agent=Kodi',
     '--http-referrer=http://tv',
@@ -66,6 +66,14 @@ test('a program gets what it can take along, and the address in a file that only
     startSeconds: 90,
   })
   expect((await given()).slice(2)).toEqual(['--start-time=90', '--', join(folder, 'documents/recordings/12.ts')])
+})
+
+test('a program that starts slowly plays its own channel, whatever is opened meanwhile', async () => {
+  await install('vlc', `sleep 1.5\nfor list; do :; done\ntail -n 1 "$list" >> ${folder}/played`)
+  const address = (channel: number) => `http://host/live/me/secret/${channel}.ts`
+  for (const channel of [1, 2]) await players.launch('vlc', { ...stream, address: address(channel) })
+  const played = () => readFile(join(folder, 'played'), 'utf8').catch(() => '')
+  await expect.poll(played, { timeout: 10_000 }).toBe(`${address(1)}\n${address(2)}\n`)
 })
 
 test('as long as a program has a stream its account has one less, and its login is right', async () => {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
-import { access, constants, readFile, rm } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { access, constants, readdir, readFile, rm } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger } from '../core/log/logger.ts'
@@ -19,6 +20,7 @@ const farewellMs = 3000
 
 /** By then the slowest player has read its list. */
 const listMs = 60_000
+const listName = /^stream.*\.m3u$/
 
 /** A program that has a stream. It outlives ours. */
 interface StartedPlayer {
@@ -36,17 +38,16 @@ interface StartedPlayer {
 export class ExternalPlayers implements ExternalPlayersService {
   readonly #connections: ProviderConnections
   readonly #locateFile: (path: string) => Promise<string>
-  readonly #listPath: string
+  readonly #home: string
   readonly #kept: KeptValue<StartedPlayer[]>
   #running: readonly StartedPlayer[] = []
-  #forgetting: NodeJS.Timeout | undefined
   readonly #launches = new NewestRun()
   #launched: Promise<unknown>
 
   constructor(connections: ProviderConnections, locateFile: (path: string) => Promise<string>, home: string) {
     this.#connections = connections
     this.#locateFile = locateFile
-    this.#listPath = join(home, 'stream.m3u')
+    this.#home = home
     this.#kept = new KeptValue(join(home, 'external_players.json'))
     this.#launched = this.#knowAgain()
   }
@@ -89,6 +90,7 @@ export class ExternalPlayers implements ExternalPlayersService {
 
   /** An earlier run of the program may have started some. */
   async #knowAgain() {
+    for (const name of await readdir(this.#home)) if (listName.test(name)) this.#forget(join(this.#home, name))
     for (const player of (await this.#kept.read()) ?? []) {
       if (player.startedAt !== null && player.startedAt === (await startOf(player.pid))) this.#count(player)
     }
@@ -135,14 +137,19 @@ export class ExternalPlayers implements ExternalPlayersService {
   }
 
   async #writeList({ address, title }: ForeignStream): Promise<string> {
-    clearTimeout(this.#forgetting)
+    // A player that still starts reads its own.
+    const path = join(this.#home, `stream_${randomUUID()}.m3u`)
     // A line more could be an option of the player.
     const lines = ['#EXTM3U', `#EXTINF:-1,${title}`, address].map((line) => line.replaceAll(/\p{Cc}/gu, ''))
-    await replaceFile(this.#listPath, `${lines.join('\n')}\n`)
-    this.#forgetting = setTimeout(() => {
-      rm(this.#listPath, { force: true }).catch(() => {}) // the next one takes its place
+    await replaceFile(path, `${lines.join('\n')}\n`)
+    this.#forget(path)
+    return path
+  }
+
+  #forget(list: string) {
+    setTimeout(() => {
+      rm(list, { force: true }).catch(() => {}) // the next run of the program tries again
     }, listMs).unref()
-    return this.#listPath
   }
 }
 

@@ -143,6 +143,15 @@ test.each<[string, () => void, number]>([
   expect(preview.state.status).toBe('playing')
 })
 
+test('a channel that sends nothing is left once the preview is given up: nobody would see what sounds later', async () => {
+  await preview.preview(news, false)
+  await vi.waitFor(async () => {
+    await seconds(1)
+    expect(preview.state.status).toBe('error')
+  })
+  expect(tv.engine.isDisposed).toBe(true)
+})
+
 test('a picture that moves again after a while plays', async () => {
   await preview.preview(news, true)
   tv.engine.start()

@@ -237,6 +237,8 @@ export class ChannelPreviewController extends PicturePlayer {
       case 'lost':
       case 'frozen':
         this.#fail(streamFailure('frozen', 'the picture stands still'))
+        // It may come after all, and nobody would see what is heard.
+        if (this.#state.status === 'error') this.slot.release().catch(() => {}) // never fails
     }
   }
 

@@ -91,10 +91,10 @@ async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): 
 
 const longestWaitMs = 5000
 
-/** Asked once in a run. A server that doesn't answer now gets the device's time. */
-async function findServerTimeZone(c: Container, { id, kind }: Playlist): Promise<string | undefined> {
+/** Asked once in a run, and again when the playlist moves to another server. A server that doesn't answer now gets the device's time. */
+async function findServerTimeZone(c: Container, { id, kind, host }: Playlist): Promise<string | undefined> {
   if (kind !== 'xtream') return undefined
-  const known = serverTimeZones(id)
+  const known = serverTimeZones({ id, host })
   try {
     const late = new Promise<null>((resolve) => setTimeout(resolve, longestWaitMs, null))
     return (await Promise.race([c.read(known), late])) ?? undefined
@@ -107,7 +107,7 @@ async function findServerTimeZone(c: Container, { id, kind }: Playlist): Promise
 
 const serverTimeZones = keyed(
   'serverTimeZones',
-  (ref, playlistId: number) => ref.read(playlistWork).findServerTimeZone(playlistId),
+  (ref, { id }: Pick<Playlist, 'id' | 'host'>) => ref.read(playlistWork).findServerTimeZone(id),
   { keepMs: Infinity },
 )
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
 import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
 import { settingsStore } from '../../../core/settings/setting.ts'
 import { Container } from '../../../core/state/container.ts'
@@ -59,4 +60,16 @@ test.each([
   restore.startOver()
   restore.apply(engine, { ...noTracks, audio: tracks, subtitle: tracks })
   expect(engine.chosenTracks).toEqual([...chosen, ...chosen])
+})
+
+test('a track that the engine refuses changes nothing', async () => {
+  configureLogger({ print: () => {} })
+  const settings = await fixtureSettings()
+  const engine = new FakeEngine()
+  engine.setAudioTrack = engine.setSubtitleTrack = () => Promise.reject(new Error('unsupported format'))
+  const chosen = new PlayerTracks(
+    new Container().override(settingsStore, () => settings),
+    () => engine,
+  )
+  for (const kind of ['audio', 'subtitle'] as const) await expect(chosen.choose(kind, '2')).resolves.toBeUndefined()
 })

@@ -39,17 +39,20 @@ export class PlayerTracks {
     return this.#engine()?.selection ?? { audio: null, subtitle: null, video: null }
   }
 
-  /** For the viewer, who gets one like it wherever there is one. `noSubtitles` is a subtitle track too. */
+  /**
+   * For the viewer, who gets one like it wherever there is one. `noSubtitles` is a subtitle track too. Where the engine refuses
+   * it, the present one plays on.
+   */
   async choose(kind: 'audio' | 'subtitle', id: string) {
     const preference = id === noSubtitles ? ({ disabled: true } as const) : preferenceOf(this.list[kind], id)
     if (kind === 'audio') {
       this.#isAudioDone = true
       const saving = writeSettingWithReadBack(this.#container, preferredAudioTrack, preference)
-      await Promise.all([saving, this.#engine()?.setAudioTrack(id)])
+      await Promise.all([saving, this.#engine()?.setAudioTrack(id).catch(warn('audio track refused'))])
     } else {
       this.#areSubtitlesDone = true
       const saving = writeSettingWithReadBack(this.#container, preferredSubtitleTrack, preference)
-      await Promise.all([saving, this.#engine()?.setSubtitleTrack(id)])
+      await Promise.all([saving, this.#engine()?.setSubtitleTrack(id).catch(warn('subtitle track refused'))])
     }
   }
 

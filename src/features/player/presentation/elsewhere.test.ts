@@ -120,7 +120,7 @@ test('a channel goes on in another program, and nothing of it plays here', async
   await press(page, 'Open in external player')
   await press(page, 'VLC', 'ArrowDown')
   const given = () => readFile(join(programs, 'given'), 'utf8').catch(() => '')
-  await expect.poll(given).toContain(`--http-user-agent=Kodi --meta-title=UK | News 1 -- ${program.home}/stream.m3u`)
+  await expect.poll(given).toContain(`--http-user-agent=Kodi --meta-title=UK | News 1 -- ${program.home}/stream`)
   await expect.poll(() => provider.openStreams).toBe(0)
 })
 

@@ -215,7 +215,8 @@ export class PlayerPage {
   }
 
   #close() {
-    if (this.navigator.canPop) this.navigator.pop()
+    // Something may lie on it.
+    if (this.navigator.locationBelow(this.#entry) !== null) this.navigator.close(this.#entry)
     else this.navigator.go(wayBack(this.kind, this.session.state.source).location)
   }
 
