@@ -22,6 +22,18 @@ test.each([
     caught: [[0, 3_000_000]],
   },
   {
+    // The second one repeats less than can be known again.
+    connections: [
+      [0, 1_000_000],
+      [999_000, 1_500_000],
+      [800_000, 2_000_000],
+    ],
+    caught: [
+      [0, 1_000_000],
+      [999_000, 2_000_000],
+    ],
+  },
+  {
     connections: [
       [0, 700_000],
       [900_000, 1_200_000],

@@ -1,5 +1,6 @@
 import { mkdir, open, readdir, rm, stat, type FileHandle } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { findPackets } from '../core/network/transport_packets.ts'
 import {
   isRecordingPath,
   type RecordingFile,
@@ -21,7 +22,8 @@ export class RecordingFolder implements RecordingFiles {
     const name = join(this.#documents, path)
     await mkdir(dirname(name), { recursive: true, mode: 0o700 })
     const file = await open(name, isContinued ? 'a+' : 'w+', 0o600)
-    return new GrowingFile(file, (await file.stat()).size, this.#room)
+    const { size, mtime } = await file.stat()
+    return new GrowingFile(file, { bytes: size, writtenAt: mtime }, this.#room)
   }
 
   async usableBytes(path: string): Promise<number> {
@@ -51,26 +53,40 @@ const leastWriteBytes = 256 * 1024
 
 class GrowingFile implements RecordingFile {
   bytes: number
+  readonly writtenAt: Date
   readonly #file: FileHandle
   readonly #room: Pick<DiskRoom, 'require'>
   #waiting: Uint8Array[] = []
   #waitingBytes = 0
   /** Where the file has what is written next; none for what is new. */
   #repeatedAt: number | null = null
+  /** Where one of the packets begins that are repeated. */
+  #packetAt: number | null = null
+  #packetBytes = 1
+  /** What hasn't been looked for yet: more has to come first. */
+  #unsure: Uint8Array = new Uint8Array()
 
-  constructor(file: FileHandle, bytes: number, room: Pick<DiskRoom, 'require'>) {
+  constructor(
+    file: FileHandle,
+    { bytes, writtenAt }: Pick<RecordingFile, 'bytes' | 'writtenAt'>,
+    room: Pick<DiskRoom, 'require'>,
+  ) {
     this.#file = file
     this.bytes = bytes
+    this.writtenAt = writtenAt
     this.#room = room
   }
 
   async rejoin(start: Uint8Array) {
     await this.#flush()
-    this.#repeatedAt = await findLast(this.#file, start, this.bytes)
+    this.#unsure = new Uint8Array()
+    this.#packetBytes = findPackets(start)?.distance ?? 1
+    this.#repeatedAt = this.#packetAt = await findLast(this.#file, start, this.bytes)
+    return this.#repeatedAt !== null
   }
 
   async write(all: Uint8Array) {
-    const bytes = this.#repeatedAt === null ? all : all.subarray(await this.#countRepeated(all, this.#repeatedAt))
+    const bytes = this.#repeatedAt === null ? all : await this.#leaveOutRepeated(all, this.#repeatedAt)
     if (bytes.length === 0) return
     this.#waiting.push(bytes)
     this.#waitingBytes += bytes.length
@@ -86,13 +102,30 @@ class GrowingFile implements RecordingFile {
     }
   }
 
-  /** How many of these bytes stand at this place already. */
-  async #countRepeated(bytes: Uint8Array, at: number): Promise<number> {
+  /** What is new of these bytes, which may stand at this place already. */
+  async #leaveOutRepeated(next: Uint8Array, at: number): Promise<Uint8Array> {
+    const bytes = Buffer.concat([this.#unsure, next])
     const length = Math.min(bytes.length, this.bytes - at)
-    const { buffer } = await this.#file.read(Buffer.alloc(length), 0, length, at)
-    const isRepeated = buffer.equals(bytes.subarray(0, length))
-    this.#repeatedAt = isRepeated && length === bytes.length ? at + length : null
-    return isRepeated ? length : 0
+    const same = countSame(await this.#read(at, length), bytes)
+    this.#unsure = new Uint8Array()
+    if (same === length) {
+      this.#repeatedAt = at + length < this.bytes ? at + length : null
+      return bytes.subarray(length)
+    }
+    // Here an earlier connection has broken off. The next one may have repeated something, too: the rest stands behind that.
+    const begun = (at + same - this.#packetAt!) % this.#packetBytes
+    const rest = Buffer.concat([await this.#read(at + same - begun, begun), bytes.subarray(same)])
+    this.#repeatedAt = at + same - begun
+    if (rest.length < knownBytes) {
+      this.#unsure = rest
+      return new Uint8Array()
+    }
+    this.#repeatedAt = this.#packetAt = await findLast(this.#file, rest.subarray(0, knownBytes), this.bytes, at + same)
+    return this.#repeatedAt === null ? rest : this.#leaveOutRepeated(rest, this.#repeatedAt)
+  }
+
+  async #read(at: number, length: number): Promise<Buffer> {
+    return (await this.#file.read(Buffer.alloc(length), 0, length, at)).buffer
   }
 
   async #flush() {
@@ -105,12 +138,20 @@ class GrowingFile implements RecordingFile {
   }
 }
 
+/** So much of a stream is found nowhere else in it. */
+const knownBytes = 4096
 const searchedBytes = 32 * 1024 * 1024
 const blockBytes = 1024 * 1024
 
-/** Where these bytes stand last, not too far from the end. */
-async function findLast(file: FileHandle, wanted: Uint8Array, end: number): Promise<number | null> {
-  const first = Math.max(0, end - searchedBytes)
+function countSame(a: Uint8Array, b: Uint8Array): number {
+  const length = Math.min(a.length, b.length)
+  if (Buffer.compare(a.subarray(0, length), b.subarray(0, length)) === 0) return length
+  return a.findIndex((byte, i) => byte !== b[i])
+}
+
+/** Where these bytes stand last, behind `from` and not too far from the end. */
+async function findLast(file: FileHandle, wanted: Uint8Array, end: number, from = 0): Promise<number | null> {
+  const first = Math.max(from, end - searchedBytes)
   for (let blockEnd = end; blockEnd - first >= wanted.length; blockEnd -= blockBytes) {
     const start = Math.max(first, blockEnd - blockBytes - wanted.length)
     const { buffer, bytesRead } = await file.read(Buffer.alloc(blockEnd - start), 0, blockEnd - start, start)

@@ -214,7 +214,7 @@ export class CaptureEngine {
         get endAt() {
           return end.at
         },
-        caughtUntil: scheduledStartAt,
+        caughtUntil: file.bytes > 0 ? file.writtenAt : scheduledStartAt,
         note: (code) => (note = note === null || note === 'started_late' ? code : note),
       })
     } catch (error) {

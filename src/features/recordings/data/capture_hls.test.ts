@@ -14,14 +14,18 @@ afterEach(() => void vi.useRealTimers())
 async function record(lists: readonly string[], more = '') {
   const polls = [...lists]
   const polledAt: number[] = []
+  let last = ''
   const { caught, notes } = await recordFor(60, async ({ url }) => {
     if (url !== `${host}list`) return answerOf(packetsOf(url.charCodeAt(host.length)), url)
     if (polls[0] === 'gone') return { status: 503, headers: {}, url, body: new Response('').body! }
+    // What is over stays so.
+    if (polls.length === 0) return answerOf(last, url)
     polledAt.push(Date.now())
     const [number, ...names] = polls.shift()!.split(' ')
     const end = polls.length === 0 ? '#EXT-X-ENDLIST' : ''
     const segments = names.map((name) => `#EXTINF:6,\n${name}\n`).join('')
-    return answerOf(`#EXTM3U\n${more}#EXT-X-MEDIA-SEQUENCE:${number}\n${segments}${end}`, url)
+    last = `#EXTM3U\n${more}#EXT-X-MEDIA-SEQUENCE:${number}\n${segments}${end}`
+    return answerOf(last, url)
   })
   const pauses = polledAt.slice(1).map((at, i) => (at - polledAt[i]!) / 1000)
   return { caught: `${String.fromCharCode(...caught)} ${notes}`, pauses }
@@ -60,6 +64,65 @@ test('a line that is hardly faster than the channel misses nothing', async () =>
   })
   expect({ caught, notes }).toEqual({ caught: Array.from(caught, (_, i) => i), notes: '' })
   expect(caught.length).toBeGreaterThanOrEqual(60)
+})
+
+interface Listed {
+  first: number
+  count: number
+  isOver?: boolean
+}
+
+/** At these seconds of a channel whose segments last for 6 s, the last hour is listed. Segment 600 comes as it begins. */
+const lastHour = (seconds: number): Listed => ({ first: Math.floor(seconds / 6), count: 600 })
+
+/** The encoder begins anew after ten minutes, says for ten seconds that the stream is over, and counts from 0 again. */
+const restarted = (seconds: number): Listed =>
+  seconds < 610
+    ? { first: Math.floor(Math.min(seconds, 600) / 6), count: 5, isOver: seconds >= 600 }
+    : { first: Math.floor((seconds - 610) / 6), count: 5 }
+
+test.each([
+  { when: 'its last hour is listed', listAt: lastHour, first: 595, minutes: 60, notes: '' },
+  {
+    when: 'it should have begun ten minutes ago, and that is still listed',
+    listAt: lastHour,
+    lateMinutes: 10,
+    first: 495,
+    minutes: 70,
+    notes: '',
+  },
+  {
+    when: 'five minutes are missing',
+    listAt: lastHour,
+    gone: [700, 750],
+    first: 595,
+    minutes: 55,
+    notes: 'partial_gap',
+  },
+  { when: 'its encoder begins anew', listAt: restarted, first: 0, minutes: 60, notes: 'partial_gap' },
+])('an hour of a channel is caught where $when', async ({ listAt, lateMinutes = 0, gone = [0, 0], ...expected }) => {
+  const startedAt = Date.now()
+  const late = lateMinutes * 60_000
+  const { caught, notes } = await recordFor(
+    3600,
+    async ({ url }) => {
+      const name = url.slice(host.length)
+      if (name !== 'list') {
+        const isGone = Number(name) >= gone[0]! && Number(name) < gone[1]!
+        return isGone ? { ...answerOf('', url), status: 404 } : answerOf(packetsOf(Number(name) % 251), url)
+      }
+      const { first, count, isOver } = listAt((Date.now() - startedAt) / 1000)
+      const segments = Array.from({ length: count }, (_, i) => `#EXTINF:6,\n${first + i}\n`).join('')
+      const head = `#EXTM3U\n#EXT-X-TARGETDURATION:6\n#EXT-X-MEDIA-SEQUENCE:${first}\n`
+      return answerOf(`${head}${segments}${isOver ? '#EXT-X-ENDLIST' : ''}`, url)
+    },
+    new Date(startedAt - late),
+  )
+  expect({ first: caught[0], notes }).toEqual({ first: expected.first % 251, notes: expected.notes })
+  expect(Math.abs(caught.length / 10 - expected.minutes)).toBeLessThan(1)
+  // Each once, in their order.
+  const steps = caught.slice(1).map((name, i) => (name - caught[i]! + 251) % 251)
+  expect(steps.filter((step) => step !== 1).length).toBe(expected.notes ? 1 : 0)
 })
 
 const sound = (more: string) => `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="English"${more}\n`

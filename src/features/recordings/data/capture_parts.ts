@@ -57,26 +57,32 @@ export async function openPart({ http, signal, file }: Capture, url: string): Pr
 }
 
 /** Tells what is missing up to now. By the clock on the wall: it goes on while the machine sleeps. */
-export function noticeGap({ caughtUntil, endAt, limits, file, note }: Capture) {
-  const silenceMs = Math.min(Date.now(), endAt.getTime()) - caughtUntil.getTime()
+export function noticeGap({ caughtUntil, endAt, limits, file, note }: Capture, now = Date.now()) {
+  const silenceMs = Math.min(now, endAt.getTime()) - caughtUntil.getTime()
   if (silenceMs > limits.mostSilenceMs) note(file.bytes > 0 ? 'partial_gap' : 'started_late')
 }
 
 /**
  * Many providers begin a new connection with the last seconds, which `mayRepeat` what the file has. What comes in pieces
- * pauses after each for as many seconds as it lasts.
+ * pauses after each for as many seconds as it lasts, and may have been `listed` for a while.
  */
 export async function writeStream(
   capture: Capture,
   chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
-  { mayRepeat, seconds = 0 }: { mayRepeat: boolean; seconds?: number },
+  { mayRepeat, listed }: { mayRepeat: boolean; listed?: { at: number; seconds: number } },
 ) {
   let isFirst = true
   for await (const bytes of fromFirstPacket(chunks)) {
     if (isFirst && mayRepeat) await storing(capture.file.rejoin(bytes.subarray(0, startBytes)))
     isFirst = false
-    await write(capture, bytes, seconds)
+    await write(capture, bytes, listed ?? { at: Date.now(), seconds: 0 })
   }
+}
+
+/** By what a stream is known again. */
+export async function startOf({ body }: HttpResponse): Promise<Uint8Array> {
+  for await (const bytes of fromFirstPacket(body)) return bytes.subarray(0, startBytes)
+  throw new Refusal('failure_unusable_media', 'no transport stream')
 }
 
 /** A stream may begin within a packet, and a web page has none. The first piece is long enough to be known again. */
@@ -98,17 +104,17 @@ async function* fromFirstPacket(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
   yield start.subarray(at)
 }
 
-async function write(capture: Capture, bytes: Uint8Array, seconds: number) {
+async function write(capture: Capture, bytes: Uint8Array, { at, seconds }: { at: number; seconds: number }) {
   const { file, limits, endAt } = capture
   // After a sleep over the end something else is on.
-  if (Date.now() >= endAt.getTime()) return
-  noticeGap(capture)
-  capture.caughtUntil = new Date(Date.now() + seconds * 1000)
+  if (at >= endAt.getTime()) return
+  noticeGap(capture, at)
+  capture.caughtUntil = new Date(at + seconds * 1000)
   if (file.bytes + bytes.length > limits.mostFileBytes) throw new CaptureFailure('failure_disk_budget')
   await storing(file.write(bytes))
 }
 
-const storing = (work: Promise<void>) =>
+const storing = (work: Promise<unknown>) =>
   work.catch((error: unknown) => {
     throw new CaptureFailure('failure_storage', error)
   })

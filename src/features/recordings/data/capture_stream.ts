@@ -17,17 +17,16 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure>
   let reason: RecordingFailure = 'failure_unusable_media'
   let attempts = 0
   let refusals = 0
+  let isOver = false
   while (!signal.aborted) {
     const bytesBefore = file.bytes
+    let hasEnded = false
     try {
       const address = await Promise.race([capture.connect(), untilAborted(signal)])
       if (!address) break
       const answer = await openPart(capture, address)
       if (!isPlaylist(answer)) await writeStream(capture, answer.body, { mayRepeat: file.bytes > 0 })
-      else if (await hls.follow(answer)) {
-        note('source_ended')
-        return reason
-      }
+      else hasEnded = await hls.follow(answer)
     } catch (error) {
       if (error instanceof CaptureFailure) throw error
       if (signal.aborted) break
@@ -40,12 +39,15 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure>
         continue
       }
     }
-    attempts = file.bytes > bytesBefore ? 1 : attempts + 1
+    const hasNew = file.bytes > bytesBefore
+    isOver = hasEnded || (isOver && !hasNew)
+    attempts = hasNew ? 1 : attempts + 1
     // The numbers of segments tell by themselves whether one is missing.
     if (!signal.aborted && !hls.isFollowing && file.bytes > 0) note('partial_gap')
     await pause(limits.reconnectDelaysMs[attempts - 1] ?? limits.reconnectDelaysMs.at(-1)!, signal)
   }
-  noticeGap(capture)
+  if (isOver) note('source_ended')
+  else noticeGap(capture)
   return reason
 }
 

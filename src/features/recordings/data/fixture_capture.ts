@@ -6,13 +6,17 @@ import { captureStream } from './capture_stream.ts'
 /** The host, which sends what its provider does. */
 export const hostAddress = 'http://127.0.0.1/'
 
-/** Records for so long, by a fake clock. Gives the second byte of each piece that was caught, the notes, and how it ended. */
-export async function recordFor(seconds: number, http: HttpClient) {
+/**
+ * Records for so long, by a fake clock, what should have begun at `startAt`. Gives the second byte of each piece that was
+ * caught, the notes, and how it ended.
+ */
+export async function recordFor(seconds: number, http: HttpClient, startAt = new Date()) {
   const caught: number[] = []
   const notes = new Set<string>()
   const file = {
     bytes: 0,
-    async rejoin() {},
+    writtenAt: new Date(),
+    rejoin: async () => false,
     async write(bytes: Uint8Array) {
       this.bytes += bytes.length
       caught.push(bytes[1]!)
@@ -20,7 +24,6 @@ export async function recordFor(seconds: number, http: HttpClient) {
     async close() {},
   }
   const over = new AbortController()
-  const caughtUntil = new Date()
   const endAt = new Date(Date.now() + seconds * 1000)
   const ended = captureStream({
     id: 1,
@@ -30,7 +33,7 @@ export async function recordFor(seconds: number, http: HttpClient) {
     limits: captureLimits,
     signal: over.signal,
     endAt,
-    caughtUntil,
+    caughtUntil: startAt,
     note: (code) => notes.add(code),
   }).catch((error: unknown) => (error as Error).message)
   while (Date.now() < endAt.getTime()) await vi.advanceTimersByTimeAsync(1000)

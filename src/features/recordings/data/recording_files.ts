@@ -12,8 +12,13 @@ export interface RecordingFiles {
 
 export interface RecordingFile {
   readonly bytes: number
-  /** What begins so may have come before: of what is written next, all that the file ends with is left out. */
-  rejoin(start: Uint8Array): Promise<void>
+  /** When somebody last wrote to it before it was opened. */
+  readonly writtenAt: Date
+  /**
+   * What begins so may have come before: of what is written next, all that the file has is left out. False when it has
+   * nothing that begins so.
+   */
+  rejoin(start: Uint8Array): Promise<boolean>
   /** Ends when more may come. Fails when the disk takes no more. */
   write(bytes: Uint8Array): Promise<void>
   close(): Promise<void>
