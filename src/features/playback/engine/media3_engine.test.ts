@@ -409,9 +409,12 @@ test('a stream that breaks off is played to its end first', async () => {
 test('a stream that ends before its first picture has lost its connection, whatever decodes it', async () => {
   const server = createServer((request, response) => {
     get(program.provider.address + request.url, (answer) => {
-      answer.once('data', (start: Buffer) => {
+      answer.on('readable', () => {
+        // None until as much is there: on a busy machine the first piece may be too short to be known for a stream.
+        const start = answer.read(8000) as Buffer | null
+        if (!start) return
         answer.destroy()
-        response.write(start.subarray(0, 8000))
+        response.write(start)
         response.end()
       })
     })
