@@ -163,6 +163,16 @@ export const faults = {
       return usual()
     },
   },
+  otherServer: {
+    does: 'streams come from another port alone, which the M3U list names',
+    touches: ['playlist', ...streams],
+    async answer({ kind, otherAddress }, usual) {
+      if (!otherAddress) return usual()
+      if (kind !== 'playlist') return refusal(404, 'Not found')
+      const { origin } = new URL(otherAddress)
+      return rewritten(usual, (list) => list.replace(/^http:\/\/[^/]+/gm, origin))
+    },
+  },
   listAlone: {
     does: 'the interface for players answers 403, the M3U list comes',
     touches: ['account', 'list'],

@@ -68,6 +68,7 @@ test.concurrent.each<[FaultName, 'login' | 'link', Partial<ChannelRow>[], string
   ['severalCategories', 'login', [{ ...lighthouse, categoryId: expect.any(Number) }]],
   ['hlsOnly', 'login', [{ streamUrl: expect.stringMatching(/\/live\/hlsOnly\/demo\/1\.m3u8$/) }]],
   ['hlsOnly', 'link', [{ streamUrl: expect.stringMatching(/\/live\/hlsOnly\/demo\/1\.m3u8$/) }]],
+  ['otherServer', 'link', [{ streamUrl: expect.stringMatching(/\/live\/otherServer\/demo\/1\.ts$/) }]],
   ['westernLetters', 'link', [lighthouse!, star!], 'France | Général'],
   ['cyrillicLetters', 'link', [{ name: 'Маяк HD' }, {}, { name: 'Новости HD' }]],
   ['arabicLetters', 'link', [lighthouse!], 'العربية | أخبار'],
@@ -77,6 +78,8 @@ test.concurrent.each<[FaultName, 'login' | 'link', Partial<ChannelRow>[], string
   const { told, channels, categories } = await add(fault, by)
   expect(told).toBeNull()
   expect(channels.slice(0, expected.length)).toMatchObject(expected)
+  const isOurs = channels[0]!.streamUrl.startsWith(provider.address)
+  expect(isOurs).toBe(fault !== 'otherServer')
   if (category !== undefined) expect(categories).toContain(category)
 })
 

@@ -112,10 +112,10 @@ const texts = defineTexts({
   testing: { en: 'Testing…', fr: 'Test en cours…', es: 'Probando…', ar: 'جارٍ الاختبار…' },
   connected: { en: 'Connected', fr: 'Connecté', es: 'Conectado', ar: 'تم الاتصال' },
   ended: {
-    en: 'This account has ended',
-    fr: 'Ce compte a pris fin',
-    es: 'Esta cuenta ha terminado',
-    ar: 'انتهى هذا الحساب',
+    en: "This account isn't active",
+    fr: "Ce compte n'est pas actif",
+    es: 'Esta cuenta no está activa',
+    ar: 'هذا الحساب غير نشط',
   },
   failed: { en: 'Connection failed', fr: 'Échec de la connexion', es: 'Error de conexión', ar: 'فشل الاتصال' },
   testConnection: {
