@@ -47,3 +47,17 @@ test('a picture above other windows is watched, and no longer than it is there',
   expect(c.read(adultContentUnlocked)).toBe(false)
   stop()
 })
+
+test('a night in standby locks, though the page was in sight and its timers stood still', () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
+  const c = new Container()
+  const stop = watchPageLifecycle(c, { stop() {}, start() {} } as never)
+  c.set(adultContentUnlocked, true)
+  vi.advanceTimersByTime(3_600_000)
+  expect(c.read(adultContentUnlocked)).toBe(true)
+  vi.setSystemTime(Date.now() + 9 * 3_600_000)
+  vi.advanceTimersByTime(1000)
+  expect(c.read(adultContentUnlocked)).toBe(false)
+  stop()
+})

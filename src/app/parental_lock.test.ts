@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { seedChannels, seedGuide, seedTitles } from '../../tools/seed.ts'
 import type { PreferencesService } from '../core/settings/preferences.ts'
 import { prepareTests } from '../host/prepare_tests.ts'
-import { TestProgram } from '../host/test_program.ts'
+import { leavePlayer, TestProgram } from '../host/test_program.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 
 // Of all that the playlist has, one half is called "Cartoon" and stands in categories "Adult Swim", the other half is
@@ -103,4 +103,68 @@ test.each([
   await lock(true)
   await page.waitForURL('**/home')
   await expect.poll(() => shows(page, 'Secret')).toBe(false)
+})
+
+/** In live TV, by remote. */
+async function openMenuOfSecret(page: Page) {
+  const focus = (text: string) => page.locator('[data-focused]').filter({ hasText: text }).first().waitFor()
+  await focus('All')
+  await page.keyboard.press('ArrowRight')
+  await focus('Cartoon 1')
+  await page.keyboard.press('ArrowDown')
+  await focus('Secret 2')
+  await page.keyboard.press('ContextMenu')
+}
+
+/** What can be opened with an adult channel joins with a row. */
+test.each([
+  { entry: null, opens: /^Secret/ },
+  { entry: 'Rename', opens: 'Rename channel' },
+  { entry: 'Set custom number', opens: 'Set custom number' },
+  { entry: 'Edit channel headers', opens: 'Channel headers' },
+  { entry: 'Test stream', opens: 'Test stream' },
+  { entry: 'Play in external player', opens: 'Open with' },
+])('$opens, opened from the menu of a channel, closes with the lock', async ({ entry, opens }) => {
+  await lock(false)
+  const page = await program.open('/live')
+  await openMenuOfSecret(page)
+  if (entry) await page.getByRole('button', { name: entry }).click()
+  await page.getByRole('dialog', { name: opens }).waitFor()
+  await lock(true)
+  await expect.poll(() => shows(page, 'Secret')).toBe(false)
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+})
+
+/** Another window covers the program for an hour. */
+const leaveForAnHour = (page: Page) =>
+  page.evaluate(() => {
+    const turn = (state: DocumentVisibilityState) => {
+      Object.defineProperty(document, 'visibilityState', { value: state, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }
+    const { now } = Date
+    turn('hidden')
+    Date.now = () => now() + 3_600_000
+    turn('visible')
+  })
+
+test('a long absence closes the question for a new PIN, though the lock was closed already', async () => {
+  const page = await program.open('/settings?section=parental')
+  await page.getByRole('button', { name: 'Set parental PIN' }).click()
+  const question = page.getByRole('dialog', { name: 'Choose a PIN' })
+  await question.waitFor()
+  await leaveForAnHour(page)
+  await expect.poll(() => question.count()).toBe(0)
+})
+
+test('a long absence forgets the words of a search, also on a page that another one covers', async () => {
+  const page = await program.open('/search?focus=1')
+  const field = page.locator('input')
+  await page.locator('input[data-focused]').waitFor()
+  await page.keyboard.type('Cartoon')
+  await page.getByText('Cartoon 1').first().click()
+  await page.waitForURL('**/player/**')
+  await leaveForAnHour(page)
+  await leavePlayer(page)
+  await expect.poll(() => field.inputValue()).toBe('')
 })

@@ -209,6 +209,15 @@ export class Navigator {
     for (const gone of withBranches(pages.slice(at)).reverse()) gone.answer(gone === entry ? result : undefined)
   }
 
+  /** Closes all sheets and dialogs, also below pages; whoever has asked gets no answer. */
+  closePopups() {
+    const { stack } = this.state
+    const popups = stack.filter(({ popup }) => popup)
+    if (popups.length === 0) return
+    this.#change(stack.filter(({ popup }) => !popup))
+    for (const gone of popups.reverse()) gone.answer(undefined)
+  }
+
   /** The remote's Back, and the browser's. False when there is nothing left to go back to. */
   back(): boolean {
     // The shell is asked before its pages: an open side rail closes first.

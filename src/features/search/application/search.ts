@@ -18,6 +18,9 @@ const nothing = data<SearchResults>({ channels: [], movies: [], series: [] })
 /** What stands in the field. */
 export const searchQuery = state('searchQuery', '')
 
+/** Whatever was typed before the last time counts no more, on covered pages, too. */
+export const searchesForgotten = state('searchesForgotten', 0)
+
 const restMs = 300
 
 /** What stood in the field when the keys last rested; an empty field counts at once. */

@@ -19,7 +19,7 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { shownTextScale } from '../../../ui/theme/theme.ts'
 import { searchScopes, type SearchScope } from '../../locations.ts'
-import { searchQuery, searchResults } from '../application/search.ts'
+import { searchesForgotten, searchQuery, searchResults } from '../application/search.ts'
 import { Results } from './results.tsx'
 import { scopeTexts } from './scope_texts.ts'
 import styles from './search_screen.module.css'
@@ -34,7 +34,10 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
   const overscan = useLayout(tvOverscanInset)
   const screenHeight = useLayout(({ height }) => height)
   const keyboardHeight = useWatch(keyboardInset)
-  const [query, setQuery] = useState('')
+  const forgotten = useWatch(searchesForgotten)
+  const [typed, setTyped] = useState({ query: '', forgotten })
+  const query = typed.forgotten === forgotten ? typed.query : ''
+  const setQuery = (words: string) => setTyped({ query: words, forgotten })
   const [scope, setScope] = useState(args.scope)
   const [fieldNode] = useState(() => new FocusNode('search.field'))
   // A search page that another one had covered searches for its own words again.

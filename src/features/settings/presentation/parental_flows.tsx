@@ -13,7 +13,7 @@ import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { SingleFieldDialog } from '../../../ui/popups/single_field_dialog.tsx'
 import { hideAppSnackBar, showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
-import { adultContentUnlocked } from '../../library/application/adult_content.ts'
+import { adultContentUnlocked, closeAdultLock } from '../../library/application/adult_content.ts'
 import { hashPin, verifyPin } from '../../parental/application/pin_record.ts'
 import { showPinSheet, type PinSheetOptions } from '../../parental/shared/pin_sheet.tsx'
 import { savePlaylistSetting } from '../../playlists/shared/playlist_setting.ts'
@@ -64,7 +64,7 @@ export class ParentalFlows {
     })
 
   readonly lockNow = () => {
-    this.#c.set(adultContentUnlocked, false)
+    closeAdultLock(this.#c)
     this.#tell(this.#text.locked)
   }
 
