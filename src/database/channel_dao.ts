@@ -138,6 +138,12 @@ export class ChannelDao {
     )
   }
 
+  /** Whether an account's channels are asked for as HLS. */
+  areHls(playlistId: number): boolean {
+    const where = `playlist_id = ? AND stream_url LIKE '%/' || xtream_stream_id || '.m3u8'`
+    return this.#db.values(`SELECT 1 FROM channels WHERE ${where} LIMIT 1`, [playlistId]).length > 0
+  }
+
   /** Hidden ones too. */
   countChannels(playlistId: number): number {
     return this.#db.values('SELECT count(*) FROM channels WHERE playlist_id = ?', [playlistId])[0]![0] as number

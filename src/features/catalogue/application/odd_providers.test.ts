@@ -5,6 +5,7 @@ import { importFailureMessage } from '../../../core/errors/user_messages.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { ChannelRow } from '../../../database/schema.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
+import { importXtreamLive } from '../data/xtream_import.ts'
 import { PlaylistRefreshes } from './playlist_refreshes.ts'
 import { getPlaylist, insertPlaylist, refreshFirst } from './playlist_repository.ts'
 
@@ -103,6 +104,12 @@ test('a film that is among the adults, too, stands there, by the pattern of the 
     ['Adults 18+', 20],
     ['Action, Aventure 2', 10],
   ])
+})
+
+test('channels stay HLS when the account tells nothing of that for once', async () => {
+  const { id } = await add('hlsOnly', 'login')
+  await importXtreamLive(runtime, await getPlaylist(runtime.database, id))
+  expect(await runtime.database.channels.areHls(id)).toBe(true)
 })
 
 test('an account that ends keeps its channels, and says so', async () => {

@@ -52,8 +52,8 @@ export class XtreamClient {
   getSeriesCategories = async () => readXtreamCategories(await this.getJson('get_series_categories'))
 
   /** The format may be known later than the list. */
-  getLiveStreams = async (format: Promise<LiveFormat>) =>
-    readXtreamLiveStreams(await this.getJson('get_live_streams'), this.#credentials, await format)
+  getLiveStreams = async (findFormat: () => Promise<LiveFormat>) =>
+    readXtreamLiveStreams(await this.getJson('get_live_streams'), this.#credentials, await findFormat())
   getVodStreams = async () => readXtreamVodStreams(await this.getJson('get_vod_streams'), this.#credentials)
   getSeries = async () => readXtreamSeries(await this.getJson('get_series'))
 

@@ -27,9 +27,12 @@ export async function importXtreamLive(
   onProgress('loading_live_categories')
   const categories = await unlessRefused(client.getLiveCategories())
   onProgress('loading_channels', 0, categories?.length ?? 0)
-  const streams = await client.getLiveStreams(account.then((info) => info?.liveFormat ?? 'ts'))
+  const { channels } = runtime.database
+  // An account that doesn't answer now allows what it did before.
+  const findFormat = async () => (await account)?.liveFormat ?? ((await channels.areHls(playlist.id)) ? 'm3u8' : 'ts')
+  const streams = await client.getLiveStreams(findFormat)
   if (!(await runtime.database.playlists.findPlaylistRow(playlist.id))) return null
-  await refuseRemains(account, streams.length, await runtime.database.channels.countChannels(playlist.id))
+  await refuseRemains(account, streams.length, await channels.countChannels(playlist.id))
 
   let newChannels = 0
   const newCategories = await writeList(runtime, playlist, 'live', categories, streams, async (db, categoryOf) => {
