@@ -26,6 +26,8 @@ export interface HlsLine {
 export interface HlsVariant {
   readonly address: string
   readonly bandwidth: number
+  /** Of its picture; none where it isn't told. */
+  readonly width: number | null
   readonly codecs: string
   readonly soundGroup: string | null
 }
@@ -113,6 +115,7 @@ function variantOf(address: string, value: string | undefined): HlsVariant {
   return {
     address,
     bandwidth: numberIn(attributes.get('BANDWIDTH')),
+    width: numberIn(attributes.get('RESOLUTION')) || null,
     codecs: attributes.get('CODECS') ?? '',
     soundGroup: attributes.get('AUDIO') ?? null,
   }

@@ -4,10 +4,15 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { NamedAddresses } from './named_addresses.ts'
 import { isHlsList, type HlsList } from '../../core/network/hls_list.ts'
+import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
+import type { MediaEvent, MediaTrack } from '../../platform/contracts.ts'
 import { refuse } from '../loopback.ts'
 import { probe } from './ffmpeg.ts'
+import { lengthOf } from './film_file.ts'
 import {
+  bestVariantPlace,
   isAllUndecodable,
+  isProtected,
   playlistFrom,
   playlistSeconds,
   readPlaylist,
@@ -22,6 +27,15 @@ import { TransportStreamReader, type Programme } from './transport_stream.ts'
 
 /** Less may be a segment that is asked for again. */
 const leastJumpSeconds = 30
+/** By then a segment's first bytes tell how long the rest will take. */
+const leastMeasuredMs = 1500
+/** A single segment may be missing. ffmpeg passes over as many as there are, for ever. */
+const mostRefusedMs = 4000
+
+/** What has come lately from each provider whose line was too slow for a variant. */
+const slowLines = new Map<string, { readonly bitsPerSecond: number; readonly atMs: number }>()
+/** Then it may have the whole line again. */
+const slowLineMs = 10 * 60_000
 
 /**
  * HLS: the browser's own library reads it, with all addresses led through the host. What the browser can't decode, and a
@@ -29,18 +43,29 @@ const leastJumpSeconds = 30
  */
 export class HlsContent implements MediaContent {
   readonly #context: SessionContext
-  /** The playlist as it came when the session looked what it is. */
+  /** The playlist as it came when the session looked what it is, as long as it holds. */
   #opened: HlsList | null
+  readonly #main: HlsList
   /** The addresses of the variants. */
   readonly #variants: readonly string[]
   /** The variant that plays, by its place, and its playlist. */
   #current: { place: number; list: HlsList }
   readonly #isAllUndecodable: boolean
+  /** The playlists of sound that isn't in the segments of the picture. */
+  readonly #soundAddresses: readonly string[]
   #tracks: Tracks = noTracks
   readonly #playlists = new Map<string, HlsList>()
   readonly #keys = new Map<string, Buffer>()
   readonly #named = new NamedAddresses()
   #runs = 0
+  #stopRun = () => {}
+  /** Why ffmpeg didn't get its last segment, and when that ends the run. */
+  #refusal: unknown = null
+  #refusing: NodeJS.Timeout | undefined
+  #choice: Choice | null = null
+  /** How far in the film ffmpeg is. */
+  #reachedSeconds = 0
+  #isOver = true
   /** For each playlist that ffmpeg reads in its present run: it gets segments with one even time. */
   readonly #readers = new Map<string, TransportStreamReader>()
   /** What the browser's library got last: the number of its segment, and where that ended. */
@@ -49,17 +74,16 @@ export class HlsContent implements MediaContent {
 
   constructor(context: SessionContext, list: HlsList) {
     this.#context = context
-    this.#opened = list
+    this.#opened = this.#main = list
     this.#variants = list.variants.map(({ address }) => address)
     this.#current = { place: 0, list }
     this.#isAllUndecodable = isAllUndecodable(list, context.request.decodes)
+    this.#soundAddresses = list.renditions.flatMap(({ type, address }) => (type === 'AUDIO' && address) || [])
   }
 
   /** The segments tell the tracks. Only the browser's library finds out by itself how long the variant is. */
   async examine() {
-    const [url] = this.#variants
-    if (!url || !this.#isAllUndecodable) return
-    this.#current.list = await readPlaylist(await this.#context.client({ url }))
+    if (this.#isAllUndecodable) await this.#takeBestVariant()
   }
 
   present(choice: Choice) {
@@ -74,23 +98,81 @@ export class HlsContent implements MediaContent {
   }
 
   async *stream(choice: Choice, signal: AbortSignal) {
+    const stopping = new AbortController()
+    this.#stopRun = () => stopping.abort()
+    this.#refusal = null
+    try {
+      yield* this.#convert(choice, AbortSignal.any([signal, stopping.signal]))
+    } catch (error) {
+      // ffmpeg only knows that something is missing.
+      if (!stopping.signal.aborted && !this.#refusal) throw error
+    } finally {
+      clearTimeout(this.#refusing)
+      this.#refusing = undefined
+    }
+    if (this.#refusal) throw this.#refusal
+    this.#isOver = !stopping.signal.aborted
+  }
+
+  async *#convert(choice: Choice, signal: AbortSignal) {
     const { request, tell, ownAddress } = this.#context
+    await this.#takeBestVariant()
     const { place, list } = this.#current
+    // When the choice comes a second time, the rest follows in another variant.
+    const atSeconds = choice === this.#choice ? this.#reachedSeconds : choice.atSeconds
+    this.#choice = choice
+    this.#reachedSeconds = atSeconds
     // A live stream begins where it is; from the very end of a film nothing would come.
-    const fromSeconds = Math.max(0, Math.min(choice.atSeconds, (playlistSeconds(list) ?? 0) - 1))
-    const address = `${ownAddress}playlist.m3u8?variant=${place}`
-    if (this.#tracks.list.length === 0) this.#takeTracks(tracksOfFile(await probe(address, signal)))
+    const { leftOutSeconds: from } = playlistFrom(
+      list,
+      Math.max(0, Math.min(atSeconds, (playlistSeconds(list) ?? 0) - 1)),
+    )
+    const newRun = () => `${ownAddress}playlist.m3u8?variant=${place}&from=${from}&run=${++this.#runs}`
+    const isKnown = (wanted: string) => this.#tracks.list.some(({ kind }) => kind === wanted)
+    if (!isKnown('video') || (this.#soundAddresses.length > 0 && !isKnown('audio'))) {
+      this.#setTracks(tracksOfFile(await probe(newRun(), signal)))
+    }
     const decodes = choice.isRefused ? [] : request.decodes
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), decodes, tell)
-    // A leap to another place would cost it all pictures of MP4 segments, and the even time of the others.
-    const { leftOutSeconds } = playlistFrom(list, fromSeconds)
+    // Sound of its own is cut elsewhere, and ffmpeg counts from what begins first.
+    const sounds = this.#soundAddresses.flatMap((url) => this.#playlists.get(url) ?? [])
+    const leftOutSeconds = Math.min(from, ...sounds.map((sound) => playlistFrom(sound, from).leftOutSeconds))
     this.#readers.clear()
-    const input = { address: `${address}&from=${leftOutSeconds}&run=${++this.#runs}`, leftOutSeconds }
-    yield* convertedStream({ ...conversionOf(plan, decodes), input }, tell, signal)
+    // A leap to another place would cost it all pictures of MP4 segments, and the even time of the others.
+    const conversion = { ...conversionOf(plan, decodes), input: { address: newRun(), leftOutSeconds } }
+    let startSeconds = 0
+    const hear = (event: MediaEvent) => {
+      if (event.type === 'start') startSeconds = event.seconds
+      tell(event)
+    }
+    for await (const part of convertedStream(conversion, hear, signal)) {
+      this.#reachedSeconds = startSeconds + part.seconds
+      yield part
+    }
+  }
+
+  /** For ffmpeg, which never changes it. */
+  async #takeBestVariant() {
+    const place = this.#bestPlace()
+    const url = this.#variants[place]
+    if (url && (place !== this.#current.place || this.#current.list === this.#main)) {
+      this.#current = { place, list: await readPlaylist(await this.#context.client({ url })) }
+    }
+    if (isProtected(this.#current.list)) throw new StreamError(streamFailure('protected', 'its keys need a licence'))
+  }
+
+  #bestPlace() {
+    const line = slowLines.get(this.#origin)
+    const isSlow = line !== undefined && performance.now() - line.atMs < slowLineMs
+    return bestVariantPlace(this.#main, isSlow ? line.bitsPerSecond : Infinity)
+  }
+
+  get #origin() {
+    return new URL(this.#context.request.address).origin
   }
 
   async isOver() {
-    return true
+    return this.#isOver
   }
 
   goBackTo() {}
@@ -100,12 +182,30 @@ export class HlsContent implements MediaContent {
   }
 
   /** A playlist, segment or key, by its address at the provider. */
-  async serve({ headers }: IncomingMessage, response: ServerResponse, { searchParams }: URL, signal: AbortSignal) {
+  async serve(request: IncomingMessage, response: ServerResponse, address: URL, signal: AbortSignal) {
+    try {
+      await this.#serve(request, response, address, signal)
+    } catch (error) {
+      if (address.searchParams.has('run') && !signal.aborted) this.#noteSegment(error)
+      throw error
+    }
+  }
+
+  /** ffmpeg passes over segments that it doesn't get, for ever. A single one may be missing. */
+  #noteSegment(refusal: unknown) {
+    this.#refusal = refusal
+    if (refusal) return void (this.#refusing ??= setTimeout(() => this.#stopRun(), mostRefusedMs))
+    clearTimeout(this.#refusing)
+    this.#refusing = undefined
+  }
+
+  async #serve({ headers }: IncomingMessage, response: ServerResponse, { searchParams }: URL, signal: AbortSignal) {
     const { address } = this.#context.request
     const url = searchParams.get('url') ?? address
     if (url !== address && !this.#named.has(url)) return refuse(response, 403)
     const opened = url === address ? this.#opened : null
-    this.#opened = null
+    // One of variants never changes.
+    if (this.#variants.length === 0) this.#opened = null
     if (opened) return this.#sendPlaylist(response, opened, url, searchParams)
 
     // ffmpeg asks so for everything, and providers answer oddly.
@@ -115,6 +215,8 @@ export class HlsContent implements MediaContent {
       return this.#sendPlaylist(response, await readPlaylist(answer), url, searchParams)
     }
     if (start.length === 16) this.#keys.set(url, start)
+    const line = searchParams.has('run') ? this.#watchLine(url, lengthOf(answer)) : null
+    if (line && start.length > 16) this.#noteSegment(null)
     const isPlain = hasPackets(start)
     const run = isPlain ? searchParams.get('run') : null
     const decipher = isPlain ? null : this.#decipherOf(url)
@@ -127,18 +229,38 @@ export class HlsContent implements MediaContent {
     )
     let programme: Programme | null = null
     for await (const chunk of answer.body) {
+      line?.(chunk.length)
       const packets = reader?.read(decipher?.update(chunk) ?? chunk)
       if (reader?.programme && reader.programme !== programme) {
         programme = reader.programme
         this.#takeTracks(tracksOfStream(programme, reader))
       }
       if (!response.write(isPlain ? packets : chunk)) await once(response, 'drain', { signal })
+      line?.(0)
     }
     if (isPlain) response.write(reader!.end())
     // Only now it tells the bit rates.
     if (programme) this.#takeTracks(tracksOfStream(programme, reader!))
     if (reader && run === null) this.#checkTime(reader, url)
     response.end()
+  }
+
+  /**
+   * Goes on in a lower variant where a segment takes longer to come than to play. Told of each piece as it comes, and with 0
+   * as the next one is awaited.
+   */
+  #watchLine(address: string, size: number): (bytes: number) => void {
+    const segment = this.#current.list.segments.find((one) => one.address === address)
+    let [awaitedAt, waitedMs, got] = [performance.now(), 0, 0]
+    return (bytes) => {
+      if (bytes === 0) return void (awaitedAt = performance.now())
+      waitedMs += performance.now() - awaitedAt
+      got += bytes
+      const neededMs = size === Infinity ? waitedMs : (waitedMs / got) * size
+      if (!segment || waitedMs < leastMeasuredMs || neededMs < segment.seconds * 1000) return
+      slowLines.set(this.#origin, { bitsPerSecond: (got * 8000) / waitedMs, atMs: performance.now() })
+      if (this.#bestPlace() !== this.#current.place) this.#stopRun()
+    }
   }
 
   /** Where time jumps, a playlist should say so. The browser's library stops there for ever, unless it is told. */
@@ -190,10 +312,19 @@ export class HlsContent implements MediaContent {
     return null
   }
 
-  #takeTracks(tracks: Tracks) {
-    // Sound may come in segments of its own.
-    const hasVideo = ({ list }: Tracks) => list.some(({ kind }) => kind === 'video')
-    if (hasVideo(this.#tracks) && !hasVideo(tracks)) return
+  /** What a segment holds. Where sound has segments of its own, none holds everything. */
+  #takeTracks(found: Tracks) {
+    const isOf = (kind: string) => (track: MediaTrack) => track.kind === kind
+    const known = this.#tracks.list
+    const isNew = (track: MediaTrack) => isOf('video')(track) || !known.some(isOf(track.kind))
+    const hasVideo = found.list.some(isOf('video'))
+    const others = known.filter((track) => !hasVideo || !isOf('video')(track))
+    const all = [...found.list.filter(isNew), ...others].toSorted((a, b) => b.kind.localeCompare(a.kind))
+    if (this.#soundAddresses.length > 0) this.#setTracks({ ...found, list: all })
+    else if (hasVideo || !known.some(isOf('video'))) this.#setTracks(found)
+  }
+
+  #setTracks(tracks: Tracks) {
     const isNew = JSON.stringify(tracks.list) !== JSON.stringify(this.#tracks.list)
     this.#tracks = isNew ? tracks : { ...tracks, bitrates: { ...this.#tracks.bitrates, ...tracks.bitrates } }
     if (!isNew) return

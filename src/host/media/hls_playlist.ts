@@ -63,6 +63,23 @@ export const withOneVariant = (list: HlsList, wanted: number): HlsList =>
 const linesWithout = ({ lines }: HlsList, isLeftOut: (place: number) => boolean): HlsLine[] =>
   lines.filter(({ text, place }) => !isLeftOut(place) || !/^(?!#)|^#EXT(?:INF|-X-BYTERANGE|-X-STREAM-INF):/.test(text))
 
+/** More is nothing that a television shows. */
+const mostWidth = 1920
+/** The line must take a little more than the stream has, or it halts at each scene that has much. */
+const usableShare = 0.8
+
+/** The place of the best variant for a television and a line of so many bits per second. */
+export function bestVariantPlace({ variants }: HlsList, lineBits: number): number {
+  const byQuality = variants.toSorted((a, b) => b.bandwidth - a.bandwidth)
+  const best = byQuality.find(
+    ({ width, bandwidth }) => (width ?? 0) <= mostWidth && bandwidth <= usableShare * lineBits,
+  )
+  return Math.max(0, variants.indexOf(best ?? byQuality.at(-1)!))
+}
+
+/** Its keys are none that are fetched: only a player with the provider's licence gets them. */
+export const isProtected = ({ segments }: HlsList) => segments.some(({ key }) => key?.address === '')
+
 const codecNames: readonly [RegExp, mime: string][] = [
   [/hvc1|hev1|dvh1|dvhe/, 'video/hevc'],
   [/ac-3/, 'audio/ac3'],

@@ -30,7 +30,7 @@ const mostUnitsInVain = 50
 export class TransportStreamReader {
   /** None until its tables have come. */
   programme: Programme | null = null
-  /** The first time stamp. */
+  /** The first time stamp of picture or sound: players count from it. */
   startSeconds: number | null = null
   readonly #units = new Map<number, WholeUnits>()
   readonly #sections = new Map<number, Buffer>()
@@ -44,7 +44,6 @@ export class TransportStreamReader {
   /** PID of our programme's table. */
   #tablePid = -1
   readonly #clock: StreamClock
-  #timedPid = -1
 
   constructor(startSeconds: number | null = null) {
     this.#clock = new StreamClock(startSeconds)
@@ -158,7 +157,6 @@ export class TransportStreamReader {
     if (this.programme && sameStreams(this.programme, programme)) return
     const { streams } = programme
     this.programme = programme
-    this.#timedPid = (streams.find(({ kind }) => kind === 'video') ?? streams[0])?.pid ?? -1
     for (const { pid, mime } of streams) {
       const known = this.#units.get(pid)
       if (known?.mime === mime) continue
@@ -172,7 +170,7 @@ export class TransportStreamReader {
     const stream = streams.find((stream) => stream.pid === pid)
     if (!stream) return
     const seconds = this.#clock.evenUnit(pid, unit, stream.kind)
-    if (pid === this.#timedPid) this.startSeconds ??= seconds
+    if (stream.kind !== 'subtitle') this.startSeconds ??= seconds
     const isInterlaced = hasUnknownPictures(stream) ? isInterlacedH264(unit) : null
     if (isInterlaced === null) return
     const known = streams.map((other) => (other === stream ? { ...stream, isInterlaced } : other))
