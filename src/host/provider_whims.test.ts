@@ -40,6 +40,7 @@ async function addPlaylist(connection: Partial<Playlist>): Promise<number> {
 const use = `
   UPDATE channels SET is_favorite = 1, custom_name = 'My ' || id, custom_number = id WHERE id % 4 = 0;
   UPDATE channels SET is_hidden = 1, sort_order = 1000 - id WHERE id % 4 = 1;
+  UPDATE playlists SET is_arranged = 1;
   UPDATE categories SET is_hidden = 1 WHERE id % 4 = 0;
   UPDATE movies SET is_favorite = 1 WHERE id % 4 = 0;
   UPDATE series SET is_favorite = 1 WHERE id % 4 = 0;
