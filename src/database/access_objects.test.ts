@@ -373,19 +373,24 @@ test('films and series have the same lists, each in its order, without excluded 
   }
 })
 
-test('what was left unfinished: the newest twelve, then parted into films and episodes', () => {
+test('what was left unfinished: the newest twelve films that may show, and as many episodes', () => {
   const { db, objects } = testDatabase()
   const film = { playlistId: 1, title: 'Film', streamUrl: 'x' }
-  objects.movies.insertMovies(Array.from({ length: 14 }, (_, i) => ({ ...film, providerStreamId: `${i + 1}` })))
+  insertRow(db, categories, { playlistId: 1, providerCategoryId: '1', name: 'XXX', kind: 'vod' })
+  objects.movies.insertMovies(
+    Array.from({ length: 14 }, (_, i) => ({ ...film, providerStreamId: `${i + 1}`, categoryId: i > 6 ? 1 : null })),
+  )
   objects.series.insertSeries([{ playlistId: 1, providerSeriesId: '1', name: 'Show' }])
   const episode = { playlistId: 1, seriesId: 1, seasonNumber: 1, title: '', streamUrl: 'x' }
   objects.episodes.insertEpisodes([{ ...episode, providerEpisodeId: '1', episodeNumber: 2 }])
   const save = (kind: string, id: number, positionMs: number, at: number) =>
     db.run('INSERT INTO watch_progress VALUES (1, ?, ?, ?, ?, 10000, ?)', [kind, id, `${id}`, positionMs, at])
   for (let id = 1; id <= 13; id++) save('movie', id, id === 13 ? 9500 : 9499, id)
-  save('episode', 1, 1, 20)
-  const films = () => [...objects.watchProgress.listMoviesInProgress(1, [])].map(({ contentId }) => contentId)
-  expect(films()).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2])
+  save('episode', 1, 1, 0)
+  const films = (locked: number[] = []) =>
+    [...objects.watchProgress.listMoviesInProgress(1, locked)].map(({ contentId }) => contentId)
+  expect(films()).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
+  expect(films([1])).toEqual([7, 6, 5, 4, 3, 2, 1])
   expect([...objects.watchProgress.listEpisodesInProgress(1, [])]).toMatchObject([{ title: 'Show', episodeNumber: 2 }])
 
   // What is gone takes nobody's place.

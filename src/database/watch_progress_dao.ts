@@ -27,11 +27,10 @@ const episodeInProgress = {
 export type MovieInProgress = RecordOf<typeof movieInProgress>
 export type EpisodeInProgress = RecordOf<typeof episodeInProgress>
 
-/** What was left last, films and episodes together. What the provider's list lacks doesn't count. */
-const lastLeft = `(SELECT * FROM watch_progress WHERE playlist_id = ? AND ${isInProgress}
-    AND CASE kind WHEN 'movie' THEN EXISTS (SELECT 1 FROM movies WHERE id = content_id)
-                  ELSE EXISTS (SELECT 1 FROM episodes WHERE id = content_id) END
-  ORDER BY last_watched_at DESC LIMIT 12) AS watch_progress`
+/** Of one kind: films take no room from series, nor what stays out from what shows. */
+const mostListed = 12
+const ofKind = `watch_progress.playlist_id = ? AND kind = ? AND ${isInProgress}`
+const newestFirst = `ORDER BY last_watched_at DESC LIMIT ${mostListed}`
 
 export class WatchProgressDao {
   readonly #db: Connection
@@ -74,23 +73,23 @@ export class WatchProgressDao {
     return row ? (row[0] as number) : null
   }
 
-  /** The films among the titles that the user left last, newest first. */
+  /** The films that the user left last, newest first. */
   listMoviesInProgress(playlistId: number, excludedCategoryIds: readonly number[]): Rows<MovieInProgress> {
     return this.#db.select(
       movieInProgress,
-      `FROM ${lastLeft} JOIN movies ON movies.id = content_id AND kind = 'movie'
-       WHERE ${whereCategoryVisible} ORDER BY last_watched_at DESC`,
-      [playlistId, excludedCategoryIds],
+      `FROM watch_progress JOIN movies ON movies.id = content_id
+       WHERE ${ofKind} AND ${whereCategoryVisible} ${newestFirst}`,
+      [playlistId, 'movie', excludedCategoryIds],
     )
   }
 
-  /** The episodes among them, each with its series. */
+  /** The episodes, each with its series. */
   listEpisodesInProgress(playlistId: number, excludedCategoryIds: readonly number[]): Rows<EpisodeInProgress> {
     return this.#db.select(
       episodeInProgress,
-      `FROM ${lastLeft} JOIN episodes ON episodes.id = content_id AND kind = 'episode'
-       JOIN series ON series.id = series_id WHERE ${whereCategoryVisible} ORDER BY last_watched_at DESC`,
-      [playlistId, excludedCategoryIds],
+      `FROM watch_progress JOIN episodes ON episodes.id = content_id JOIN series ON series.id = series_id
+       WHERE ${ofKind} AND ${whereCategoryVisible} ${newestFirst}`,
+      [playlistId, 'episode', excludedCategoryIds],
     )
   }
 

@@ -72,6 +72,9 @@ test.each([
   [{ episode_run_time: '1h 45min' }, 105],
   [{ runtime: '01:45:00' }, 105],
   [{ duration_secs: '', episode_run_time: '0', duration: '01:45:00' }, 105],
+  [{ runtime: '02:15' }, 135],
+  [{ duration: '45:12' }, 45],
+  [{ duration: '22:30' }, 22],
   [{ runtime: 'long' }, undefined],
 ])('the length of %j is %s minutes', (info, minutes) => {
   expect(readVodInfo({ info }).runtimeMin).toBe(minutes)
@@ -89,6 +92,15 @@ test.each([
   expect(read.episodes.map(({ seasonNumber }) => seasonNumber)).toEqual(seasons)
   expect(read.episodes[0]!.streamUrl).toBe('http://tv.example:8080/series/me%2Fyou/50%25/1.mp4')
   expect(read.details.plot).toBeUndefined()
+})
+
+test.each([
+  ['N/A', undefined],
+  ['0', undefined],
+  [0.5, '0.5'],
+  ['8,1/10', '8,1/10'],
+])('the rating %j of a series is stored as %s', (rating, stored) => {
+  expect(readSeriesInfo({ info: { rating }, episodes: [] }, login).details.rating).toBe(stored)
 })
 
 test('episodes without title and number stand where the provider lists them', () => {

@@ -50,7 +50,7 @@ export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) 
   const details = {
     ...readCredits(info),
     coverBigUrl: address(info, 'cover_big'),
-    rating: detail(info, 'rating'),
+    rating: score(info, 'rating'),
     year: readYear(info) ?? undefined,
   }
   return { details, episodes, areNumbered }
@@ -109,6 +109,11 @@ const firstOf =
 const detail = firstOf(looseString)
 const address = firstOf(looseAddress)
 const words = firstOf(readText)
+/** "N/A" and 0 say that nobody has rated it there: the list may know more. */
+const score = firstOf((entry, key) => {
+  const text = looseString(entry, key) ?? ''
+  return Number.parseFloat(text.replace(',', '.')) > 0 ? text : null
+})
 
 function readRuntime(info: Entry): number | undefined {
   const seconds = looseInt(info, 'duration_secs') ?? 0
@@ -116,8 +121,10 @@ function readRuntime(info: Entry): number | undefined {
   return (seconds > 0 && Math.round(seconds / 60)) || minutes.find((some) => some > 0)
 }
 
-/** Of "105", "105 min", "1h 45min" and "01:45:00". */
+/** Of "105", "105 min", "1h 45min", "01:45:00" and "01:45". Nothing lasts ten hours: "45:12" is 45 minutes. */
 function minutesIn(text: string): number {
+  const [, whole] = /^\s*(\d{2,}):\d+\s*$/.exec(text) ?? []
+  if (Number(whole) >= 10) return Number(whole)
   const [, hours, minutes] = /(\d+)\s*(?:h\D*|:)(\d*)/i.exec(text) ?? [undefined, 0, /\d+/.exec(text)?.[0]]
   return Number(hours) * 60 + Number(minutes ?? 0)
 }

@@ -55,7 +55,7 @@ const document = `\uFEFF<?xml version="1.0"?><!DOCTYPE tv SYSTEM "xmltv.dtd">
     <credits><director>D</director><actor role="x>y">E<image>http://e/a.jpg</image><url><![CDATA[http://e]]></url></actor><guest>no</guest></credits>
     <category>Drama</category><category>News</category><value>no</value>
     <rating system="x"><value>12</value></rating>
-    <star-rating><value>3/5</value><value>16/20</value></star-rating>
+    <star-rating><value>0/10</value><value>3/5</value><value>16/20</value></star-rating>
   </programme>
 </tv>`
 

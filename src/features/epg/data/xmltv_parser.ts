@@ -216,7 +216,8 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
       programme.description ??= text || null
       break
     case 'value':
-      programme.rating ??= text || null
+      // "0/10" is what guides write for an unrated one.
+      if (Number.parseFloat(text.replace(',', '.')) !== 0) programme.rating ??= text || null
       break
     case 'category':
       if (text) programme.categories.push(text)

@@ -87,6 +87,9 @@ test('a category grows by 60 titles, keeps them meanwhile, and is remembered for
     expect(shown()).toBeGreaterThanOrEqual(before)
     await vi.waitUntil(() => shown() === count)
   }
+  // OK on the category that is open.
+  openCategoryPage(c, shelf, 1)
+  expect(shown()).toBe(130)
   openCategoryPage(c, shelf, 2)
   await vi.waitUntil(() => shown() === 10)
   openCategoryPage(c, shelf, 1)

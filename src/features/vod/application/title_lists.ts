@@ -133,9 +133,10 @@ export const openPage = keyed(
   kept,
 )
 
-/** Opens a category, with its first titles; none for all of them. */
+/** Opens a category, with its first titles; none for all of them. One that is open stays as it is. */
 export function openCategoryPage(c: Container, shelf: Shelf, categoryId: number | null) {
-  if (categoryId !== null) c.set(shownCount(pageOf(shelf, categoryId)), pageOf(shelf, categoryId).step)
+  const isOpen = categoryId === valueOr(c.read(openCategory(shelf)), null)?.id
+  if (categoryId !== null && !isOpen) c.set(shownCount(pageOf(shelf, categoryId)), pageOf(shelf, categoryId).step)
   c.set(categoryOfRail(shelf), null)
   selectCategory(c, shelf, categoryId)
 }
