@@ -1,4 +1,5 @@
 import { nextFrame } from '../motion/frames.ts'
+import { focusTree } from './focus_tree.ts'
 import type { FocusZone } from './focus_zone.ts'
 
 /** Finds a mounted zone by its id, so that the focus can be handed over without knowing who built it. */
@@ -21,6 +22,14 @@ class FocusRegistry {
   async focusZone(zoneId: string, target?: string): Promise<boolean> {
     const zone = this.lookup(zoneId)
     return zone?.isReady() ? zone.requestFocus(target) : false
+  }
+
+  /**
+   * For a button that is about to go, or it would take the focus with it. A finger needs none, and would see the list scroll
+   * to where the focus was.
+   */
+  async backToZone(zoneId: string) {
+    if (focusTree.highlightMode !== 'touch') await this.focusZone(zoneId)
   }
 
   /** Waits some frames for a zone that is still being built or loaded. */

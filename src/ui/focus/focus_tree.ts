@@ -26,6 +26,8 @@ export class FocusNode {
   start: FocusNode | null = null
   /** A zone's own choice among its items, asked when the focus comes to it without a target. False: it has none. */
   enter: (() => boolean) | null = null
+  /** Of a zone from which the focused item has gone: an arrow leads to what stood beside it. False: none has. */
+  stepFromGap: KeyHandler | null = null
   readonly #listeners = new Set<(hasFocus: boolean) => void>()
 
   constructor(label: string, { canRequestFocus = true, skipTraversal = false, isScope = false } = {}) {
@@ -111,6 +113,8 @@ class FocusTree {
   #front: FocusNode | null = null
   /** Has the focus only because nothing better was there. */
   #makeshift: FocusNode | null = null
+  /** Has gone, and nothing takes its place before the first key. */
+  #leftByFinger: FocusNode | null = null
   #settling = false
   #waiting: ReturnType<typeof setTimeout> | undefined
   #repeatedThisFrame = false
@@ -258,6 +262,7 @@ class FocusTree {
       requestAnimationFrame(() => {
         this.#settling = false
         if (!this.#isUnsettled) return
+        if (this.#waitsForKey(this.#front!)) return
         this.#focusFirstIn(this.#front!)
         clearTimeout(this.#waiting)
         this.#waiting = setTimeout(() => this.#isUnsettled && this.#focusFirstIn(this.#front!, true), patienceMs)
@@ -265,10 +270,20 @@ class FocusTree {
     )
   }
 
+  /** A finger that has taken the focused item away would see a list scroll to another: that waits for the first key. */
+  #waitsForKey(scope: FocusNode): boolean {
+    if (this.#highlightMode !== 'touch' || !scope.lastFocused) return false
+    const first = firstOf(focusablesIn(scope))
+    if (!first || !zoneAround(first)) return false
+    this.#leftByFinger = scope.lastFocused
+    return true
+  }
+
   get #isUnsettled() {
     if (!this.#front?.isAttached || (this.#front.hasFocus && !this.#isPrimaryLost)) return false
-    // A finger that has taken the focused item away would see its list scroll to another: that waits for the first key.
-    return this.#highlightMode !== 'touch' || !zoneAround(this.#front.lastFocused)?.isAttached
+    const { lastFocused } = this.#front
+    if (this.#highlightMode !== 'touch' || !lastFocused) return true
+    return lastFocused !== this.#leftByFinger && !zoneAround(lastFocused)?.isAttached
   }
 
   get #isPrimaryLost() {
@@ -285,6 +300,21 @@ class FocusTree {
     if (zone) zone.enter!()
     else this.focus(first)
     this.#makeshift = this.primary
+  }
+
+  /** Something in passing had the focus. What had it before may be gone, such as a deleted row: then its list chooses. */
+  giveBack(before: FocusNode | null) {
+    if (before?.requestFocus()) return
+    for (let node = before?.parent; node; node = node.parent)
+      if (node.isAttached && node.enter) return void node.enter()
+  }
+
+  /** The same for a key that is meant for where the user was. */
+  goOn(before: FocusNode | null, press: KeyPress): boolean {
+    const inPassing = this.primary
+    if (zoneAround(before)?.stepFromGap?.(press)) return true
+    this.giveBack(before)
+    return this.primary !== inPassing && this.#handle(press)
   }
 
   /** Does what the remote's Back does, for the browser's own. */

@@ -39,6 +39,8 @@ export interface FocusZoneConfig {
   readonly onMoved?: (key: string) => void
   /** Each time an item gets the focus, by whatever means. */
   readonly onFocus?: (key: string) => void
+  /** Takes the place of the item that had the focus last, while that is elsewhere. */
+  readonly onReplaced?: (key: string) => void
   /** Tried first when Up leaves the top on a fresh press; true means that it took the focus. */
   readonly aboveExit?: () => boolean
   /** Tried at an edge before the neighbours; true means that it handled the move. */
@@ -81,6 +83,8 @@ export class FocusZone {
   readonly #pressed: FocusDirection[] = []
   #heldKey: string | null = null
   #edgeHandled = false
+  /** What stood beside an item that has gone from under the focus, until the user goes on from there. */
+  #gap: Partial<Record<FocusDirection, string>> | null = null
   isMounted = false
   /** Plays the nudge at an edge; set by the control that draws the zone. */
   bump: ((direction: FocusDirection) => void) | null = null
@@ -96,6 +100,12 @@ export class FocusZone {
       settle(focused)
       // What is being loaded gets the focus later, and nothing else before: OK would press that.
       return focused !== false || this.config.status === 'loading'
+    }
+    this.regionNode.stepFromGap = ({ key }) => {
+      const direction = directionOf(key)
+      if (!direction || !this.#gap || this.#columns > 1 || !this.#isInAxis(direction)) return false
+      settle(this.requestFocus(this.#gap[direction]))
+      return true
     }
   }
 
@@ -127,8 +137,16 @@ export class FocusZone {
       return
     }
     if (sameMemory) {
-      const vanished = this.regionNode.hasFocus && this.currentKey !== null && this.indexOfKey(this.currentKey) < 0
-      const replacement = vanished ? focusMemory.recall(config.memoryKey, config.itemKeys) : undefined
+      const at = this.currentKey === null ? -1 : old.itemKeys.indexOf(this.currentKey)
+      const isGone = this.currentKey !== null && this.indexOfKey(this.currentKey) < 0
+      const vanished = isGone && this.regionNode.hasFocus
+      const replacement = isGone ? focusMemory.recall(config.memoryKey, config.itemKeys) : undefined
+      if (isGone && at >= 0) {
+        const isLeft = (key: string) => this.indexOfKey(key) >= 0
+        const [before, behind] = [old.itemKeys.slice(0, at).findLast(isLeft), old.itemKeys.slice(at).find(isLeft)]
+        this.#gap = { above: before, start: before, below: behind, end: behind }
+        if (!vanished && replacement !== undefined) config.onReplaced?.(replacement)
+      }
       focusMemory.setOrder(config.memoryKey, config.itemKeys)
       if (vanished) {
         const lost = this.nodeFor(this.currentKey!)
@@ -242,6 +260,7 @@ export class FocusZone {
   }
 
   moveFocus(direction: FocusDirection, firstPress: boolean): void {
+    this.#gap = null
     const sidewaysRepeat = isHorizontal(direction) && !firstPress
     const from = this.currentKey === null ? -1 : this.indexOfKey(this.currentKey)
     if (from < 0) {

@@ -33,9 +33,11 @@ export function useBackHandler(handler: () => boolean) {
   useLayoutEffect(() => {
     latest.current = handler
   })
-  useEffect(() => {
-    const own = () => latest.current()
-    entry.backHandlers.push(own)
-    return () => void entry.backHandlers.splice(entry.backHandlers.indexOf(own), 1)
-  }, [entry])
+  useEffect(() => hearBack(entry, () => latest.current()), [entry])
+}
+
+/** The same for what stands on no page. Ends with the returned function. */
+export function hearBack({ backHandlers }: Entry, handler: () => boolean): () => void {
+  backHandlers.push(handler)
+  return () => void backHandlers.splice(backHandlers.indexOf(handler), 1)
 }

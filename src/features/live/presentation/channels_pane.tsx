@@ -17,6 +17,7 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { ChannelNumberCard } from '../../playback/shared/channel_number_card.tsx'
 import { ChannelNumberEntry } from '../../playback/shared/channel_number_entry.ts'
 import { activeLiveCategoryId, visibleLiveCategories } from '../../library/application/channel_lists.ts'
+import { expiryStripZone } from '../../playlists/shared/playlist_expiry_strip.tsx'
 import { arrangedChannels } from '../application/channel_moves.ts'
 import { editMode, isEditing, startEditing } from '../../library/application/edit_mode.ts'
 import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
@@ -75,6 +76,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
       ),
     [row, isEdited, density, rowHeight],
   )
+  const follow = (key: string) => c.set(focusedChannelId, Number(key))
   const liftedAt = useWatch(editMode, ({ lift }) => lift?.index)
   useLayoutEffect(() => {
     const list = focusRegistry.lookup('liveTv.channels')
@@ -107,7 +109,8 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
     <KeyRegion onKey={typeNumber} onLeave={number.clear}>
       <RowList
         {...zone}
-        onFocus={(key) => c.set(focusedChannelId, Number(key))}
+        onFocus={follow}
+        onReplaced={follow}
         rows={channels.value}
         rowKey={keyOf}
         rowHeight={rowHeight}
@@ -124,7 +127,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
 
 const keyOf = ({ id }: ListedChannel) => String(id)
 
-const neighbours = { start: 'liveTv.categories', end: 'liveTv.preview' }
+const neighbours = { start: 'liveTv.categories', above: expiryStripZone, end: 'liveTv.preview' }
 const editedNeighbours: FocusNeighbours = {
   start: 'liveTv.categories',
   above: editStripZone,

@@ -111,3 +111,51 @@ test('by touch: a tap lifts a row, and the finger takes it along', async () => {
   await page.getByText('Moving').waitFor({ state: 'detached' })
   await expect.poll(() => connection.values('SELECT id FROM channels ORDER BY sort_order LIMIT 1').flat()).toEqual([3])
 })
+
+test('channels are hidden one after another without a way back to the list, which stays where a finger left it', async () => {
+  connection.run('UPDATE channels SET is_hidden = 0, sort_order = id')
+  const television = await program.open('/live')
+  await focus(television, 'All channels')
+  await press(television, 'ArrowRight')
+  await television.locator('[role=listitem][data-focused]').waitFor()
+  await press(television, ...Array<string>(6).fill('ArrowDown'))
+  const beside = television.getByRole('banner')
+  for (const { name, next } of [
+    { name: 'History 7', next: 'Science 8' },
+    { name: 'Science 8', next: 'Travel 9' },
+    { name: 'Travel 9', next: 'Food 10' },
+  ]) {
+    await beside.getByText(name).waitFor()
+    await press(television, 'ContextMenu')
+    await focus(television, 'Play')
+    await press(television, 'ArrowDown', 'ArrowDown')
+    await focus(television, 'Hide channel')
+    await press(television, 'Enter')
+    await focus(television, 'Undo')
+    await beside.getByText(next).waitFor()
+  }
+  expect(hiddenIds()).toEqual([7, 8, 9])
+  await press(television, 'ArrowUp')
+  await focus(television, 'Nature 6')
+  await television.close()
+
+  const viewport = { width: 400, height: 800 }
+  const phone = await program.open('/live', { device: 'phone', viewport, hasTouch: true, isMobile: true })
+  await phone.getByRole('button', { name: 'Edit channels' }).tap()
+  const list = phone.getByRole('list')
+  const isThere = () =>
+    list.evaluate(async (list) => {
+      for (let frame = 0; frame < 5; frame++) await new Promise(requestAnimationFrame)
+      return list.scrollTop > 10_000
+    })
+  await phone.getByRole('button', { name: 'ES | Cinema 3' }).waitFor()
+  await list.evaluate((list) => (list.scrollTop = 20_000))
+  await phone.locator('[role=listitem] span[class*=mark]').nth(8).tap()
+  await phone.getByRole('button', { name: 'Hide (1)' }).tap()
+  await phone.getByText('Hidden 1 channel').waitFor()
+  await phone.getByRole('button', { name: 'Hide (1)' }).waitFor({ state: 'detached' })
+  expect(await isThere()).toBe(true)
+  await phone.getByRole('button', { name: 'Done' }).tap()
+  await phone.getByText('Editing').waitFor({ state: 'detached' })
+  expect(await isThere()).toBe(true)
+})

@@ -8,6 +8,6 @@ export const markedBarZone = 'liveTv.marked'
 /** For the user's own way out. What goes then would take the focus with it. */
 export function leaveEditing(c: Container) {
   const isInTools = [editStripZone, markedBarZone].some((zone) => focusRegistry.lookup(zone)?.regionNode.hasFocus)
-  if (isInTools) focusRegistry.focusZone('liveTv.channels').catch(reportError)
+  if (isInTools) focusRegistry.backToZone('liveTv.channels').catch(reportError)
   finishEditing(c)
 }

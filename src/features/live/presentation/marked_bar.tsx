@@ -35,7 +35,7 @@ export function MarkedBar() {
   )
   if (marked.size === 0) return null
   // The bar goes with the marks, and would take the focus with it.
-  const toList = () => focusRegistry.focusZone('liveTv.channels')
+  const toList = () => focusRegistry.backToZone('liveTv.channels')
   const unmark = () => changeEditMode(c, { marked: new Set() })
   const markAll = () =>
     changeEditMode(c, { marked: new Set(valueOr(c.read(categoryChannels), []).map(({ id }) => id)) })

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
+import { latestOf, type Async } from '../../../core/state/async.ts'
 import type { Provider } from '../../../core/state/container.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
@@ -11,7 +11,6 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { useNavigator } from '../../../ui/navigation/page.ts'
-import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { openChannelOptions } from '../shared/channel_options.tsx'
 import { useChannelRowHeight } from '../shared/live_channel_row.tsx'
 import styles from './own_list_page.module.css'
@@ -45,7 +44,6 @@ export function OwnListPage({
   const c = useContainer()
   const navigator = useNavigator()
   const list = useWatch(channels, latestOf)
-  const playlist = useWatch(effectivePlaylistId, latestOf)
   const rowHeight = useChannelRowHeight('comfortable')
   return (
     <SecondaryPageFrame
@@ -61,7 +59,7 @@ export function OwnListPage({
           {above?.content}
           <RowList
             zoneId={`${section}.channels`}
-            memoryKey={{ scope: section, section: 'channels', ownerId: valueOr(playlist, null) ?? undefined }}
+            memoryKey={{ scope: section, section: 'channels', ownerId: list.value[0]!.playlistId }}
             rows={list.value}
             rowKey={keyOf}
             rowHeight={rowHeight}

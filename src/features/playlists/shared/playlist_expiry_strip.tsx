@@ -39,7 +39,7 @@ export function PlaylistExpiryStrip({ below }: { /** The zone under it. */ below
             onSelect={() => {
               dismissExpiryNotice(c, banner).catch(reportError)
               // The button goes with the strip.
-              focusRegistry.focusZone(below).catch(reportError)
+              focusRegistry.backToZone(below).catch(reportError)
             }}
             className={styles.dismiss}
           >

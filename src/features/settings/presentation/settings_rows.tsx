@@ -46,7 +46,7 @@ export function SettingsRows({
       zoneId={zoneId}
       memoryKey={{ scope: 'settings', section: zoneId }}
       itemKeys={shown.map(([key]) => key)}
-      neighbours={{ start: railZone, ...neighbours }}
+      neighbours={{ start: railZone, end: choicesZone, ...neighbours }}
       onFocus={(key) => c.set(explainedRow, key)}
       className={styles.rows}
     >

@@ -57,7 +57,9 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   await focus(page, 'Apple Dark')
   await press(page, 'Escape')
   await focus(page, 'Theme')
-  await press(page, 'Enter', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Apple Dark')
+  await press(page, 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
   await expect.poll(() => root(page).getAttribute('data-theme')).toBe('light')
 
   await press(page, 'ArrowLeft', 'ArrowLeft', 'ArrowDown')
