@@ -3,6 +3,12 @@ import type { CategoryKind } from './records.ts'
 import { categories, type CategoryRow } from './schema.ts'
 import type { Rows } from './table.ts'
 
+export interface CataloguePlace {
+  readonly playlistId: number
+  /** None where the provider has put it in none. */
+  readonly category: { readonly name: string; readonly isHidden: boolean } | null
+}
+
 export class CategoryDao {
   readonly #db: Connection
 
@@ -21,6 +27,31 @@ export class CategoryDao {
   /** Of all playlists; 0 where there is none. */
   findNewestId(): number {
     return this.#db.values('SELECT coalesce(max(id), 0) FROM categories')[0]![0] as number
+  }
+
+  /** Where a channel, film or series stands now. None once it is gone. */
+  findPlace(kind: CategoryKind, id: number): CataloguePlace | null {
+    const [found] = this.#db.values(
+      `SELECT r.playlist_id, c.name, c.is_hidden FROM ${contentTables[kind]} r LEFT JOIN categories c ON c.id = r.category_id
+       WHERE r.id = ?`,
+      [id],
+    ) as [number, string | null, number | null][]
+    if (!found) return null
+    const [playlistId, name, isHidden] = found
+    return { playlistId, category: name === null ? null : { name, isHidden: isHidden === 1 } }
+  }
+
+  /** The row that `findPlace` takes, for what the provider calls so; for an episode that of its series. */
+  findContentId(kind: CategoryKind, playlistId: number, providerId: string): number | null {
+    const table = contentTables[kind]
+    const [found] = this.#db.values(
+      kind === 'series'
+        ? `SELECT s.id FROM episodes e JOIN series s ON s.id = e.series_id
+           WHERE s.playlist_id = ? AND e.provider_episode_id = ? LIMIT 1`
+        : `SELECT id FROM ${table} WHERE playlist_id = ? AND provider_stream_id = ? LIMIT 1`,
+      [playlistId, providerId],
+    ) as [number][]
+    return found?.[0] ?? null
   }
 
   setHidden(ids: readonly number[], isHidden: boolean) {

@@ -2,8 +2,7 @@ import { errorLog, type ErrorLogEntry } from '../../../core/errors/error_log.ts'
 import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import { valueOr } from '../../../core/state/async.ts'
 import { keyed, provider } from '../../../core/state/container.ts'
-import { fromDatabase } from '../../../platform/services.ts'
-import { lockedAdultCategoryIds } from '../../library/application/category_exclusion.ts'
+import { maskOf } from '../../library/application/category_exclusion.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 
 /** The failures of the player, the newest first. While the lock is closed, they name no channel that it keeps back. */
@@ -17,13 +16,7 @@ export const shownErrors = provider('shownErrors', (ref): readonly ErrorLogEntry
   )
 })
 
-const loggedChannel = keyed('loggedChannel', (ref, id: number) => fromDatabase(ref, (db) => db.channels.findById, [id]))
-
 /** Of one that is gone, or not read yet, nobody can tell. */
 const isOpenChannel = keyed('isOpenChannel', (ref, id: number): boolean => {
-  const channel = valueOr(ref.watch(loggedChannel(id)), null)
-  if (!channel) return false
-  const { playlistId, categoryId } = channel
-  const locked = ref.watch(lockedAdultCategoryIds({ kind: 'live', playlistId }))
-  return locked.status === 'data' && (categoryId === null || !locked.value.has(categoryId))
+  return valueOr(ref.watch(maskOf({ kind: 'live', id })), 'locked') !== 'locked'
 })

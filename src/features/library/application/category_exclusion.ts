@@ -1,9 +1,16 @@
 import { mapData, valueOr, type Async } from '../../../core/state/async.ts'
-import { keyed } from '../../../core/state/container.ts'
+import { keyed, type Container, type Provider, type Ref } from '../../../core/state/container.ts'
 import { adultLockSetting } from '../../../core/settings/app_settings.ts'
-import { adultCategoryIds, excludedCategoryIds, hiddenOrAdultCategoryIds } from '../../../database/category_filters.ts'
+import type { CataloguePlace } from '../../../database/category_dao.ts'
+import {
+  adultCategoryIds,
+  excludedCategoryIds,
+  hiddenOrAdultCategoryIds,
+  isAdultCategory,
+} from '../../../database/category_filters.ts'
 import type { CategoryKind } from '../../../database/records.ts'
-import { adultCategoryPattern, adultContentUnlocked } from './adult_content.ts'
+import { appDatabase, fromDatabase } from '../../../platform/services.ts'
+import { adultCategoryPattern, adultContentUnlocked, isAdultContentLocked } from './adult_content.ts'
 import { categoriesByKind } from './playlist_state.ts'
 
 interface CategoriesKey {
@@ -27,16 +34,54 @@ export const lockedCategoryIds = whileLocked('lockedCategoryIds', hiddenOrAdultC
 /** The adult ones alone, while they are locked: what stays out where hidden categories are shown again. */
 export const lockedAdultCategoryIds = whileLocked('lockedAdultCategoryIds', adultCategoryIds)
 
-/** Where something that is open stands in the catalogue. */
-export interface CataloguePlace extends CategoriesKey {
-  categoryId: number | null
+/** A channel, film or series. */
+export interface CatalogueEntry {
+  readonly kind: CategoryKind
+  readonly id: number
 }
 
-/** Whether the lock keeps that back now. What the user merely hid may stay open. */
-export const isLockedAway = keyed('isLockedAway', (ref, { kind, playlistId, categoryId }: CataloguePlace): boolean => {
-  if (categoryId === null) return false
-  return valueOr(ref.watch(lockedAdultCategoryIds({ kind, playlistId })), null)?.has(categoryId) === true
-})
+/** Why the user may not see an entry now, by the category in which it stands now: a refresh may have moved it. */
+export type Mask = 'locked' | 'hidden' | null
+
+function maskIn(read: <T>(provider: Provider<T>) => T, place: CataloguePlace | null): Mask {
+  const isLocked = read(isAdultContentLocked)
+  if (!place) return isLocked ? 'locked' : null
+  const { playlistId, category } = place
+  if (!category) return null
+  if (isLocked && isAdultCategory(read(adultCategoryPattern(playlistId)), category.name)) return 'locked'
+  return category.isHidden ? 'hidden' : null
+}
+
+/** For whoever is about to open an entry, or to hand it on. */
+export async function findMask(c: Container, { kind, id }: CatalogueEntry): Promise<Mask> {
+  const place = await c.read(appDatabase).categories.findPlace(kind, id)
+  return maskIn((provider) => c.read(provider), place)
+}
+
+/** For whatever shows an entry, as long as it does. */
+export const maskOf = keyed('maskOf', (ref, entry: CatalogueEntry): Async<Mask> =>
+  mapData(ref.watch(lastPlaceOf(entry)), (place) => maskIn((provider) => ref.watch(provider), place)),
+)
+
+/** Of an entry that is gone while it plays, the place where it stood last tells enough. */
+const lastPlaceOf = keyed(
+  'lastPlaceOf',
+  (ref: Ref<Async<CataloguePlace | null>>, entry: CatalogueEntry): Async<CataloguePlace | null> => {
+    const place = ref.watch(placeOf(entry))
+    return place.status === 'data' && !place.value ? (ref.current() ?? place) : place
+  },
+)
+
+const placeOf = keyed('placeOf', (ref, { kind, id }: CatalogueEntry) =>
+  fromDatabase(ref, (db) => db.categories.findPlace, [kind, id]),
+)
+
+/** Whether the lock keeps back what is open. What the user merely hid may stay. */
+export const isLockedAway = keyed(
+  'isLockedAway',
+  (ref, entry: CatalogueEntry | null): boolean =>
+    entry !== null && valueOr(ref.watch(maskOf(entry)), null) === 'locked',
+)
 
 /** What artwork and suggestions leave out: hidden and adult categories, whatever the lock. */
 export const unsuitableCategoryIds = keyed(

@@ -1,4 +1,3 @@
-import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -14,9 +13,8 @@ import { showAppBottomSheet, showAppDialog, tallSheet, useClosePopup } from '../
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { findLiveSource } from '../../playback/application/live_source.ts'
 import { pickExternalPlayerAndHandOff } from '../../playback/shared/external_player.tsx'
-import { playlistById } from '../../library/application/playlist_state.ts'
 import { startRecordNow } from '../../recordings/shared/record.ts'
-import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
+import { findMask } from '../../library/application/category_exclusion.ts'
 import { openChannelPlayer } from '../../playback/application/live_preview.ts'
 import { ChannelHeadersSheet } from './channel_headers_sheet.tsx'
 import { hideChannels } from './hide_channels.ts'
@@ -56,23 +54,18 @@ export async function openChannelOptions(
     if (choice === 'number') {
       const saved = await showAppDialog<SavedValue<number>>(navigator, () => <CustomNumberDialog {...channel} />)
       const holder = saved && (await channels.assignCustomNumber(channel.id, saved.value))
-      if (holder) showAppSnackBar(c, numberTaken(c, saved.value!, holder))
+      if (holder) showAppSnackBar(c, await numberTaken(c, saved.value!, holder))
     }
-    if (choice === 'external') {
+    if (choice === 'external' || choice === 'headers' || choice === 'test') {
       const source = await findLiveSource(c, channel.id)
-      if (source) await pickExternalPlayerAndHandOff(c, navigator, source)
-    }
-    if (choice === 'headers' || choice === 'test') {
-      const stored = await channels.findById(channel.id)
-      const playlist = c.read(playlistById(channel.playlistId))
-      // Deleted meanwhile.
-      if (!stored || !playlist) return
+      // Deleted or locked meanwhile.
+      if (!source) return
+      if (choice === 'external') {
+        await pickExternalPlayerAndHandOff(c, navigator, source)
+        return
+      }
       const sheet = () =>
-        choice === 'headers' ? (
-          <ChannelHeadersSheet channel={stored} />
-        ) : (
-          <StreamTestSheet playlist={playlist} channel={stored} />
-        )
+        choice === 'headers' ? <ChannelHeadersSheet channel={source.channel} /> : <StreamTestSheet {...source} />
       await showAppBottomSheet(navigator, sheet, { height: tallSheet })
     }
   } catch (error) {
@@ -81,15 +74,13 @@ export async function openChannelOptions(
 }
 
 /** A channel of a category that the user may not see isn't named. */
-function numberTaken(
+async function numberTaken(
   c: Container,
   number: number,
-  holder: Pick<ListedChannel, 'playlistId' | 'categoryId' | 'name' | 'customName'>,
-): string {
+  holder: Pick<ListedChannel, 'id' | 'name' | 'customName'>,
+): Promise<string> {
   const text = texts(c.read(appLanguage))
-  const { playlistId, categoryId } = holder
-  const locked = valueOr(c.read(lockedCategoryIds({ kind: 'live', playlistId })), null)
-  const isNamed = categoryId === null || locked?.has(categoryId) === false
+  const isNamed = (await findMask(c, { kind: 'live', id: holder.id })) === null
   return isNamed ? text.numberUsedBy(number, normalisedTitle(holder).title) : text.numberUsedByHidden(number)
 }
 

@@ -7,7 +7,7 @@ import { isPlayableStreamAddress } from '../../../core/network/allowed_addresses
 import { valueOr } from '../../../core/state/async.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
-import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
+import { maskOf } from '../../library/application/category_exclusion.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { Emitter, type Stream } from '../../../core/state/emitter.ts'
 import type { PlayerEngine } from '../player_engine.ts'
@@ -171,14 +171,16 @@ export class ChannelPreviewController extends PicturePlayer {
 
   #watchChannel({ playlist, channel }: LiveChannelSource) {
     this.#stopWatch()
-    const locked = lockedCategoryIds({ kind: 'live', playlistId: playlist.id })
+    const mask = maskOf({ kind: 'live', id: channel.id })
+    let before = valueOr(this.container.read(mask), undefined)
     const isRecording = isPlaylistRecording(playlist.id)
     const stops = [
-      // A channel that the lists leave out from now on isn't shown either.
-      this.container.listen(locked, () => {
-        const ids = valueOr(this.container.read(locked), null)
-        const isLocked = channel.categoryId !== null && ids?.has(channel.categoryId)
-        if (isLocked && this.#state.channelId === channel.id) this.release()
+      // A channel that the lists leave out from now on isn't shown either. Hidden ones may be looked at while these are edited.
+      this.container.listen(mask, () => {
+        const now = valueOr(this.container.read(mask), undefined)
+        const leaves = now === 'locked' || (now === 'hidden' && before === null)
+        before = now
+        if (leaves && this.#state.channelId === channel.id) this.release()
       }),
       // It may have needed the connection.
       this.container.listen(isRecording, () => this.container.read(isRecording) || this.#retryFailed()),

@@ -1,15 +1,16 @@
 import { AppLogger } from '../../../core/log/logger.ts'
-import { keyed, type Container, type Provider } from '../../../core/state/container.ts'
+import { keyed, type Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
 import { recordingFromRow, type Playlist, type WatchProgressKind } from '../../../database/records.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
-import { isLockedAway, lockedCategoryIds, type CataloguePlace } from '../../library/application/category_exclusion.ts'
+import { findMask } from '../../library/application/category_exclusion.ts'
 import { selectPlaylist } from '../../library/application/playlist_selection.ts'
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { playlistList } from '../../library/application/playlist_state.ts'
 import { isPlayable } from '../../library/application/recording.ts'
-import { isRecordingLocked, lockKeyOf, recordingMask } from '../../library/application/recording_list.ts'
+import { recordingMask } from '../../library/application/recording_list.ts'
+import { entryOf, type CatalogueSource } from './content_lock.ts'
 import type { PlaybackSource, RecordingSource } from './playback_source.ts'
 
 export function contentKind({ movieId, episodeId, recordingId, catchupProgrammeId }: PlayerRouteArgs) {
@@ -18,8 +19,6 @@ export function contentKind({ movieId, episodeId, recordingId, catchupProgrammeI
   if (recordingId !== null) return 'recording'
   return catchupProgrammeId === null ? 'live' : 'catchup'
 }
-
-type CatalogueSource = Exclude<PlaybackSource, RecordingSource>
 
 /** What the address of a player page names. None when it is gone, hidden or locked: no link opens what no list shows. */
 export function findContent(c: Container, args: PlayerRouteArgs, signal: AbortSignal): Promise<PlaybackSource | null> {
@@ -42,23 +41,7 @@ async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: Abor
   if (!playlist) return null
   selectPlaylist(c, playlist.id)
   const source = await findIn(c, playlist, args)
-  if (!source) return null
-  const { categoryId, ...place } = placeOf(source)
-  if (categoryId === null) return source
-  const locked = await untilData(c, lockedCategoryIds(place), signal)
-  return locked?.has(categoryId) === false ? source : null
-}
-
-/** Whether the lock keeps it back now, though it is open. */
-export function lockOf(source: PlaybackSource): Provider<boolean> {
-  return source.kind === 'recording' ? isRecordingLocked(lockKeyOf(source.recording)) : isLockedAway(placeOf(source))
-}
-
-function placeOf(source: CatalogueSource): CataloguePlace {
-  const playlistId = source.playlist.id
-  if (source.kind === 'movie') return { kind: 'vod', playlistId, categoryId: source.movie.categoryId }
-  if (source.kind === 'episode') return { kind: 'series', playlistId, categoryId: source.series.categoryId }
-  return { kind: 'live', playlistId, categoryId: source.channel.categoryId }
+  return source && (await findMask(c, entryOf(source))) === null ? source : null
 }
 
 async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): Promise<CatalogueSource | null> {

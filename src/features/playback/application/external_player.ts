@@ -3,6 +3,7 @@ import type { ExternalPlayer } from '../../../platform/contracts.ts'
 import { platform } from '../../../platform/services.ts'
 import { previewMuted } from './live_preview.ts'
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
+import { isLockedNow } from './content_lock.ts'
 import { foreignStream } from './foreign_stream.ts'
 import { warn } from './playback_reports.ts'
 import { channelOf, isSameContent, type PlaybackSource } from './playback_source.ts'
@@ -18,6 +19,7 @@ export async function launchExternalPlayer(
   source: PlaybackSource,
   { goesOn = true } = {},
 ): Promise<'started' | 'notInstalled' | 'failed'> {
+  if (await isLockedNow(c, source)) return 'failed'
   const panes = panePlayers(c)
   const playing = panes.filter(({ source, state }) => source && state.phase !== 'paused')
   const preview = c.read(channelPreview)

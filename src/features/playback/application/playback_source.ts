@@ -163,6 +163,11 @@ export function contentKey(source: PlaybackSource): string {
   return JSON.stringify([source.kind, playlistOf(source)?.id, ...providerKeys(source)])
 }
 
+export function partsOfKey(key: string) {
+  const [kind, playlistId, id] = JSON.parse(key) as [PlaybackSource['kind'], number | null, string | number]
+  return { kind, playlistId, id }
+}
+
 function providerKeys(source: PlaybackSource): (string | number)[] {
   switch (source.kind) {
     case 'live':

@@ -185,6 +185,20 @@ test('what is locked while it plays gives way to home, also when the program com
   expect([page, tv.engines.length]).toEqual([['home', 'home'], length])
 })
 
+test('what plays when the lock closes ends, also where a refresh has put it in another category since', async () => {
+  await tv.settings.set('parental.lock_enabled_v1', true)
+  tv.c.set(adultContentUnlocked, true)
+  open({ itemId: 3 })
+  await plays('quiz.ts')
+  await tv.db.transaction(({ connection }) =>
+    connection.exec(`
+      INSERT INTO categories (id, playlist_id, provider_category_id, name, kind) VALUES (9, 1, '9', 'XXX', 'live');
+      UPDATE channels SET category_id = 9 WHERE id = 3`),
+  )
+  tv.c.set(adultContentUnlocked, false)
+  await expect.poll(() => page).toEqual(['home'])
+})
+
 test('a channel that has gone to another program isn’t opened here', async () => {
   playsElsewhere = true
   open({ itemId: 1 })

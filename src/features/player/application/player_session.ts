@@ -28,7 +28,8 @@ import {
   positionOnReceiver,
 } from '../../playback/application/casting.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
-import { contentKind, findContent, lockOf } from '../../playback/application/content_lookup.ts'
+import { lockOf } from '../../playback/application/content_lock.ts'
+import { contentKind, findContent } from '../../playback/application/content_lookup.ts'
 import { channelOf, type LiveChannelSource, type PlaybackSource } from '../../playback/application/playback_source.ts'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 import { lastingFailure } from '../../playback/application/player_state.ts'

@@ -9,6 +9,7 @@ import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistOf } from '../../playback/application/playback_source.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
+import { findMask } from '../../library/application/category_exclusion.ts'
 import { playlistById } from '../../library/application/playlist_state.ts'
 import { visibleRecordings } from '../../library/application/recording_list.ts'
 import type { RecordingRefusal, RecordingRequest } from '../application/new_recording.ts'
@@ -53,11 +54,13 @@ async function record(
   channel: RecordedChannel,
   programme: Programme,
 ) {
+  const isLocked = async () => (await findMask(c, { kind: 'live', id: channel.id })) === 'locked'
   const control = c.read(recordingControl)
   const request = { channelId: channel.id, programme, displacedIds: [] }
   const language = c.read(appLanguage)
   const text = texts(language)
   try {
+    if (await isLocked()) return
     let answer = await control[method](request)
     if ('displaces' in answer) {
       if (!(await askAboutRecording(navigator, 'displacement', await namesOf(c, answer.displaces)))) return
@@ -67,6 +70,8 @@ async function record(
       showAppSnackBar(c, refusalText('refusal' in answer ? answer.refusal : 'roomChanged', language))
       return
     }
+    // A busy database may have answered late: then the list of recordings tells of it, without a name.
+    if (await isLocked()) return
     const { recording } = answer
     const time = (at: Date) => c.read(clockTime)(at)
     const said =

@@ -4,7 +4,7 @@ import { keyed, type Container, type Ref } from '../../../core/state/container.t
 import { fromPromise } from '../../../core/state/sources.ts'
 import type { ListedTitle, TitleDetails } from '../../../database/title_dao.ts'
 import { appDatabase, fromDatabase } from '../../../platform/services.ts'
-import { lockedCategoryIds } from '../../library/application/category_exclusion.ts'
+import { maskOf } from '../../library/application/category_exclusion.ts'
 import { playlistList } from '../../library/application/playlist_state.ts'
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { browseRules, type BrowseSection } from './browse_section.ts'
@@ -34,14 +34,12 @@ export const titleDetails = keyed(
     if (stored.status !== 'data') return withLast(stored, ref.current())
     const title = stored.value
     if (!title) return data(null)
-    const { playlistId, categoryId } = title
     const kind = browseRules[wanted.section].categoryKind
-    const rules = allData([ref.watch(playlistList), ref.watch(lockedCategoryIds({ kind, playlistId }))])
+    const rules = allData([ref.watch(playlistList), ref.watch(maskOf({ kind, id: title.id }))])
     if (rules.status !== 'data') return withLast(rules, ref.current())
-    return mapData(rules, ([playlists, locked]) => {
-      const isThere = playlists.some(({ id }) => id === playlistId)
-      return isThere && (categoryId === null || !locked.has(categoryId)) ? title : null
-    })
+    return mapData(rules, ([playlists, mask]) =>
+      mask === null && playlists.some(({ id }) => id === title.playlistId) ? title : null,
+    )
   },
 )
 

@@ -8,7 +8,7 @@ import { VodStatusPanel } from '../../../ui/controls/status_panel.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useFailureMessage } from '../../../ui/message_context.ts'
 import { useBackHandler, useNavigator } from '../../../ui/navigation/page.ts'
-import { isLockedAway, type CataloguePlace } from '../../library/application/category_exclusion.ts'
+import { isLockedAway, type CatalogueEntry } from '../../library/application/category_exclusion.ts'
 import { browseRules } from '../application/browse_section.ts'
 import { readTitleAgain, titleDetails, titleEnrichment, type TitleRef } from '../application/title_details.ts'
 import { useBrowseTexts } from './browse_texts.ts'
@@ -28,7 +28,7 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
   const title = found.status === 'data' ? found.value : null
   const reason = useFailureMessage(found.status === 'error' && found.error)
   const { categoryKind: kind } = browseRules[section]
-  useGoHomeWhenLocked(title && { kind, playlistId: title.playlistId, categoryId: title.categoryId })
+  useGoHomeWhenLocked(title && { kind, id: title.id })
   useBackHandler(() => {
     if (navigator.canPop) return false
     navigator.go(section === 'movies' ? '/vod' : '/series')
@@ -65,16 +65,15 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
 }
 
 /** For a page that was open before the lock closed; one that is opened then says that there is nothing. */
-function useGoHomeWhenLocked(place: CataloguePlace | null) {
+function useGoHomeWhenLocked(entry: CatalogueEntry | null) {
   const navigator = useNavigator()
-  const [shown, setShown] = useState(place)
-  if (place && place.categoryId !== shown?.categoryId) setShown(place)
-  const isLocked = useWatch(isLockedAway(shown ?? nowhere))
+  const [shown, setShown] = useState(entry)
+  if (entry && entry.id !== shown?.id) setShown(entry)
+  const isLocked = useWatch(isLockedAway(shown))
   useLayoutEffect(() => {
     if (isLocked) navigator.go('/home')
   }, [navigator, isLocked])
 }
-const nowhere: CataloguePlace = { kind: 'vod', playlistId: 0, categoryId: null }
 
 /** Fills in by itself what the page shows. */
 function Enrichment(title: Parameters<typeof titleEnrichment>[0]) {

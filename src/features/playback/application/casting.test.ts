@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest'
+import { configureLogger } from '../../../core/log/logger.ts'
+import { adultContentUnlocked } from '../../library/application/adult_content.ts'
+import { castSession } from './casting.ts'
+import { fixtureCastSession, fixturePlayer } from './fixture_player.ts'
+import { contentKey, type PlaybackSource } from './playback_source.ts'
+
+type Sources = Awaited<ReturnType<typeof fixturePlayer>>['sources']
+
+// News and the film are for adults. Nothing was sent by this page: it may have been loaded anew since.
+test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean }>([
+  { plays: 'an adult channel', played: ['news'], ends: true },
+  { plays: 'its archive', played: ['pastNews'], ends: true },
+  { plays: 'an adult film', played: ['film'], ends: true },
+  { plays: 'another channel', played: ['sport'], ends: false },
+  { plays: 'another channel, after an adult one', played: ['news', 'sport'], ends: false },
+])('the lock closes while a receiver plays $plays: that ends is $ends', async ({ played, ends }) => {
+  configureLogger({ print: () => {} })
+  await using tv = await fixturePlayer()
+  const endSession = vi.fn<() => Promise<void>>().mockResolvedValue()
+  Object.assign(tv.casting, { endSession })
+  await tv.settings.set('parental.lock_enabled_v1', true)
+  tv.c.set(adultContentUnlocked, true)
+  await tv.db.transaction(({ connection }) =>
+    connection.exec(`
+      INSERT INTO categories (id, playlist_id, provider_category_id, name, kind) VALUES
+        (1, 1, '1', 'XXX', 'live'), (2, 1, '2', 'XXX', 'vod'), (3, 1, '3', 'Sports', 'live');
+      UPDATE channels SET category_id = iif(name = 'news', 1, 3);
+      UPDATE movies SET category_id = 2`),
+  )
+  tv.c.read(castSession)
+  const tell = (source: PlaybackSource) =>
+    tv.casting.tell({ ...fixtureCastSession, content: { key: contentKey(source), startMs: 0 } })
+  for (const name of played) tell(tv.sources[name])
+  tv.c.set(adultContentUnlocked, false)
+  // Then that ends, and has been the only one.
+  if (!ends) tell(tv.sources.news)
+  await expect.poll(() => endSession.mock.calls.length).toBeGreaterThan(0)
+  expect(endSession).toHaveBeenCalledOnce()
+})
