@@ -84,6 +84,13 @@ test.concurrent.each<[FaultName, 'login' | 'link', Partial<ChannelRow>[], string
   if (category !== undefined) expect(categories).toContain(category)
 })
 
+test.concurrent('a silent account holds no refresh up, and its channels stay HLS', async () => {
+  const { id } = await add('hlsOnly', 'login')
+  const silent = new Promise<never>(() => {})
+  await importXtreamLive(runtime, await getPlaylist(runtime.database, id), undefined, silent)
+  expect(await runtime.database.channels.areHls(id)).toBe(true)
+})
+
 test('a film that is among the adults, too, stands there, by the pattern of the parents as well', async () => {
   const { id } = await add('severalCategories', 'login')
   const countsAfter = async (adultRegex: string | null) => {
@@ -104,12 +111,6 @@ test('a film that is among the adults, too, stands there, by the pattern of the 
     ['Adults 18+', 20],
     ['Action, Aventure 2', 10],
   ])
-})
-
-test('channels stay HLS when the account tells nothing of that for once', async () => {
-  const { id } = await add('hlsOnly', 'login')
-  await importXtreamLive(runtime, await getPlaylist(runtime.database, id))
-  expect(await runtime.database.channels.areHls(id)).toBe(true)
 })
 
 test('an account that ends keeps its channels, and says so', async () => {

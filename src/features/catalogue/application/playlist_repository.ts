@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { createPlaylistHttpClient } from '../../../core/network/provider_client.ts'
+import { within } from '../../../core/state/within.ts'
 import { defaultUserAgent } from '../../../core/network/request_headers.ts'
 import { playlistFromRow, type Playlist, type XtreamCredentials } from '../../../database/records.ts'
 import { yieldToEventLoop } from '../../../database/bulk_work.ts'
@@ -236,8 +237,7 @@ export async function refreshFirst<T>(
     await playlists.updatePlaylist(id, { kind: 'xtream', ...login, m3uUrl: null })
     try {
       const report = await refresh(await getPlaylist(runtime.database, id))
-      const late = new Promise<false>((resolve) => setTimeout(resolve, listPatienceMs, false))
-      if (!(await Promise.race([isElsewhere, late]))) return report
+      if (!(await within(listPatienceMs, isElsewhere))) return report
     } catch (error) {
       if (!(error instanceof PlaylistImportException)) throw error
       refusal = error

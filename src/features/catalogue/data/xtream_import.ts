@@ -1,3 +1,4 @@
+import { within } from '../../../core/state/within.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { compileAdultCategoryPattern, isAdultCategory } from '../../../database/category_filters.ts'
 import type { CategoryKind, Playlist } from '../../../database/records.ts'
@@ -16,6 +17,9 @@ import { enrichSeries } from './title_details.ts'
 import { streamAddresses, type XtreamCategory, type XtreamPlace } from './xtream_answers.ts'
 import { credentialsOf, playlistXtreamClient } from './xtream_client.ts'
 
+/** Once the channels are there. */
+const accountPatienceMs = 5000
+
 /** Puts the account's channels in the place of the playlist's old ones; null when the user deleted it meanwhile. */
 export async function importXtreamLive(
   runtime: ImportRuntime,
@@ -28,8 +32,9 @@ export async function importXtreamLive(
   const categories = await unlessRefused(client.getLiveCategories())
   onProgress('loading_channels', 0, categories?.length ?? 0)
   const { channels } = runtime.database
-  // An account that doesn't answer now allows what it did before.
-  const findFormat = async () => (await account)?.liveFormat ?? ((await channels.areHls(playlist.id)) ? 'm3u8' : 'ts')
+  // An account that doesn't answer in time allows what it did before.
+  const findFormat = async () =>
+    (await within(accountPatienceMs, account))?.liveFormat ?? ((await channels.areHls(playlist.id)) ? 'm3u8' : 'ts')
   const streams = await client.getLiveStreams(findFormat)
   if (!(await runtime.database.playlists.findPlaylistRow(playlist.id))) return null
   await refuseRemains(account, streams.length, await channels.countChannels(playlist.id))

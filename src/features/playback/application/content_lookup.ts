@@ -1,6 +1,7 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { keyed, type Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
+import { within } from '../../../core/state/within.ts'
 import { recordingFromRow, type Playlist, type WatchProgressKind } from '../../../database/records.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import type { PlayerRouteArgs } from '../../locations.ts'
@@ -79,8 +80,7 @@ async function findServerTimeZone(c: Container, { id, kind, host }: Playlist): P
   if (kind !== 'xtream') return undefined
   const known = serverTimeZones({ id, host })
   try {
-    const late = new Promise<null>((resolve) => setTimeout(resolve, longestWaitMs, null))
-    return (await Promise.race([c.read(known), late])) ?? undefined
+    return (await within(longestWaitMs, c.read(known))) ?? undefined
   } catch (error) {
     AppLogger.warn(`the time zone of playlist ${id}'s archive isn't known: ${String(error)}`)
     c.invalidate(known)
