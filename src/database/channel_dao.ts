@@ -3,6 +3,7 @@ import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import { xtreamStreamIdOrDerived } from './channel_streams.ts'
 import type { Connection } from './connection.ts'
+import { stampLast } from './newest_stamp.ts'
 import type { ChannelSortMode } from './records.ts'
 import { insertRows, updateRow } from './row_writes.ts'
 import { channels, type ChannelRow, type NewChannel } from './schema.ts'
@@ -238,8 +239,14 @@ export class ChannelDao {
     this.#db.run('UPDATE channels SET custom_name = ? WHERE id = ?', [customName, id])
   }
 
-  markWatched(id: number, at: Date) {
+  markWatched(id: number, at = this.#lastWatchedNow(id)) {
     this.#db.run('UPDATE channels SET last_watched_at = ? WHERE id = ?', [at, id])
+  }
+
+  #lastWatchedNow(id: number): Date {
+    const newestOther = `SELECT last_watched_at FROM channels WHERE playlist_id = (SELECT playlist_id FROM channels WHERE id = ?)
+      AND last_watched_at IS NOT NULL AND id <> ? ORDER BY last_watched_at DESC LIMIT 1`
+    return stampLast(this.#db, newestOther, [id, id])
   }
 
   /**

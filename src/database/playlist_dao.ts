@@ -1,4 +1,5 @@
 import type { Connection } from './connection.ts'
+import { newestStamp, stampLast, stampNow } from './newest_stamp.ts'
 import { playlistColumns, type StoredPlaylist } from './records.ts'
 import { insertRow, updateRow } from './row_writes.ts'
 import {
@@ -134,6 +135,20 @@ export class PlaylistDao {
       [id],
     )
     return changes > 0
+  }
+
+  newestStamp(): Date {
+    return newestStamp(this.#db)
+  }
+
+  stampNow(): Date {
+    return stampNow(this.#db)
+  }
+
+  /** It is now the one that the user chose last. */
+  markUsed(id: number) {
+    const newestOther = 'SELECT max(last_used_at) FROM playlists WHERE id <> ?'
+    this.updatePlaylist(id, { lastUsedAt: stampLast(this.#db, newestOther, [id]) })
   }
 
   /** Deleted ones too, until their purge. */

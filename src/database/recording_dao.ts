@@ -119,12 +119,16 @@ export class RecordingDao {
     )
   }
 
-  /** As it was before it began. */
+  /** As it was before it began, but for its file: whoever thinks that it began too early may be wrong. */
   postpone(id: number): boolean {
-    return this.#change('started_at = NULL, file_path = NULL, file_size_bytes = 0, status = ?', ['pending'], {
-      id,
-      status: 'running',
-    })
+    return this.#change('started_at = NULL, status = ?', ['pending'], { id, status: 'running' })
+  }
+
+  /** For a recording whose times are those of a clock that was wrong by so much. */
+  moveTimes(id: number, byMs: number) {
+    const times = ['created_at', 'started_at', 'scheduled_start_at', 'scheduled_end_at', 'programme_end_at']
+    const moved = [...times, 'effective_wake_at'].map((name) => `${name} = ${name} + ?1`)
+    this.#db.run(`UPDATE recordings SET ${moved.join()} WHERE id = ?2`, [Math.round(byMs / 1000), id])
   }
 
   setCancelRequested(id: number, at: Date) {

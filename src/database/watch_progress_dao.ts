@@ -1,6 +1,7 @@
 import { AppLogger } from '../core/log/logger.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
+import { stampLast } from './newest_stamp.ts'
 import type { WatchProgress, WatchProgressKind } from './records.ts'
 import { insertRow } from './row_writes.ts'
 import { episodes, watchProgress } from './schema.ts'
@@ -61,7 +62,10 @@ export class WatchProgressDao {
       )
     }
     // The item may be known by its row, by the provider's id or by both: REPLACE makes room for either key.
-    insertRow(this.#db, watchProgress, { ...progress, providerId, lastWatchedAt: new Date() }, 'INSERT OR REPLACE')
+    const newestOther = `SELECT last_watched_at FROM watch_progress WHERE playlist_id = ? AND (kind, content_id) <> (?, ?)
+      ORDER BY last_watched_at DESC LIMIT 1`
+    const lastWatchedAt = stampLast(this.#db, newestOther, [playlistId, kind, contentId])
+    insertRow(this.#db, watchProgress, { ...progress, providerId, lastWatchedAt }, 'INSERT OR REPLACE')
   }
 
   /** Where the user has left a movie or episode; none when it was watched to its end. */

@@ -4,6 +4,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Device } from './device.ts'
 
+let uptimeSeconds = 0
+vi.mock(import('node:os'), async (load) => ({ ...(await load()), uptime: () => uptimeSeconds }))
+
 let folder: string
 const device = new Device({} as never, () => {})
 beforeEach(async () => {
@@ -35,3 +38,18 @@ test('a browser that doesn’t open is a failure', async () => {
   await installBrowser(3)
   await expect(device.openInBrowser('https://films.test/')).rejects.toThrow('3')
 })
+
+test.each([
+  ['NTP=yes', 'NTPSynchronized=yes', 10, true],
+  ['NTP=yes', 'NTPSynchronized=no', 10, false],
+  ['NTP=yes', 'NTPSynchronized=no', 1000, null],
+  ['NTP=no', 'NTPSynchronized=no', 10, null],
+  ['', 'Failed to connect to bus', 10, null],
+])(
+  'where the system says "%s %s" %i s after its start, the clock is set: %s',
+  async (service, state, seconds, isSet) => {
+    await writeFile(join(folder, 'timedatectl'), `#!/bin/sh\necho ${service}\necho ${state}\n`, { mode: 0o755 })
+    uptimeSeconds = seconds
+    expect(await new Device({} as never, () => {}).isClockSet()).toBe(isSet)
+  },
+)

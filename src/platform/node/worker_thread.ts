@@ -2,6 +2,7 @@ import { parentPort, workerData, type MessagePort } from 'node:worker_threads'
 import { configureLogger, logThreshold } from '../../core/log/logger.ts'
 import { takeHostSecret } from '../../core/settings/host_secret.ts'
 import { SettingsStore } from '../../core/settings/settings_store.ts'
+import { setSteadyClock } from '../../core/steady_clock.ts'
 import { Peer, type Services } from '../calls/peer.ts'
 import type { Platform } from '../contracts.ts'
 import type { WorkerRuntime } from '../worker_runtime.ts'
@@ -9,10 +10,12 @@ import { DiskRoom } from './disk_room.ts'
 import { httpTransport } from './http_transport.ts'
 import { openWorkerDatabase } from './local_database.ts'
 import { parentWire, portWire } from './port_wire.ts'
+import { uptimeMs } from './uptime.ts'
 
 /** In a worker thread that the host has started: connects it to the host and to the database. */
 export async function startRuntime(): Promise<WorkerRuntime> {
   configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
+  setSteadyClock(uptimeMs)
   const platform = new Peer(parentWire()).services<Platform>()
   const { home, path } = workerData as { home: string; path: string }
   const [database, settings] = await Promise.all([

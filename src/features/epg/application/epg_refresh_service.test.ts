@@ -452,6 +452,12 @@ test('the past of channels that can replay it is kept for seven days', async () 
   await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toEqual(['a -100 Old film', 'a -98.5 Corrected', 'a 40 Next'])
   expect(await storedRows()).toBe(3)
+
+  // More than once, before the network sets the clock.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2000-01-01') })
+  onTestFinished(() => void vi.useRealTimers())
+  for (let i = 0; i < 2; i++) await service.refreshPlaylist(id)
+  expect(await shownGuide(id)).toEqual(['a -100 Old film', 'a -98.5 Corrected', 'a 40 Next'])
 })
 
 /** Hands over one programme at a time, and stands still behind the given one until the test goes on. */

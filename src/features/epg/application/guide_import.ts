@@ -2,6 +2,7 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { createSourceHttpClient } from '../../../core/network/provider_client.ts'
 import { playlistFromRow, type EpgSource } from '../../../database/records.ts'
+import { isClockRight } from '../../../platform/right_clock.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { ImportStep } from '../../catalogue/import_steps.ts'
 import { EpgException, EpgFetchException, NoFittingProgramme, NoGuideSource } from '../data/epg_exceptions.ts'
@@ -235,7 +236,7 @@ export class GuideImport {
   async #carryOver() {
     const everything = this.#isIncomplete && this.#isOldWanted
     try {
-      await this.#writer.carryOver({ everything })
+      await this.#writer.carryOver({ everything, isTimeKnown: await isClockRight(this.#runtime) })
     } catch (error) {
       // A new guide without a past to replay is worth having, one without a source's part isn't.
       if (everything || error instanceof ClaimLost) throw error

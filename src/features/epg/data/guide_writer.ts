@@ -90,12 +90,12 @@ export class GuideWriter {
 
   /**
    * Takes from the old guide what the new one would lack: past programmes of channels that can replay them, or, when a
-   * source has failed, all that nobody else had.
+   * source has failed, all that nobody else had. Without the right time nobody knows what is past: then all of it may be.
    */
-  async carryOver({ everything }: { everything: boolean }) {
+  async carryOver({ everything, isTimeKnown }: { everything: boolean; isTimeKnown: boolean }) {
     const now = Date.now()
-    const since = new Date(now - keptPastMs)
-    const until = new Date(everything ? 8.64e15 : now)
+    const since = new Date(isTimeKnown ? now - keptPastMs : 0)
+    const until = new Date(everything || !isTimeKnown ? 8.64e15 : now)
     const old = await this.#database.epgChannels.selectWanted(this.#playlistId, this.#oldRevision, !everything)
     for (let at = 0; at < old.length; at += carriedChannels) {
       await this.#write((db) => {

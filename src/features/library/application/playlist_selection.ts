@@ -8,6 +8,6 @@ export function selectPlaylist(c: Container, id: number) {
   if (c.read(selectedPlaylistId) === id) return
   c.set(selectedPlaylistId, id)
   c.read(appDatabase)
-    .playlists.updatePlaylist(id, { lastUsedAt: new Date() })
+    .playlists.markUsed(id)
     .catch((error: unknown) => AppLogger.warn(`the last use of playlist ${id} was not stored`, error))
 }

@@ -1,7 +1,8 @@
 import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
+import { steadyTime } from '../../../core/steady_clock.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
-import { callAt } from '../../../core/wall_clock.ts'
+import { callAt, callAtSteady } from '../../../core/wall_clock.ts'
 import { recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
@@ -24,6 +25,9 @@ interface RunningCapture {
   readonly ended: Promise<void>
   /** The one of whose connections the capture has one. */
   playlistId: number | null
+  /** What came as the user asked for it, whatever the clock said. */
+  readonly isUnplanned: boolean
+  end: EndTime | null
 }
 
 interface CaptureEnd {
@@ -43,26 +47,41 @@ const interrupted: CaptureEnd = {
   reason: 'failure_interrupted',
 }
 
-/** Of a recording that is being written. The next one on its connection may take its last minutes, or give them back. */
+/**
+ * Of a recording that is being written. The next one on its connection may take its last minutes, or give them back. In
+ * between nobody looks at the clock on the wall, which may be set.
+ */
 class EndTime {
-  at: Date
+  /** By the steady clock. */
+  at = 0
+  #rowAt = new Date(0)
   readonly #end: () => void
   readonly #signal: AbortSignal
   #change = new AbortController()
 
   constructor(at: Date, end: () => void, signal: AbortSignal) {
-    this.at = at
     this.#end = end
     this.#signal = signal
-    callAt(at, end, AbortSignal.any([signal, this.#change.signal]))
+    this.moveTo(at)
   }
 
   moveTo(at: Date) {
-    if (at.getTime() === this.at.getTime()) return
+    if (at.getTime() === this.#rowAt.getTime()) return
+    this.#rowAt = at
+    this.#endAt(steadyTime(at))
+  }
+
+  /** The clock on the wall was set. Where nobody knows whether it is right now, nothing ends earlier for that. */
+  followClock(isRight: boolean) {
+    const at = steadyTime(this.#rowAt)
+    if (isRight || at > this.at) this.#endAt(at)
+  }
+
+  #endAt(at: number) {
     this.at = at
     this.#change.abort()
     this.#change = new AbortController()
-    callAt(at, this.#end, AbortSignal.any([this.#signal, this.#change.signal]))
+    callAtSteady(at, this.#end, AbortSignal.any([this.#signal, this.#change.signal]))
   }
 }
 
@@ -86,7 +105,7 @@ export class CaptureEngine {
    * the same recording does nothing.
    */
   capture(id: number): Promise<void> {
-    return this.#run(id, async (halted) => {
+    return this.#run(id, false, async (halted) => {
       const row = await this.#runtime.database.recordings.findById(id)
       if (row?.status === 'pending') await this.#begin(recordingFromRow(row), Promise.resolve(true), halted)
       if (row?.status === 'running') await this.#goOn(row, halted)
@@ -95,7 +114,7 @@ export class CaptureEngine {
 
   /** Records what is on now. `stored` gives true once there is a row, and false when there won't be one. */
   captureNow(recording: Recording, stored: Promise<boolean>): Promise<void> {
-    return this.#run(recording.id, (halted) => this.#begin(recording, stored, halted))
+    return this.#run(recording.id, true, (halted) => this.#begin(recording, stored, halted))
   }
 
   /** Ends when the recording has its final state. The first reason counts. False when it isn't being captured. */
@@ -107,6 +126,14 @@ export class CaptureEngine {
     return capture !== undefined
   }
 
+  /** The clock on the wall was set by so much. What was stamped by the old one moves with it, or its programme's time counts. */
+  async followClock(byMs: number, isRight: boolean) {
+    for (const [id, { isUnplanned, end }] of this.#running) {
+      if (isUnplanned) await this.#runtime.database.recordings.moveTimes(id, byMs)
+      else end?.followClock(isRight)
+    }
+  }
+
   /** Ends a row that claims to be recorded while nobody does it. False when there is nothing to do. */
   async settle(id: number): Promise<boolean> {
     if (this.#running.has(id)) return false
@@ -115,7 +142,7 @@ export class CaptureEngine {
     return isSettled
   }
 
-  async #run(id: number, work: (halted: AbortSignal) => Promise<void>) {
+  async #run(id: number, isUnplanned: boolean, work: (halted: AbortSignal) => Promise<void>) {
     if (this.#running.has(id)) return
     const halting = new AbortController()
     const ended = work(halting.signal)
@@ -126,7 +153,7 @@ export class CaptureEngine {
       // The row stays as it is, and the next start settles it.
       .catch((error: unknown) => AppLogger.warn(`the failure of recording ${id} could not be stored`, error))
       .finally(() => this.#running.delete(id))
-    this.#running.set(id, { halting, ended, playlistId: null })
+    this.#running.set(id, { halting, ended, playlistId: null, isUnplanned, end: null })
     await ended
   }
 
@@ -187,11 +214,12 @@ export class CaptureEngine {
 
   /** `begun` gives false when nobody wants the recording any more. */
   async #write(recording: Recording, source: ChannelToRecord, begun: Promise<boolean>, halted: AbortSignal) {
-    const { id, status, scheduledStartAt, scheduledEndAt } = recording
+    const { id, status, filePath, scheduledStartAt, scheduledEndAt } = recording
     const isResumed = status === 'running'
     const over = new AbortController()
     const signal = AbortSignal.any([halted, over.signal])
     const end = new EndTime(scheduledEndAt, () => over.abort(), signal)
+    this.#running.get(id)!.end = end
     let file: RecordingFile | null = null
     // While an import writes, the row has to wait. What is on doesn't.
     begun
@@ -201,7 +229,9 @@ export class CaptureEngine {
     let failure: CaptureEnd['failure'] = null
     let reason = 'failure_unusable_media'
     try {
-      file = await this.#files.open(recordingPath(id), isResumed)
+      // What was postponed may have begun rightly, and the clock was wrong when that was judged.
+      file = await this.#files.open(recordingPath(id), isResumed || filePath !== null)
+      const caughtUntil = file.bytes > 0 && file.writtenAt > scheduledStartAt ? file.writtenAt : scheduledStartAt
       AppLogger.info(`recording: id=${id} ${isResumed ? 'goes on' : 'begins'}, channel="${source.channel.name}"`)
       const relay = new ChannelRelay(this.#runtime, recording, source, over.signal)
       reason = await captureStream({
@@ -212,9 +242,9 @@ export class CaptureEngine {
         signal,
         limits: this.#limits,
         get endAt() {
-          return end.at
+          return new Date(end.at)
         },
-        caughtUntil: file.bytes > 0 ? file.writtenAt : scheduledStartAt,
+        caughtUntil: new Date(steadyTime(caughtUntil)),
         note: (code) => (note = note === null || note === 'started_late' ? code : note),
       })
     } catch (error) {

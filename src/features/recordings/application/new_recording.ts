@@ -81,7 +81,7 @@ export function planRecording(
     ({ sourceKey, programmeEndAt, createdAt }) =>
       sourceKey === source.sourceKey &&
       programmeEndAt?.getTime() === programme?.stop.getTime() &&
-      now.getTime() - createdAt.getTime() < doublePressMs,
+      Math.abs(now.getTime() - createdAt.getTime()) < doublePressMs,
   )
   if (same) return { recording: same }
 

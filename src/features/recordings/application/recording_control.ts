@@ -1,8 +1,9 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { pause } from '../../../core/pause.ts'
-import { whenSetBack } from '../../../core/wall_clock.ts'
+import { whenSet } from '../../../core/wall_clock.ts'
 import { recordingFromRow } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
+import { isClockRight, whenClockIsRight } from '../../../platform/right_clock.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
@@ -28,6 +29,8 @@ export class RecordingControl {
   /** As the host has them. */
   #alarms = ''
   #activeIds: readonly number[] = []
+  /** Until then nobody knows what is over, or still to come. */
+  #rightTime: Promise<void> = Promise.resolve()
 
   constructor(runtime: WorkerRuntime, files: RecordingFiles, engine = new CaptureEngine(runtime, files)) {
     this.#runtime = runtime
@@ -40,15 +43,25 @@ export class RecordingControl {
     const { database, platform } = this.#runtime
     const forEver = new AbortController().signal
     await this.#applyHalts()
-    await this.#mendTimes()
-    whenSetBack(() => logFailure(this.#mendTimes()), forEver)
+    this.#rightTime = whenClockIsRight(this.#runtime)
+    if (await isClockRight(this.#runtime)) await this.#mendTimes()
+    else logFailure(this.#rightTime.then(() => this.#mendTimes()))
+    whenSet((byMs) => logFailure(this.#followClock(byMs)), forEver)
     database.recordings.listActive.watch(
       [],
       (rows) => this.#follow(rows),
       (error) => AppLogger.warn('the alarms of recordings no longer follow their changes', error),
     )
     logFailure(platform.recordingAlarms.listen((id) => logFailure(this.#wake(id)), forEver))
-    logFailure(queueOrphans(database, this.#files).then(() => drainRecordingFileDeletions(database, this.#files)))
+    const deleteFiles = () => logFailure(drainRecordingFileDeletions(database, this.#files))
+    deleteFiles()
+    database.recordings.nextFileDeletions.watch(
+      [],
+      // What couldn't be deleted waits for the next start.
+      (rows) => rows.some(({ attemptCount }) => attemptCount === 0) && deleteFiles(),
+      (error) => AppLogger.warn('files of deleted recordings stay until the next start', error),
+    )
+    logFailure(this.#rightTime.then(() => queueOrphans(database, this.#files)))
   }
 
   /** Adds a recording of what is on, and begins it, unless something stands against it. */
@@ -136,7 +149,7 @@ export class RecordingControl {
     if (this.#activeIds.some((id) => !ids.includes(id))) logFailure(this.#returnMinutes())
     this.#activeIds = ids
     for (const { id, status } of rows) {
-      if (status === 'running') logFailure(this.#engine.capture(id))
+      if (status === 'running') logFailure(this.#captureInTime(id))
     }
   }
 
@@ -149,6 +162,19 @@ export class RecordingControl {
         for (const { id, ...times } of returnedMinutes(recordings, limit)) db.recordings.adjustNeighbour(id, times)
       }
     })
+  }
+
+  /** What has begun, or is over, isn't judged by a clock that may be wrong. */
+  async #captureInTime(id: number) {
+    await this.#rightTime
+    await this.#engine.capture(id)
+  }
+
+  async #followClock(byMs: number) {
+    this.#rightTime = whenClockIsRight(this.#runtime)
+    await this.#engine.followClock(byMs, (await this.#runtime.platform.device.isClockSet()) === true)
+    await this.#rightTime
+    await this.#mendTimes()
   }
 
   /** A clock that was ahead for a while, as when a machine starts, has missed or begun what is still to come. */
@@ -184,7 +210,10 @@ export class RecordingControl {
     await this.#applyHalts()
     const row = await this.#runtime.database.recordings.findById(id)
     // The alarm may be one from before a change.
-    if (row && wakeAtOf(row) <= new Date()) await this.#engine.capture(id)
+    if (!row || wakeAtOf(row) > new Date()) return
+    const isBegun = row.status === 'running' || isOverAt(recordingFromRow(row), new Date())
+    if (isBegun) await this.#captureInTime(id)
+    else await this.#engine.capture(id)
   }
 
   async #applyHalts() {

@@ -2,6 +2,7 @@ import { readHlsList, type HlsList, type HlsSegment, type HlsVariant } from '../
 import type { HttpResponse } from '../../../core/network/http.ts'
 import { readText } from '../../../core/network/response_body.ts'
 import { pause } from '../../../core/pause.ts'
+import { steadyNow } from '../../../core/steady_clock.ts'
 import { CaptureFailure, openPart, startOf, writeStream, type Capture } from './capture_parts.ts'
 
 const usualTargetSeconds = 6
@@ -69,7 +70,7 @@ export class HlsCapture {
     const first = this.#next === null || isAnew ? number + (await this.#findStart(list, addresses)) : this.#next
     this.#next = Math.max(number, first)
     const hasNew = this.#next < end
-    const listedAt = Date.now()
+    const listedAt = steadyNow()
     let secondsLeft = secondsFrom(list.segments, this.#next - number)
     for (; this.#next < end; this.#next++) {
       const place = this.#next - number
@@ -86,7 +87,7 @@ export class HlsCapture {
    */
   async #findStart({ segments, isComplete }: HlsList, addresses: readonly string[]): Promise<number> {
     const { file, caughtUntil } = this.#capture
-    const missingSeconds = Math.max(0, Date.now() - caughtUntil.getTime()) / 1000
+    const missingSeconds = Math.max(0, steadyNow() - caughtUntil.getTime()) / 1000
     const first = isComplete ? 0 : placeOf(segments, missingSeconds + leadSeconds)
     if (file.bytes === 0) return first
     // Numbers don't tell what an earlier run of the program has caught, or the encoder before it began anew.

@@ -2,6 +2,7 @@ import { failureTable, type RecordingFailure } from '../../../core/errors/failur
 import { isFailureKind } from '../../../core/errors/stream_failure.ts'
 import type { HttpClient, HttpResponse } from '../../../core/network/http.ts'
 import { findPackets, mostBytesBeforePackets } from '../../../core/network/transport_packets.ts'
+import { steadyNow } from '../../../core/steady_clock.ts'
 import type { CaptureLimits } from './capture_limits.ts'
 import type { RecordingFile } from './recording_files.ts'
 
@@ -15,6 +16,7 @@ export interface Capture {
   readonly limits: CaptureLimits
   /** Aborts at the recording's end, too. */
   readonly signal: AbortSignal
+  /** This and the next by the steady clock. */
   readonly endAt: Date
   /** Up to then nothing is missing. */
   caughtUntil: Date
@@ -56,8 +58,8 @@ export async function openPart({ http, signal, file }: Capture, url: string): Pr
   throw new Refusal('failure_unusable_media', message)
 }
 
-/** Tells what is missing up to now. By the clock on the wall: it goes on while the machine sleeps. */
-export function noticeGap({ caughtUntil, endAt, limits, file, note }: Capture, now = Date.now()) {
+/** Tells what is missing up to now. */
+export function noticeGap({ caughtUntil, endAt, limits, file, note }: Capture, now = steadyNow()) {
   const silenceMs = Math.min(now, endAt.getTime()) - caughtUntil.getTime()
   if (silenceMs > limits.mostSilenceMs) note(file.bytes > 0 ? 'partial_gap' : 'started_late')
 }
@@ -75,7 +77,7 @@ export async function writeStream(
   for await (const bytes of fromFirstPacket(chunks)) {
     if (isFirst && mayRepeat) await storing(capture.file.rejoin(bytes.subarray(0, startBytes)))
     isFirst = false
-    await write(capture, bytes, listed ?? { at: Date.now(), seconds: 0 })
+    await write(capture, bytes, listed ?? { at: steadyNow(), seconds: 0 })
   }
 }
 

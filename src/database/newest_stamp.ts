@@ -1,0 +1,20 @@
+import type { Connection } from './connection.ts'
+
+/** The latest time at which somebody has written here, by the clock of that moment. A clock that stands before it is wrong. */
+export function newestStamp(db: Connection): Date {
+  const stamps = ['created_at', 'updated_at', 'last_refreshed_at', 'epg_last_refreshed_at', 'last_used_at']
+  const [row] = db.values(
+    `SELECT max(stamp) FROM (SELECT max(${stamps.map((name) => `coalesce(${name}, 0)`).join()}) AS stamp FROM playlists
+       UNION ALL SELECT created_at FROM recordings)`,
+  )
+  return new Date(((row![0] as number | null) ?? 0) * 1000)
+}
+
+/** The time to keep for something that happens now, or it would seem to be years old once a clock is right. */
+export const stampNow = (db: Connection) => new Date(Math.max(Date.now(), newestStamp(db).getTime()))
+
+/** For what is used now: later than the newest of the others, which may have been used while the clock was ahead. */
+export function stampLast(db: Connection, newestOther: string, values: readonly unknown[]): Date {
+  const [row] = db.values(newestOther, values)
+  return new Date(Math.max(Date.now(), (((row?.[0] as number | null) ?? 0) + 1) * 1000))
+}

@@ -1,0 +1,20 @@
+import { pause } from '../core/pause.ts'
+import type { WorkerRuntime } from './worker_runtime.ts'
+
+type Witnesses = Pick<WorkerRuntime, 'platform' | 'database'>
+
+const lookAgainMs = 5000
+
+/**
+ * Whether the clock on the wall can be believed. Many machines start in the year 2000, or hours off, until the network has set
+ * them. Nothing may be deleted, given up or gone on with because of the time before that.
+ */
+export async function isClockRight({ platform, database }: Witnesses): Promise<boolean> {
+  const isSet = await platform.device.isClockSet()
+  return isSet ?? database.read(({ playlists }) => playlists.newestStamp()).getTime() <= Date.now()
+}
+
+export async function whenClockIsRight(witnesses: Witnesses) {
+  const { signal } = new AbortController()
+  while (!(await isClockRight(witnesses))) await pause(lookAgainMs, signal)
+}
