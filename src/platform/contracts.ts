@@ -186,6 +186,8 @@ export type MediaEvent =
       form: MediaForm
       /** None for live streams, and where the player finds out by itself. */
       durationSeconds: number | null
+      /** Only where no jump leads any further than this, since the provider sends a film from its beginning alone. */
+      reachableSeconds?: number
       /** The tracks that play. */
       audio: string | null
       subtitle: string | null

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isFfmpegInstalled, probe } from './ffmpeg.ts'
 import { sendFilm, type FilmFile } from './film_file.ts'
 import { convertedStream, type Choice, type MediaContent, type SessionContext } from './media_content.ts'
-import { codecOf, conversionOf, dropUnplayable, isFirstOfKind, planTracks } from './track_plan.ts'
+import { codecOf, conversionOf, dropUnplayable, isFirstOfKind, needsFfmpeg, planTracks } from './track_plan.ts'
 import { noTracks, tracksOfFile, type Tracks } from './tracks.ts'
 
 /**
@@ -12,23 +12,26 @@ import { noTracks, tracksOfFile, type Tracks } from './tracks.ts'
 export class FilmContent implements MediaContent {
   readonly #context: SessionContext
   readonly #file: FilmFile
+  readonly #isRadio: boolean
   #tracks: Tracks = noTracks
   #durationSeconds: number | null = null
   #hasKnownForm = true
   /** AVI only tells in which order pictures are decoded: to show them right, each must be. */
   #isAvi = false
 
-  constructor(context: SessionContext, file: FilmFile) {
+  constructor(context: SessionContext, file: FilmFile, isRadio = false) {
     this.#context = context
     this.#file = file
+    this.#isRadio = isRadio
   }
 
-  /** Finds the tracks. An endless file, such as a radio station, is left to the browser, and so are all without ffmpeg. */
+  /** Finds the tracks. A radio station is left to the browser, and so is all without ffmpeg. */
   async examine() {
-    if (this.#file.size === Infinity) return
+    if (this.#isRadio) return
     const { ownAddress, signal, tell } = this.#context
-    const probed = await probe(`${ownAddress}film`, signal).catch(async (error: unknown) => {
-      if (await isFfmpegInstalled()) throw error
+    const look = (runSignal: AbortSignal) => probe(`${ownAddress}film`, runSignal)
+    const probed = await this.#asPromised(look, signal).catch(async (error: unknown) => {
+      if (this.#file.size !== Infinity && (await isFfmpegInstalled())) throw error
     })
     if (!probed) return
     this.#tracks = tracksOfFile(probed)
@@ -44,10 +47,16 @@ export class FilmContent implements MediaContent {
       (track) =>
         track === null || readable.has(codecOf(track)) || this.#context.request.decodes.includes(codecOf(track)),
     )
-    const isPlain = this.#hasKnownForm && isReadable && plan.subtitle === null && isFirstOfKind(plan.audio)
+    const { size, isSequential } = this.#file
+    const durationSeconds = this.#durationSeconds
+    // The browser could go nowhere in it.
+    const isBetterCopied = isSequential && durationSeconds !== null && !needsFfmpeg(plan, this.#context.request.decodes)
+    const isPlain =
+      this.#hasKnownForm && isReadable && !isBetterCopied && plan.subtitle === null && isFirstOfKind(plan.audio)
     return {
       form: isPlain ? ('file' as const) : ('transportStream' as const),
-      durationSeconds: this.#durationSeconds,
+      durationSeconds,
+      ...(isSequential && { reachableSeconds: ((durationSeconds ?? 0) * mostReadOnBytes) / size }),
       ...plan,
     }
   }
@@ -58,7 +67,25 @@ export class FilmContent implements MediaContent {
     const input = { address: `${ownAddress}film`, fromSeconds: choice.atSeconds }
     const conversion = conversionOf(plan, request.decodes, { isRefused: choice.isRefused })
     const video = conversion.video && { ...conversion.video, copies: conversion.video.copies && !this.#isAvi }
-    yield* convertedStream({ ...conversion, video, input }, tell, signal)
+    const { first, parts } = await this.#asPromised(async (runSignal) => {
+      const parts = convertedStream({ ...conversion, video, input }, tell, runSignal)
+      return { first: await parts.next(), parts }
+    }, signal)
+    if (!first.done) yield first.value
+    yield* parts
+  }
+
+  /** ffmpeg is promised any place of the film. Where the provider turns out to know no ranges, it begins once more. */
+  async #asPromised<T>(run: (signal: AbortSignal) => Promise<T>, signal: AbortSignal): Promise<T> {
+    const { isSequential } = this.#file
+    const isStillSo = () => this.#file.isSequential === isSequential
+    const stopping = new AbortController()
+    const result = await run(AbortSignal.any([signal, stopping.signal])).catch((error: unknown) => {
+      if (isStillSo()) throw error
+    })
+    if (result !== undefined && isStillSo()) return result
+    stopping.abort()
+    return run(signal)
   }
 
   async isOver() {
@@ -75,6 +102,9 @@ export class FilmContent implements MediaContent {
     return sendFilm(this.#file, request, response, signal)
   }
 }
+
+/** Some seconds on a good line, when all up to a place must be read. */
+const mostReadOnBytes = 64 * 1024 * 1024
 
 /** Codecs that Chromium plays out of a file. */
 const readable = new Set([

@@ -6,6 +6,10 @@ import { HttpFailure, type HttpClient, type HttpResponse } from '../../core/netw
 /** A film or recording that can be read from any place. */
 export interface FilmFile {
   readonly size: number
+  /** The provider knows no ranges: whoever wants another place has to wait for all that comes before it. */
+  readonly isSequential?: boolean
+  /** Whether reading can begin there at once. */
+  canBeginAt?(at: number): Promise<boolean>
   read(from: number, signal: AbortSignal): AsyncIterable<Uint8Array>
 }
 
@@ -15,14 +19,15 @@ export function localFile(path: string, size: number): FilmFile {
 
 /** Without bound for what has no end. Some live streams claim to be longer than anything. */
 export function lengthOf({ headers }: HttpResponse): number {
-  const length = Number(headers['content-length'])
+  const [, whole] = /^bytes 0-\d+\/(\d+)$/.exec(headers['content-range'] ?? '') ?? []
+  const length = Number(whole ?? headers['content-length'])
   return length > 0 && length < 2 ** 50 ? length : Infinity
 }
 
 /** Answers with the part that is asked for. */
 export async function sendFilm(
   file: FilmFile,
-  { headers }: IncomingMessage,
+  { headers, url }: IncomingMessage,
   response: ServerResponse,
   signal: AbortSignal,
 ) {
@@ -31,10 +36,17 @@ export async function sendFilm(
   const start = Number(from)
   const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
   if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
-  response.writeHead(from !== '' && size !== Infinity ? 206 : 200, {
+  // ffmpeg looks at the end of a film, but can do without. It would wait for gigabytes, and the page for it.
+  const isProgram = URL.canParse(url!)
+  if (isProgram && start > 0 && file.canBeginAt && !(await file.canBeginAt(start))) {
+    return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
+  }
+  const hasRanges = size !== Infinity && (!file.isSequential || start > 0)
+  response.writeHead(from !== '' && hasRanges ? 206 : 200, {
     'Content-Type': 'application/octet-stream',
-    ...(size !== Infinity && { 'Accept-Ranges': 'bytes', 'Content-Length': end + 1 - start }),
-    ...(size !== Infinity && from !== '' && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
+    ...(size !== Infinity && { 'Content-Length': end + 1 - start }),
+    ...(hasRanges && { 'Accept-Ranges': 'bytes' }),
+    ...(hasRanges && from !== '' && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
   })
   let left = end + 1 - start
   for await (const chunk of file.read(start, signal)) {
@@ -51,10 +63,14 @@ interface Connection {
   readonly body: ReadableStreamDefaultReader<Uint8Array>
   readonly part: { readonly from: number; to: number; readonly chunks: Uint8Array[] }
   isAwaited: boolean
+  /** What comes next, while somebody waits for it. */
+  next: Promise<Uint8Array | undefined> | null
 }
 
 /** ffmpeg and the player look at the beginning and the end of a film, one after the other. */
 const mostKeptBytes = 12 * 1024 * 1024
+/** The index of many films stands at their end, and is read for each jump. */
+const mostKeptEndBytes = 8 * 1024 * 1024
 /** Reading on costs less than a new request. */
 const mostSkippedBytes = 512 * 1024
 
@@ -64,6 +80,7 @@ const mostSkippedBytes = 512 * 1024
  */
 export class RemoteFile implements FilmFile {
   readonly size: number
+  isSequential: boolean
   readonly #address: string
   readonly #client: HttpClient
   readonly #parts: Connection['part'][] = []
@@ -72,12 +89,31 @@ export class RemoteFile implements FilmFile {
   #connection: Connection | null = null
 
   /** `answer` is that to a request for the whole film, which `stopping` ends. */
-  constructor(client: HttpClient, address: string, size: number, answer: HttpResponse, stopping: AbortController) {
+  constructor(
+    client: HttpClient,
+    address: string,
+    size: number,
+    answer: HttpResponse,
+    stopping: AbortController,
+    isSequential = size === Infinity,
+  ) {
+    this.isSequential = isSequential
     this.#client = client
     this.#address = address
     this.#stopping = stopping
     this.size = size
     this.#take(answer, 0)
+  }
+
+  async canBeginAt(at: number): Promise<boolean> {
+    if (this.isSequential || this.#keptFrom(at) || this.#isAhead(this.#connection, at)) return !this.isSequential
+    try {
+      await this.#connect(at)
+    } catch (error) {
+      // Who reads there tries once more.
+      if (!(error instanceof HttpFailure) || error.kind === 'cancelled') throw error
+    }
+    return !this.isSequential
   }
 
   async *read(from: number, signal: AbortSignal): AsyncGenerator<Uint8Array> {
@@ -112,19 +148,18 @@ export class RemoteFile implements FilmFile {
 
   async #receive(at: number, signal: AbortSignal): Promise<Uint8Array | null> {
     const open = this.#connection
-    const isAhead = open !== null && !open.isAwaited && open.at <= at && at - open.at <= mostSkippedBytes
-    const connection = isAhead ? open : await this.#connect(at)
+    const connection = this.#isAhead(open, at) ? open : await this.#connect(at)
     const stopping = this.#stopping
-    const stop = () => stopping.abort()
+    // The next reader needs it, where no other connection leads to the same place.
+    const stop = () => this.isSequential || stopping.abort()
     signal.addEventListener('abort', stop)
     connection.isAwaited = true
     try {
       for (;;) {
-        const { value } = await connection.body.read()
+        const value = await this.#next(connection)
         if (!value && this.size === Infinity) return null
         if (!value) throw new HttpFailure('connectionError', 'the film broke off')
-        const start = connection.at
-        this.#keep(connection, value)
+        const start = connection.at - value.length
         if (connection.at > at) return value.subarray(at - start)
       }
     } catch (error) {
@@ -136,6 +171,23 @@ export class RemoteFile implements FilmFile {
     }
   }
 
+  #isAhead(open: Connection | null, at: number): open is Connection {
+    if (!open || open.at > at) return false
+    return this.isSequential || (!open.isAwaited && at - open.at <= mostSkippedBytes)
+  }
+
+  /** For all who wait: a reader may have left meanwhile. */
+  #next(connection: Connection): Promise<Uint8Array | undefined> {
+    connection.next ??= connection.body
+      .read()
+      .then(({ value }) => {
+        if (value) this.#keep(connection, value)
+        return value
+      })
+      .finally(() => (connection.next = null))
+    return connection.next
+  }
+
   async #connect(at: number): Promise<Connection> {
     this.#stopping.abort()
     this.#connection = null
@@ -144,22 +196,27 @@ export class RemoteFile implements FilmFile {
     const headers = { Range: `bytes=${at}-` }
     const answer = await this.#client({ url: this.#address, headers, signal: stopping.signal })
     // Some send the whole film whatever they are asked for.
-    return this.#take(answer, answer.status === 206 ? at : 0)
+    if (answer.status === 206) return this.#take(answer, at)
+    if (at > 0) this.isSequential = true
+    // All of it comes once more.
+    if (this.isSequential) this.#parts.length = this.#keptBytes = 0
+    return this.#take(answer, 0)
   }
 
   #take(answer: HttpResponse, at: number): Connection {
     const part = { from: at, to: at, chunks: [] }
     this.#parts.push(part)
-    this.#connection = { at, part, body: answer.body.getReader(), isAwaited: false }
+    this.#connection = { at, part, body: answer.body.getReader(), isAwaited: false, next: null }
     return this.#connection
   }
 
   #keep(connection: Connection, chunk: Uint8Array) {
     const { part } = connection
-    if (part.to === connection.at && this.#keptBytes < mostKeptBytes) {
+    const isEnd = this.size - part.from <= mostKeptEndBytes
+    if (part.to === connection.at && (isEnd || this.#keptBytes < mostKeptBytes)) {
       part.chunks.push(chunk)
       part.to += chunk.length
-      this.#keptBytes += chunk.length
+      if (!isEnd) this.#keptBytes += chunk.length
     }
     connection.at += chunk.length
   }

@@ -32,6 +32,8 @@ export interface Choice extends TrackChoice {
 export interface Presentation extends TrackPlan {
   readonly form: 'transportStream' | 'hls' | 'file'
   readonly durationSeconds: number | null
+  /** Only where no jump leads any further. */
+  readonly reachableSeconds?: number
 }
 
 export interface StreamPart {

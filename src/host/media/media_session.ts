@@ -31,6 +31,8 @@ export interface SessionServices {
   locateFile(path: string): Promise<string>
 }
 
+const filmName = /\.(mkv|mp4|m4v|mov|avi|webm|flv|wmv|mpe?g|vob|divx)$/i
+
 /** One stream of one player, from the provider to what the browser can play. */
 export class MediaSession {
   /** ffmpeg has no cookie: it shows this. */
@@ -142,7 +144,13 @@ export class MediaSession {
     if (!mayOpen('host', address)) throw new StreamError(streamFailure('address', 'an address of an unknown kind'))
 
     const stopping = new AbortController()
-    let { start, answer } = await peek(await context.client({ url: address, signal: stopping.signal }))
+    const open = async (headers = {}) => peek(await context.client({ url: address, headers, signal: stopping.signal }))
+    // Of a film the answer then tells whether it can be read from any place, and often only then its length.
+    const isFilm = filmName.test(new URL(address).pathname)
+    let { start, answer } = await open(isFilm ? { Range: 'bytes=0-' } : {}).catch((error: unknown) => {
+      if (!(error instanceof StreamError) || error.failure.httpStatus !== 416) throw error
+      return open()
+    })
     if (start.length === 0) throw new StreamError(streamFailure('ended', 'the provider sent nothing'))
     if (isHlsList(start.toString())) return new HlsContent(context, await readPlaylist(answer))
     const size = lengthOf(answer)
@@ -150,20 +158,24 @@ export class MediaSession {
       return new LiveContent(context, asTransportStream(answer.body, context.signal))
     }
     // Radio stations have no end either, and would have to be heard for long.
-    if (size === Infinity && !/^audio|ogg/.test(answer.headers['content-type'] ?? '')) {
+    const isRadio = size === Infinity && /^audio|ogg/.test(answer.headers['content-type'] ?? '')
+    if (size === Infinity && !isRadio) {
       ;({ start, answer } = await peek(answer, (start) => hasPackets(start) || start.length > mostBytesBeforePackets))
     }
     if (size === Infinity && hasPackets(start)) return new LiveContent(context, answer.body)
-    return new FilmContent(context, new RemoteFile(context.client, address, size, answer, stopping))
+    const isSequential = size === Infinity || (isFilm && answer.status !== 206)
+    const file = new RemoteFile(context.client, address, size, answer, stopping, isSequential)
+    return new FilmContent(context, file, isRadio)
   }
 
   #announce() {
-    const { form, durationSeconds, audio, subtitle } = this.#content!.present(this.#choice)
+    const { form, durationSeconds, reachableSeconds, audio, subtitle } = this.#content!.present(this.#choice)
     this.#form = form
     this.#context.tell({
       type: 'source',
       form,
       durationSeconds,
+      ...(reachableSeconds !== undefined && { reachableSeconds }),
       audio: audio?.id ?? null,
       subtitle: subtitle?.id ?? null,
     })

@@ -88,6 +88,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const stream = this.#stream
     if (!stream) return
     const { state } = stream
+    if (this.#isOutOfReach(positionMs)) throw new Error('the provider sends this film from its beginning alone')
     const seconds = positionMs / 1000
     const ownSeconds = seconds - clocksOf(state).zeroSeconds
     const isTransportStream = hasSource(state) && state.source.form === 'transportStream'
@@ -100,7 +101,16 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
 
   canSeekTo(positionMs: number) {
     const seconds = positionMs / 1000 - (this.#stream ? clocksOf(this.#stream.state).zeroSeconds : 0)
-    return this.durationMs > 0 || isBuffered(this.video, seconds)
+    return (this.durationMs > 0 && !this.#isOutOfReach(positionMs)) || isBuffered(this.video, seconds)
+  }
+
+  #isOutOfReach(positionMs: number): boolean {
+    const state = this.#stream?.state
+    if (!state || !hasSource(state)) return false
+    const { form, reachableSeconds = Infinity } = state.source
+    const seconds = positionMs / 1000
+    if (isBuffered(this.video, seconds - state.zeroSeconds)) return false
+    return seconds > (form === 'file' && reachableSeconds < Infinity ? 0 : reachableSeconds)
   }
 
   async setAudioTrack(trackId: string) {
