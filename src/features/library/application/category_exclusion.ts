@@ -8,7 +8,7 @@ import {
   hiddenOrAdultCategoryIds,
   isAdultCategory,
 } from '../../../database/category_filters.ts'
-import type { CategoryKind } from '../../../database/records.ts'
+import type { Category, CategoryKind } from '../../../database/records.ts'
 import { appDatabase, fromDatabase } from '../../../platform/services.ts'
 import { adultCategoryPattern, adultContentUnlocked, isAdultContentLocked } from './adult_content.ts'
 import { categoriesByKind } from './playlist_state.ts'
@@ -18,14 +18,41 @@ interface CategoriesKey {
   playlistId: number
 }
 
+/**
+ * What lists leave out. A refresh brings categories and their contents one after the other: as long as nobody can tell what a
+ * category is, `has` counts it among them.
+ */
+class LeftOutCategories extends Set<number> {
+  readonly #shown: ReadonlySet<number>
+
+  constructor(ids: ReadonlySet<number>, known: readonly Category[]) {
+    super(ids)
+    this.#shown = new Set(known.map(({ id }) => id)).difference(ids)
+  }
+
+  override has(id: number) {
+    return !this.#shown.has(id)
+  }
+}
+
+/** The same list where all may stay. SQL was given the ids alone, and knows nothing of new categories. */
+export function withoutCategories<T extends { readonly categoryId: number | null }>(
+  rows: T[],
+  leftOut: ReadonlySet<number>,
+): T[] {
+  const isLeftOut = ({ categoryId }: T) => categoryId !== null && leftOut.has(categoryId)
+  return rows.some(isLeftOut) ? rows.filter((row) => !isLeftOut(row)) : rows
+}
+
 const whileLocked = (name: string, leftOutIds: typeof adultCategoryIds) =>
   keyed(name, (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
     const pattern = ref.watch(adultCategoryPattern(key.playlistId))
     const isLockOn = ref.watch(adultLockSetting)
     const isUnlocked = ref.watch(adultContentUnlocked)
-    return mapData(ref.watch(categoriesByKind(key)), (categories) =>
-      leftOutIds(pattern, categories, isLockOn, isUnlocked),
-    )
+    return mapData(ref.watch(categoriesByKind(key)), (categories) => {
+      const ids = leftOutIds(pattern, categories, isLockOn, isUnlocked)
+      return isLockOn && !isUnlocked ? new LeftOutCategories(ids, categories) : ids
+    })
   })
 
 /** The categories that lists leave out: hidden ones, and adult ones while these are locked. */
@@ -89,6 +116,9 @@ export const unsuitableCategoryIds = keyed(
   (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
     const pattern = ref.watch(adultCategoryPattern(key.playlistId))
     const isLockOn = ref.watch(adultLockSetting)
-    return mapData(ref.watch(categoriesByKind(key)), (categories) => excludedCategoryIds(pattern, categories, isLockOn))
+    return mapData(
+      ref.watch(categoriesByKind(key)),
+      (categories) => new LeftOutCategories(excludedCategoryIds(pattern, categories, isLockOn), categories),
+    )
   },
 )

@@ -4,7 +4,7 @@ import { keyed, provider, type Container, type Provider, type Ref } from '../../
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { Category, ChannelSortMode } from '../../../database/records.ts'
 import { categoriesByKind, effectivePlaylist, effectivePlaylistId, playlistList } from './playlist_state.ts'
-import { lockedAdultCategoryIds, lockedCategoryIds } from './category_exclusion.ts'
+import { lockedAdultCategoryIds, lockedCategoryIds, withoutCategories } from './category_exclusion.ts'
 import { withNames } from './category_names.ts'
 import { selectedLiveCategoryId } from './chosen_category.ts'
 import { isEditing, showsHiddenCategories } from './edit_mode.ts'
@@ -86,8 +86,8 @@ export const visibleLiveChannels = provider(
     const channels = ref.watch(selectedPlaylistChannels)
     // What another playlist's last channels may show, its own categories have told.
     if (channels.status !== 'data') return withLast(channels, ref.current())
-    if (excluded.value.size === 0) return channels
-    return data(channels.value.filter(({ categoryId }) => categoryId === null || !excluded.value.has(categoryId)))
+    const visible = withoutCategories(channels.value, excluded.value)
+    return visible === channels.value ? channels : data(visible)
   },
 )
 

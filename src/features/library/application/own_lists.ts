@@ -4,7 +4,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { AppDatabase, DatabaseMethod } from '../../../platform/app_database.ts'
 import { fromDatabase } from '../../../platform/services.ts'
 import { effectivePlaylistId } from './playlist_state.ts'
-import { unsuitableCategoryIds } from './category_exclusion.ts'
+import { unsuitableCategoryIds, withoutCategories } from './category_exclusion.ts'
 
 // Lists of the selected playlist that never show hidden or adult categories, whatever the lock.
 
@@ -31,5 +31,7 @@ function ownList(
   if (playlist.value === null) return data([])
   const excluded = ref.watch(unsuitableCategoryIds({ kind: 'live', playlistId: playlist.value }))
   if (excluded.status !== 'data') return withLast(excluded, ref.current())
-  return fromDatabase(ref, method, [playlist.value, [...excluded.value]])
+  return fromDatabase(ref, method, [playlist.value, [...excluded.value]], (rows) =>
+    withoutCategories(rows, excluded.value),
+  )
 }

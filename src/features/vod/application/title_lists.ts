@@ -4,7 +4,7 @@ import type { Category } from '../../../database/records.ts'
 import type { ListedTitle } from '../../../database/title_dao.ts'
 import type { AppDatabase, DatabaseMethod } from '../../../platform/app_database.ts'
 import { fromDatabase } from '../../../platform/services.ts'
-import { unsuitableCategoryIds } from '../../library/application/category_exclusion.ts'
+import { unsuitableCategoryIds, withoutCategories } from '../../library/application/category_exclusion.ts'
 import { categoriesByKind } from '../../library/application/playlist_state.ts'
 import { browseCategories, openCategory, selectCategory } from './browse_categories.ts'
 import { browseRules, type Shelf } from './browse_section.ts'
@@ -14,7 +14,7 @@ export const unsuitableIds = ({ section, playlistId }: Shelf) =>
   unsuitableCategoryIds({ kind: browseRules[section].categoryKind, playlistId })
 
 /** A list of the whole playlist: the method gets the playlist, the excluded categories and the rest. */
-export function mixedList<T, Rest extends unknown[]>(
+export function mixedList<T extends Pick<ListedTitle, 'categoryId'>, Rest extends unknown[]>(
   ref: Ref<Async<T[]>>,
   shelf: Shelf,
   method: (db: AppDatabase) => DatabaseMethod<[number, readonly number[], ...Rest], T[]>,
@@ -22,7 +22,9 @@ export function mixedList<T, Rest extends unknown[]>(
 ): Async<T[]> {
   const excluded = ref.watch(unsuitableIds(shelf))
   if (excluded.status !== 'data') return withLast(excluded, ref.current())
-  return fromDatabase(ref, method, [shelf.playlistId, [...excluded.value], ...rest])
+  return fromDatabase(ref, method, [shelf.playlistId, [...excluded.value], ...rest], (rows) =>
+    withoutCategories(rows, excluded.value),
+  )
 }
 
 const kept = { keepMs: Infinity }
