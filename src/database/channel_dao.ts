@@ -36,13 +36,14 @@ export type RecordedSource = readonly [playlistId: number, kind: string, key: st
 
 export interface RecordedChannel {
   source: RecordedSource
+  id: number
   /** With its category, or by itself. */
   isHidden: boolean
   categoryName: string | null
 }
 
 const recordedColumns = {
-  ...pick(channels, 'streamUrl', 'xtreamStreamId'),
+  ...pick(channels, 'id', 'streamUrl', 'xtreamStreamId'),
   isHidden: {
     kind: 'flag',
     sql: '(is_hidden OR EXISTS (SELECT 1 FROM categories c WHERE c.id = category_id AND c.is_hidden))',
@@ -122,8 +123,8 @@ export class ChannelDao {
       const keys = new Set(group.map(([, , key]) => key))
       return [...this.#selectBySource(recordedColumns, playlistId, kind, [...keys])].flatMap((channel) => {
         const key = sourceKeyOf(channel, kind)
-        const { isHidden, categoryName } = channel
-        return key !== null && keys.has(key) ? [{ source: [playlistId, kind, key], isHidden, categoryName }] : []
+        const { id, isHidden, categoryName } = channel
+        return key !== null && keys.has(key) ? [{ source: [playlistId, kind, key], id, isHidden, categoryName }] : []
       })
     })
   }

@@ -31,8 +31,12 @@ export class RecordingDao {
     return this.#select("WHERE playlist_id = ? AND status IN ('pending', 'running')", [playlistId])
   }
 
+  /** What a deleted playlist had still to record isn't wanted, unless that comes back. */
   listActive(): Rows<RecordingRow> {
-    return this.#select("WHERE status IN ('pending', 'running') ORDER BY scheduled_start_at", [])
+    return this.#select(
+      `WHERE status = 'running' OR (status = 'pending' AND ${ofPresentPlaylist}) ORDER BY scheduled_start_at`,
+      [],
+    )
   }
 
   listFailed(since: Date): Rows<RecordingRow> {

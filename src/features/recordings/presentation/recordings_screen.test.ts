@@ -99,6 +99,26 @@ test('a recording that could not begin, or fails later, is announced, wherever t
   connection.close()
 })
 
+test('what is on the card stays there while it runs, though another recording begins', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const { recordings } = new AccessObjects(connection)
+  const record = async (channelId: number, channelNameAtRecordTime: string) => {
+    const times = { scheduledStartAt: new Date(), scheduledEndAt: new Date(Date.now() + 3_600_000) }
+    recordings.insertRecording({ playlistId: 1, channelId, channelNameAtRecordTime, ...times })
+    await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+  }
+  const page = await program.open('/recordings')
+  await record(3, 'The match')
+  await focus(page, 'Recording now: The match')
+  await record(4, 'The film')
+  await page.getByRole('button', { name: 'The film', exact: true }).getByText('Recording…').waitFor()
+  await focus(page, 'Recording now: The match')
+  for (const { id } of recordings.listActive().all()) recordings.setCancelRequested(id, new Date())
+  await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+  await expect.poll(() => recordings.listActive().all()).toEqual([])
+  connection.close()
+})
+
 test('a recording that can not be cancelled now is told, and the page goes on', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const times = { scheduledStartAt: new Date(Date.now() + 3_600_000), scheduledEndAt: new Date(Date.now() + 7_200_000) }
