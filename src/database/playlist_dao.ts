@@ -137,6 +137,11 @@ export class PlaylistDao {
     return changes > 0
   }
 
+  /** Playlists by their ids, with the number of the guide that readers use. */
+  listGuideRevisions(): [id: number, revision: number][] {
+    return this.#db.values('SELECT id, active_epg_revision FROM playlists') as [number, number][]
+  }
+
   newestStamp(): Date {
     return newestStamp(this.#db)
   }

@@ -8,6 +8,7 @@ import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import type { RecordingFiles } from '../data/recording_files.ts'
 import { CaptureEngine } from './capture_engine.ts'
 import { returnedMinutes } from './connection_plan.ts'
+import { findRescheduled } from './moved_programmes.ts'
 import { createRecording, planRecording, type RecordingAnswer, type RecordingRequest } from './new_recording.ts'
 import { isEarlyAt, isOverAt, wakeAtOf } from '../../library/application/recording.ts'
 import { drainRecordingFileDeletions, queueOrphans } from './recording_deletions.ts'
@@ -37,6 +38,8 @@ export class RecordingControl {
   /** As the host has them. */
   #alarms = ''
   #activeIds: readonly number[] = []
+  /** By playlist, the number of the guide that recordings have followed. */
+  readonly #guides = new Map<number, number>()
   /** Until then nobody knows what is over, or still to come. */
   #rightTime: Promise<void> = Promise.resolve()
 
@@ -65,6 +68,11 @@ export class RecordingControl {
       [],
       (rows) => this.#follow(rows),
       (error) => AppLogger.warn('the alarms of recordings no longer follow their changes', error),
+    )
+    database.playlists.listGuideRevisions.watch(
+      [],
+      (guides) => logFailure(this.#followGuides(guides)),
+      (error) => AppLogger.warn('recordings no longer follow the guide', error),
     )
     logFailure(platform.recordingAlarms.listen((id) => logFailure(this.#wake(id)), forEver))
     const deleteFiles = () => logFailure(drainRecordingFileDeletions(database, this.#files))
@@ -191,6 +199,19 @@ export class RecordingControl {
         for (const { id, ...times } of returnedMinutes(recordings, limit)) db.recordings.adjustNeighbour(id, times)
       }
     })
+  }
+
+  /** Providers move programmes, and what was chosen is the programme. */
+  async #followGuides(guides: readonly (readonly [playlistId: number, revision: number])[]) {
+    const { database } = this.#runtime
+    for (const [playlistId, revision] of guides) {
+      if (this.#guides.get(playlistId) === revision) continue
+      this.#guides.set(playlistId, revision)
+      if (database.read((db) => findRescheduled(db, playlistId)).length === 0) continue
+      await database.transaction((db) => {
+        for (const recording of findRescheduled(db, playlistId)) db.recordings.reschedule(recording)
+      })
+    }
   }
 
   /** What has begun, or is over, isn't judged by a clock that may be wrong. */
