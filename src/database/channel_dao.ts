@@ -3,6 +3,7 @@ import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import { xtreamStreamIdOrDerived } from './channel_streams.ts'
 import type { Connection } from './connection.ts'
+import { copiesOf, identityOf } from './copies.ts'
 import { stampLast } from './newest_stamp.ts'
 import type { ChannelSortMode } from './records.ts'
 import { insertRows, updateRow } from './row_writes.ts'
@@ -94,7 +95,7 @@ export class ChannelDao {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_favorite = 1 AND is_hidden = 0 AND ${whereCategoryVisible}
-       ORDER BY sort_order, id`,
+       GROUP BY ${identityOf('channels')} ORDER BY min(sort_order), id`,
       [playlistId, excludedCategoryIds],
     )
   }
@@ -185,7 +186,7 @@ export class ChannelDao {
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND last_watched_at IS NOT NULL
          AND ${whereCategoryVisible}
-       ORDER BY last_watched_at DESC, id LIMIT 20`,
+       GROUP BY ${identityOf('channels')} ORDER BY max(last_watched_at) DESC, id LIMIT 20`,
       [playlistId, excludedCategoryIds],
     )
   }
@@ -208,7 +209,7 @@ export class ChannelDao {
   }
 
   setFavorite(id: number, isFavorite: boolean) {
-    this.#db.run('UPDATE channels SET is_favorite = ? WHERE id = ?', [isFavorite, id])
+    this.#db.run(`UPDATE channels SET is_favorite = ? WHERE id IN (${copiesOf('channels')})`, [isFavorite, id])
   }
 
   /** Answers those that it changed: only they are changed back when the user undoes it. */
