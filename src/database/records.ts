@@ -52,7 +52,7 @@ export type Movie = Omit<MovieRow, 'nameFolded'>
 export type Series = Omit<SeriesRow, 'nameFolded'>
 export type Episode = EpisodeRow
 export type EpgSource = EpgSourceRow
-export type EpgProgram = Omit<EpgProgramRow, 'revision'>
+export type EpgProgram = Omit<EpgProgramRow, 'revision' | 'sourceId'>
 
 export interface XtreamCredentials {
   host: string

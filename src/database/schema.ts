@@ -59,6 +59,8 @@ export const playlists = table('playlists', {
   epgRefreshStartedAt: orNull(dateTime),
   /** The guide revision that readers use. It never goes back. */
   activeEpgRevision: withDefault(integer, 0),
+  /** The guide may still have programmes of a source that the user has taken away. */
+  isEpgOutdated: off,
   sortOrder,
   /** A `ChannelSortMode`. */
   sortMode: withDefault(text, 'defaultOrder'),
@@ -160,6 +162,8 @@ export const epgPrograms = table('epg_programs', {
   rating: orNull(text),
   categories: withDefault(textList, []),
   revision: withDefault(integer, 0),
+  /** One of `epg_sources`; none for the playlist's own guide. */
+  sourceId: orNull(integer),
 })
 export type EpgProgramRow = RowOf<typeof epgPrograms>
 export type NewEpgProgram = NewRow<typeof epgPrograms>
