@@ -220,7 +220,7 @@ export class HlsContent implements MediaContent {
     const isPlain = hasPackets(start)
     const run = isPlain ? searchParams.get('run') : null
     const decipher = isPlain ? null : this.#decipherOf(url)
-    const reader = isPlain || decipher ? (this.#readers.get(run ?? '') ?? new TransportStreamReader()) : null
+    const reader = isPlain || decipher ? (this.#readers.get(run ?? '') ?? new TransportStreamReader(null)) : null
     if (run !== null) this.#readers.set(run, reader!)
     const passed = ['content-type', 'content-range', ...(isPlain ? [] : (['content-length'] as const))] as const
     response.writeHead(
