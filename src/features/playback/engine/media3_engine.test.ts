@@ -347,7 +347,9 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   make('-map 1 -c:a ac3 ac3.m3u8')
   make('-map 1 -c:a aac aac.m3u8')
   make('-map 0 -c:v libx264 -preset ultrafast even.m3u8')
-  make('-map 0 -vf scale=160:96,interlace=lowpass=0 -c:v libx264 -preset ultrafast -x264-params interlaced=1:cqm=jvt woven.m3u8')
+  make(
+    '-map 0 -vf scale=160:96,interlace=lowpass=0 -c:v libx264 -preset ultrafast -x264-params interlaced=1:cqm=jvt woven.m3u8',
+  )
   for (const [name, picture, sound] of [
     ['ownSound', 'even', 'ac3'],
     ['ownPicture', 'woven', 'aac'],
