@@ -113,7 +113,9 @@ const press = async (page: Page, ...keys: string[]) => {
 
 /** In live TV, by remote. */
 async function openChannelMenu(page: Page) {
-  await focus(page, 'All')
+  // The page opens with the category that was chosen last.
+  await page.getByText('All channels').click()
+  await focus(page, 'All channels')
   await press(page, 'ArrowRight')
   await focus(page, 'Cartoon 1')
   await press(page, 'ArrowDown')
@@ -138,9 +140,8 @@ test.each<{ opens: string | RegExp; location: string; open: (page: Page) => Prom
     opens: /Hide.*Secret/,
     location: '/live',
     async open(page) {
-      await focus(page, 'All')
-      await press(page, 'ArrowDown', 'ArrowDown')
-      await focus(page, 'Secret')
+      await page.getByText('XXX Secret').click()
+      await focus(page, 'XXX Secret')
       await press(page, 'ContextMenu')
     },
   },
