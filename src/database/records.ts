@@ -44,6 +44,7 @@ export type StoredPlaylist = RecordOf<typeof playlistColumns>
 export type Playlist = StoredPlaylist & { kind: PlaylistKind; sortMode: ChannelSortMode }
 export type Category = CategoryRow & { kind: CategoryKind }
 export type WatchProgress = WatchProgressRow & { kind: WatchProgressKind }
+export type WatchProgressKey = Pick<WatchProgress, 'playlistId' | 'kind' | 'contentId' | 'providerId'>
 export type Recording = RecordingRow & { status: RecordingStatus }
 
 // Of these, a row is the record already.
