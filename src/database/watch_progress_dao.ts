@@ -51,16 +51,19 @@ export class WatchProgressDao {
 
   /** Keeps where the user stopped; a movie or episode has one such position in its playlist. */
   saveProgress(progress: Omit<WatchProgress, 'lastWatchedAt'>) {
-    const { playlistId, kind, contentId, positionMs, durationMs } = progress
+    const { playlistId, kind, positionMs, durationMs } = progress
     if (positionMs < 0 || durationMs < 0) {
       AppLogger.warn(`WatchProgress: ignoring negative ms (pos=${positionMs} dur=${durationMs})`)
       return
     }
     const { table, column } = contents[kind]
-    // A refresh may have changed it since the film began.
-    const [providerId = progress.providerId] = this.#db
-      .values(`SELECT ${column} FROM ${table} WHERE id = ?`, [contentId])
-      .flat() as string[]
+    // Since the film began, a refresh may have changed its number, or left a copy alone.
+    const [[contentId, providerId] = [progress.contentId, progress.providerId]] = this.#db.values(
+      `SELECT id, ${column} FROM ${table} WHERE id = ? UNION ALL
+       SELECT id, provider_id FROM watch_progress w JOIN ${table} ON id = content_id
+       WHERE w.playlist_id = ? AND kind = ? AND provider_id = ? LIMIT 1`,
+      [progress.contentId, playlistId, kind, progress.providerId],
+    ) as [number, string | null][]
     this.deleteProgress(playlistId, kind, contentId)
     // Others with this number have names of their own, or numbers from before.
     this.#db.run(
@@ -72,7 +75,7 @@ export class WatchProgressDao {
     const newestOther = `SELECT last_watched_at FROM watch_progress WHERE playlist_id = ? AND (kind, content_id) <> (?, ?)
       ORDER BY last_watched_at DESC LIMIT 1`
     const lastWatchedAt = stampLast(this.#db, newestOther, [playlistId, kind, contentId])
-    insertRow(this.#db, watchProgress, { ...progress, providerId, lastWatchedAt }, 'INSERT OR REPLACE')
+    insertRow(this.#db, watchProgress, { ...progress, contentId, providerId, lastWatchedAt }, 'INSERT OR REPLACE')
   }
 
   /** Where the user has left a movie or episode; none when it was watched to its end. */
