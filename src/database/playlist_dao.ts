@@ -156,6 +156,10 @@ export class PlaylistDao {
     this.updatePlaylist(id, { lastUsedAt: stampLast(this.#db, newestOther, [id]) })
   }
 
+  listIncomplete(): number[] {
+    return this.#db.values('SELECT id FROM playlists WHERE is_incomplete = 1 AND deleted_at IS NULL').flat() as number[]
+  }
+
   /** Deleted ones too, until their purge. */
   listIds(): number[] {
     return this.#db.values('SELECT id FROM playlists').flat() as number[]

@@ -35,6 +35,7 @@ export type RecordingStatus = (typeof recordingStatuses)[number]
 export const playlistColumns = omit(
   playlists,
   'm3uFilePath',
+  'isIncomplete',
   'epgRefreshStartedAt',
   'activeEpgRevision',
   'purgeStartedAt',

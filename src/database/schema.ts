@@ -54,6 +54,8 @@ export const playlists = table('playlists', {
   epgUrl: orNull(text),
   epgRefreshInterval: withDefault(duration, 24 * 3_600_000),
   lastRefreshedAt: orNull(dateTime),
+  /** Its first import has still to bring something: the next start goes on with it. */
+  isIncomplete: off,
   epgLastRefreshedAt: orNull(dateTime),
   /** Set while a guide refresh runs. */
   epgRefreshStartedAt: orNull(dateTime),

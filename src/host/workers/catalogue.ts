@@ -29,9 +29,15 @@ serveWorker(async (runtime) => {
     AppLogger.warn('playlists are not exchanged with a portal: .env could not be read', error),
   )
   const portal = new PortalSync(runtime, refreshes, portalApiAddress())
+  const playlistImport = new AddPlaylistController(runtime, refreshes, guides, portal)
+  // Before a page asks how its import goes.
+  await runtime.database.playlists
+    .listIncomplete()
+    .then((ids) => void playlistImport.resume(ids))
+    .catch((error: unknown) => AppLogger.warn('interrupted imports wait for the next start', error))
   return {
     playlists: new PlaylistRepository(runtime, refreshes, portal),
-    playlistImport: new AddPlaylistController(runtime, refreshes, guides, portal),
+    playlistImport,
     portal,
     epgRefresh: guides,
     epgFreshness: new EpgFreshnessSweeper(runtime, guides),
