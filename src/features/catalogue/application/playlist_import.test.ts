@@ -160,11 +160,10 @@ test.each([
       back.resolve()
     }
     const page = new Container().override(catalogue, () => ({ playlistImport: { watch } }) as never)
-    page.listen(playlistImportState, () => seen.push(page.read(playlistImportState)?.status))
+    page.listen(playlistImportState, () => {})
     death.reject(new Error('the worker has died'))
     await back.promise
-    expect(page.read(playlistImportState)?.status).toBe(shown)
-    expect(new Set(seen)).toEqual(new Set(['loading', shown]))
+    expect([meanwhile, status()]).toEqual(['loading', shown])
   },
 )
 

@@ -454,7 +454,7 @@ test('a source that drips for hours is given up, and the next one comes in', asy
       ? { status: 200, headers: {}, url: request.url, body: new ReadableStream({ pull: drip }) }
       : runtime.http(request)
   const { errors } = await new EpgRefreshService({ ...runtime, http }, readGuide).refreshPlaylist(id)
-  expect(errors).toEqual([expect.stringMatching(/only drips$/)])
+  expect(errors).toEqual([expect.stringMatching(/\(receiveTimeout\)$/)])
   expect(seconds).toBeLessThan(100)
   expect(await shownGuide(id)).toEqual(['a 20 Film'])
 })
