@@ -31,10 +31,9 @@ serveWorker(async (runtime) => {
   const portal = new PortalSync(runtime, refreshes, portalApiAddress())
   const playlistImport = new AddPlaylistController(runtime, refreshes, guides, portal)
   // Before a page asks how its import goes.
-  await runtime.database.playlists
-    .listIncomplete()
-    .then((ids) => void playlistImport.resume(ids))
-    .catch((error: unknown) => AppLogger.warn('interrupted imports wait for the next start', error))
+  const noneResumed = (error: unknown) => AppLogger.warn('interrupted imports wait for the next start', error)
+  const interrupted = await runtime.database.playlists.listIncomplete().catch(noneResumed)
+  playlistImport.resume(interrupted ?? []).catch(noneResumed)
   return {
     playlists: new PlaylistRepository(runtime, refreshes, portal),
     playlistImport,
