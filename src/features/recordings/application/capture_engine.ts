@@ -2,7 +2,7 @@ import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { steadyTime } from '../../../core/steady_clock.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
-import { callAt, callAtSteady } from '../../../core/wall_clock.ts'
+import { callAtSteady } from '../../../core/wall_clock.ts'
 import { recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
@@ -206,7 +206,7 @@ export class CaptureEngine {
     const { id, playlistId } = recording
     const { accountMaxConnections: most } = playlist
     const waiting = new AbortController()
-    callAt(effectiveEndAt(recording), () => waiting.abort(), waiting.signal)
+    callAtSteady(steadyTime(effectiveEndAt(recording)), () => waiting.abort(), waiting.signal)
     const signal = AbortSignal.any([halted, waiting.signal])
     const others = () => [...this.#running.values()].filter((capture) => capture.playlistId === playlistId)
     const isFull = () => hasToWait(others().length, most)
