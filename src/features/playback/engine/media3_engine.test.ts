@@ -382,6 +382,22 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   close()
 })
 
+test('a film that comes from its beginning alone plays, and offers only jumps within what is here', async () => {
+  const options = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 60 -c:v libx264 -preset ultrafast'
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-film-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  execFileSync('ffmpeg', `${options} -c:a aac film.mkv`.split(' '), { cwd: folder })
+  const { address, close } = await serve({ 'film.mkv': await readFile(join(folder, 'film.mkv')) })
+  await open(`${address}/film.mkv`)
+  await untilItPlays()
+  const canSeekTo = (seconds: number) => page.evaluate((ms) => main.engine.canSeekTo(ms), seconds * 1000)
+  expect([await canSeekTo(0.5), await canSeekTo(55)]).toEqual([true, false])
+  expect(await page.evaluate(() => main.engine.seek(55_000).catch(() => 'refused'))).toBe('refused')
+  const { positionMs } = await played()
+  await expect.poll(async () => (await played()).positionMs).toBeGreaterThan(positionMs + 500)
+  close()
+})
+
 test('what goes wrong at a provider has its own kind', async () => {
   const cases: { fault: FaultName; kind: StreamFailureKind; httpStatus: number }[] = [
     { fault: 'refusedLogin', kind: 'account', httpStatus: 401 },
