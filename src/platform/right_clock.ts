@@ -17,7 +17,7 @@ export async function isClockRight({ platform, database }: Witnesses): Promise<b
 
 export async function whenClockIsRight(witnesses: Witnesses) {
   const { signal } = new AbortController()
-  for (let waitMs = firstWaitMs; !(await isClockRight(witnesses)); waitMs = Math.min(waitMs * 1.5, mostWaitMs)) {
+  for (let waitMs = firstWaitMs; !(await isClockRight(witnesses)); waitMs = Math.min(waitMs * 1.1, mostWaitMs)) {
     await pause(waitMs, signal)
   }
 }
