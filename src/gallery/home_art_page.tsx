@@ -96,16 +96,9 @@ export function HomeArtPage() {
             neighbours={{ above: 'gallery.tiles' }}
           >
             {(zone) => (
-              <ShortcutPager perPage={upright ? 4 : 8}>
+              <ShortcutPager most={upright ? 4 : 8} labels={paintedIconNames}>
                 {paintedIconNames.map((name) => (
-                  <ShortcutTile
-                    key={name}
-                    icon={name}
-                    label={name}
-                    compact={upright}
-                    node={zone.nodeFor(name)}
-                    onSelect={() => {}}
-                  />
+                  <ShortcutTile key={name} icon={name} label={name} node={zone.nodeFor(name)} onSelect={() => {}} />
                 ))}
               </ShortcutPager>
             )}

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
-import { isNarrowLandscape, isNarrowPortrait } from '../../core/device/layout.ts'
+import { isNarrowLandscape, isPhoneLayout } from '../../core/device/layout.ts'
 import { sectionAccents } from '../backdrop/section_accents.ts'
 import { classNames } from '../controls/class_names.ts'
 import { PressableSurface } from '../controls/pressable_surface.tsx'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import { Icon } from '../icons/icon.tsx'
-import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
+import { isUpright, useLayoutMetrics } from '../layout/layout_metrics.tsx'
 import { reducedMotion } from '../motion/motion.ts'
 import { useLayout } from '../theme/screen.ts'
 import type { HeroArtLayout } from './hero_art_layout.ts'
@@ -22,7 +22,7 @@ export interface TileTexts {
   readonly moreMeta?: string
 }
 
-/** How the art of an upright phone's tile is laid out: it goes to `LogoPlateStage` or `PosterFan`. */
+/** How the art of an upright tile is laid out: it goes to `LogoPlateStage` or `PosterFan`. */
 export const uprightTileLayout: HeroArtLayout = {
   textWidthFraction: 0.5,
   maxLift: 0,
@@ -54,9 +54,9 @@ export function SectionContentTile({
   onSelect: () => void
   onLongPress?: () => void
 }) {
-  const upright = useLayout(isNarrowPortrait)
+  const upright = useLayout(isUpright)
   const sideways = useLayout(isNarrowLandscape)
-  const isPhone = upright || sideways
+  const isPhone = useLayout(isPhoneLayout)
   const metrics = useLayoutMetrics()
   const entrance = useEntrance(entranceDelayMs)
   const besideThis = upright ? [] : peers
@@ -92,7 +92,7 @@ export function SectionContentTile({
         className={styles.surface}
       >
         <div
-          className={classNames(styles.card, isPhone && styles.compact)}
+          className={classNames(styles.card, (upright || sideways) && styles.compact)}
           style={
             {
               '--section': sectionAccents[section].colour,

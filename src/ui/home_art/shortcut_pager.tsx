@@ -1,13 +1,30 @@
 import { Children, useState, type CSSProperties, type ReactNode } from 'react'
+import { textWidth } from '../type/text_width.ts'
+import { useBoxSize } from './box_size.ts'
 import styles from './shortcut_pager.module.css'
 
+/** Of both sides, at least. */
+const tilePadding = 4
+
 /** Shortcuts in pages that a finger swipes; dots tell which one is in view. */
-export function ShortcutPager({ perPage, children }: { perPage: number; children: ReactNode }) {
+export function ShortcutPager({
+  most,
+  labels,
+  children,
+}: {
+  /** On a page. Fewer stand there when the labels need the room. */
+  most: number
+  labels: readonly string[]
+  children: ReactNode
+}) {
   const [page, setPage] = useState(0)
+  const [box, ref] = useBoxSize<HTMLDivElement>()
+  const widest = Math.max(...labels.map((label) => textWidth(label, '--type-caption'))) + tilePadding
+  const perPage = box ? Math.max(1, Math.min(most, Math.floor(box.width / widest))) : most
   const tiles = Children.toArray(children)
   const pages = Math.ceil(tiles.length / perPage)
   return (
-    <div style={{ '--per-page': perPage } as CSSProperties}>
+    <div ref={ref} style={{ '--per-page': perPage } as CSSProperties}>
       <div
         className={styles.strip}
         onScroll={({ currentTarget: { scrollLeft, clientWidth } }) => {

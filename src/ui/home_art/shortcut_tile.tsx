@@ -7,27 +7,16 @@ import styles from './shortcut_tile.module.css'
 export function ShortcutTile({
   icon,
   label,
-  compact = false,
   node,
   onSelect,
 }: {
   icon: PaintedIconName
   label: string
-  /** Where several share the width of an upright phone. */
-  compact?: boolean
   node?: FocusNode
   onSelect: () => void
 }) {
   return (
-    <PressableSurface
-      node={node}
-      label={label}
-      onSelect={onSelect}
-      pressIn
-      radius={12}
-      className={styles.tile}
-      style={{ paddingInline: compact ? 2 : 8 }}
-    >
+    <PressableSurface node={node} label={label} onSelect={onSelect} pressIn radius={12} className={styles.tile}>
       <PaintedIcon name={icon} size={24} />
       <span className={styles.label}>{label}</span>
     </PressableSurface>

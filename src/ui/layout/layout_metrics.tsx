@@ -59,7 +59,7 @@ const column = (index: 0 | 1 | 2) =>
     isSpacious: index === 2,
   }) as LayoutMetrics
 
-const compactMetrics = column(0)
+export const compactMetrics = column(0)
 const mediumMetrics = column(1)
 export const televisionMetrics = column(2)
 
@@ -85,12 +85,18 @@ export function tvOverscanInset(screen: LayoutScreen): number {
   return isTvLayout(screen) ? (0.025 * screen.height) / televisionCanvasScale(screen) : 0
 }
 
+/** A phone or a tablet that is held upright, or a window like that. */
+export const isUpright = (screen: LayoutScreen) => !isTvLayout(screen) && screen.height > screen.width
+
 /** Free at both sides of rows and grids that run over the whole page. */
 export const contentSidePadding = (screen: LayoutScreen) => (isTvLayout(screen) ? 48 : 16)
 
 /** Where the posters are all there is to see. */
-export function compactGridColumns(screen: LayoutScreen): number {
-  if (isTvLayout(screen)) return 8
+export const compactGridColumns = (screen: LayoutScreen) => (isTvLayout(screen) ? 8 : posterGridColumns(screen))
+
+/** Beside a column. */
+export function posterGridColumns(screen: LayoutScreen): number {
+  if (isTvLayout(screen)) return 6
   if (isNarrowPortrait(screen)) return 3
   const { width } = screen
   return width >= 1400 ? 10 : width >= 1100 ? 8 : width >= 800 ? 6 : width >= 500 ? 4 : 3

@@ -22,7 +22,7 @@ test.each([
 })
 
 test('a lower television gets smaller tiles, and titles that can still be read', () => {
-  expect(fitHomeMetrics(televisionMetrics, 1080)).toBe(televisionMetrics)
-  const { tileBandHeight, titleSize, pageInset } = fitHomeMetrics(televisionMetrics, 540)
+  expect(fitHomeMetrics(televisionMetrics, { width: 1920, height: 1080 })).toBe(televisionMetrics)
+  const { tileBandHeight, titleSize, pageInset } = fitHomeMetrics(televisionMetrics, { width: 1920, height: 540 })
   expect([Math.round(tileBandHeight), titleSize, pageInset]).toEqual([250, 30, televisionMetrics.pageInset])
 })

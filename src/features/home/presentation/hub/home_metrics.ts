@@ -1,6 +1,12 @@
-import { isNarrowLandscape, isNarrowPortrait, type LayoutScreen } from '../../../../core/device/layout.ts'
+import {
+  isNarrowLandscape,
+  isNarrowLayout,
+  isNarrowPortrait,
+  type LayoutScreen,
+} from '../../../../core/device/layout.ts'
 import type { DisplayCutout } from '../../../../platform/contracts.ts'
-import type { LayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
+import type { Size } from '../../../../ui/home_art/hero_art_layout.ts'
+import { isUpright, type LayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 
 /** Below these, words can't be read from the sofa. */
 const lowest = {
@@ -14,29 +20,33 @@ const lowest = {
   captionTextSize: 11,
 } satisfies Partial<LayoutMetrics>
 
-/** The hub of a television fills its height: the tiles take what the bars leave, and what is in them grows with them. */
-export function fitHomeMetrics(metrics: LayoutMetrics, height: number): LayoutMetrics {
-  const { topBarHeight, topBarGap, pageInsetTop, pageInsetBottom, tileBandGapBelow } = metrics
+/** In a hub that holds its tiles side by side, on a canvas of 1920, or less where that is no television's. */
+const ofWidth = { pageInset: 24, tileGap: 12, railWidth: 200 } satisfies Partial<LayoutMetrics>
+
+/** What stands in the rail. */
+const ofRail = ['actionPaddingInline', 'actionPaddingBlock', 'actionGlyphSize', 'actionGap', 'actionTextSize']
+
+/** The hub fills the screen: the tiles take what the bars leave, and what is in them grows with them. */
+export function fitHomeMetrics(metrics: LayoutMetrics, { width, height }: Size): LayoutMetrics {
+  const { topBarHeight, topBarGap, pageInsetTop, pageInsetBottom, tileBandGapBelow, railWidth } = metrics
   const room = Math.max(0, height - pageInsetTop - topBarHeight - topBarGap - pageInsetBottom - tileBandGapBelow)
   const band = Math.min(room, Math.max(240, Math.min((room * 620) / 904, 620)))
   const factor = band / metrics.tileBandHeight
-  if (factor === 1) return metrics
-  const fixed = new Set<string>([
-    'pageInset',
-    'pageInsetTop',
-    'pageInsetBottom',
-    'topBarHeight',
-    'topBarGap',
-    'railWidth',
-  ])
-  const sizes = Object.entries(metrics).map(([name, size]) => [
-    name,
-    typeof size === 'boolean' || fixed.has(name)
-      ? size
-      : Math.max(lowest[name as keyof typeof lowest] ?? 0, size * factor),
-  ])
+  const share = Math.min(1, width / 1920)
+  if (factor === 1 && share === 1) return metrics
+  const railFactor = Math.min(factor, Math.max(ofWidth.railWidth / railWidth, share))
+  const fixed = new Set<string>(['pageInsetTop', 'pageInsetBottom', 'topBarHeight', 'topBarGap'])
+  const sizes = Object.entries(metrics).map(([name, size]) => {
+    if (typeof size === 'boolean' || fixed.has(name)) return [name, size]
+    if (name in ofWidth) return [name, Math.max(ofWidth[name as keyof typeof ofWidth], size * share)]
+    const own = size * (ofRail.includes(name) ? railFactor : factor)
+    return [name, Math.max(lowest[name as keyof typeof lowest] ?? 0, own)]
+  })
   return Object.fromEntries(sizes) as LayoutMetrics
 }
+
+/** Beside the tiles. Elsewhere the shortcuts stand below them. */
+export const hasHomeRail = (screen: LayoutScreen) => !isNarrowLayout(screen) && !isUpright(screen)
 
 /**
  * What a phone's hub keeps free around itself, besides its own inset. Both sides are the same, so that it stays in the

@@ -12,6 +12,31 @@ prepareTests(async () => {
 
 const focused = (page: Page) => page.locator('[data-focused]').first().getAttribute('aria-label')
 
+test('no word of the hub is cut off', async () => {
+  for (const { screen, width, height, locale } of [
+    { screen: 'a tablet held upright', width: 800, height: 1280, locale: 'en-US' },
+    { screen: 'a large tablet', width: 1280, height: 960, locale: 'en-US' },
+    { screen: 'a small phone', width: 360, height: 740, locale: 'es-ES' },
+  ]) {
+    const page = await program.open('/home', { device: 'phone', viewport: { width, height }, locale })
+    await page.getByRole('button', { name: 'Series' }).waitFor()
+    const cut = () =>
+      page.locator('[role=button] span').evaluateAll((texts) =>
+        texts.flatMap((text) => {
+          const room = Math.min(
+            text.closest('[role=button]')!.getBoundingClientRect().right,
+            text.parentElement!.getBoundingClientRect().right,
+          )
+          const words = document.createRange()
+          words.selectNodeContents(text)
+          return words.getBoundingClientRect().right > room + 1 ? text.textContent : []
+        }),
+      )
+    await expect.poll(cut, { message: screen }).toEqual([])
+    await page.close()
+  }
+})
+
 test('by remote: every part of the hub is reached, the focus comes back, and Back twice closes the program', async () => {
   const page = await program.open('/home')
   await expect.poll(() => focused(page)).toBe('Movies')

@@ -74,13 +74,12 @@ export function PhoneShortcuts({ first, onSelect }: ShortcutsProps) {
       onFocus={(key) => c.set(focusedHomeItem, key as HomeItem)}
     >
       {(zone) => (
-        <ShortcutPager perPage={upright ? 4 : phoneShortcuts.length}>
+        <ShortcutPager most={upright ? 4 : phoneShortcuts.length} labels={phoneShortcuts.map((item) => labels[item])}>
           {phoneShortcuts.map((item) => (
             <ShortcutTile
               key={item}
               icon={item}
               label={labels[item]}
-              compact={upright}
               node={zone.nodeFor(item)}
               onSelect={() => onSelect(item)}
             />

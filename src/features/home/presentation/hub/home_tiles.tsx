@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { isNarrowLayout, isNarrowPortrait } from '../../../../core/device/layout.ts'
 import { latestOf, valueOr, type Async } from '../../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../../core/text/title.ts'
@@ -11,7 +10,7 @@ import { PosterFan } from '../../../../ui/home_art/poster_fan.tsx'
 import { SectionContentTile, uprightTileLayout, type TileTexts } from '../../../../ui/home_art/section_content_tile.tsx'
 import { LiveTileArt, MoviesTileArt, SeriesTileArt } from '../../../../ui/home_art/tile_art.tsx'
 import { useLanguage } from '../../../../ui/language.ts'
-import { useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
+import { isUpright, useLayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 import { useNavigator } from '../../../../ui/navigation/page.ts'
 import { useLayout } from '../../../../ui/theme/screen.ts'
 import { recentChannels } from '../../../library/application/own_lists.ts'
@@ -19,6 +18,7 @@ import { channelPlayerLocation } from '../../../locations.ts'
 import { playlistList } from '../../../library/application/playlist_state.ts'
 import { homeArt, homeCounts, noArt, type HomeArt } from '../../application/home_art.ts'
 import { focusedHomeItem, homeLabels, homeTiles, type HomeItem, type HomeTile } from './home_items.ts'
+import { hasHomeRail } from './home_metrics.ts'
 import { overNotice } from './home_notice.tsx'
 import styles from './home_screen.module.css'
 import { homeTexts } from './home_texts.ts'
@@ -28,8 +28,8 @@ export function HomeTiles({ first, onSelect }: { first: HomeItem; onSelect: (ite
   const c = useContainer()
   const navigator = useNavigator()
   const language = useLanguage()
-  const upright = useLayout(isNarrowPortrait)
-  const narrow = useLayout(isNarrowLayout)
+  const upright = useLayout(isUpright)
+  const hasRail = useLayout(hasHomeRail)
   const { tileGap, tileBandHeight } = useLayoutMetrics()
   const last = valueOr(useWatch(recentChannels, latestOf), [])[0]
   const lastName = last && normalisedTitle(last).title
@@ -49,11 +49,11 @@ export function HomeTiles({ first, onSelect }: { first: HomeItem; onSelect: (ite
       neighbours={{
         above: 'home.topbar',
         resolve: overNotice('above'),
-        ...(narrow ? { below: 'home.shortcuts' } : { end: 'home.rail' }),
+        ...(hasRail ? { end: 'home.rail' } : { below: 'home.shortcuts' }),
       }}
       onFocus={(key) => c.set(focusedHomeItem, key as HomeTile)}
       className={styles.tiles}
-      style={{ gap: tileGap, ...(!narrow && { maxBlockSize: tileBandHeight }) }}
+      style={{ gap: tileGap, ...(hasRail && { maxBlockSize: tileBandHeight }) }}
     >
       {(zone) =>
         homeTiles.map((tile, index) => {
