@@ -3,6 +3,8 @@ import * as layout from './layout.ts'
 
 test.each([
   [true, 960, 540, ['isTvLayout']],
+  [true, 1366, 500, ['isTvLayout']],
+  [true, 1920, 500, ['isNarrowLayout', 'isNarrowLandscape', 'isPhoneLayout']],
   [true, 959, 540, ['isNarrowLayout', 'isNarrowLandscape', 'isPhoneLayout']],
   [true, 959, 600, ['isWideLayout']],
   [false, 960, 600, ['isWideLayout']],

@@ -5,9 +5,12 @@ export interface LayoutScreen {
   height: number
 }
 
-/** A television with a smaller view is laid out as a phone or tablet. */
+/**
+ * A television with a smaller view is laid out as a phone or tablet. Below a width of 1920 its interface is drawn smaller,
+ * and so needs less height.
+ */
 export function isTvLayout({ television, width, height }: LayoutScreen): boolean {
-  return television && width >= 960 && height >= 540
+  return television && width >= 960 && height / Math.min(width / 1920, 1) >= 540
 }
 
 export function isNarrowLayout(screen: LayoutScreen): boolean {

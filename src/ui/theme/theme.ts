@@ -69,6 +69,6 @@ function setFlag(dataset: DOMStringMap, name: string, isSet: boolean) {
 const cssName = (name: string) => `--${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`
 
 /** A television that reports a smaller view gets the interface of a 1920 wide one, drawn smaller. */
-export function televisionCanvasScale({ television, width }: LayoutScreen): number {
-  return television && width >= 960 && width < 1920 ? width / 1920 : 1
+export function televisionCanvasScale(screen: LayoutScreen): number {
+  return isTvLayout(screen) ? Math.min(screen.width / 1920, 1) : 1
 }
