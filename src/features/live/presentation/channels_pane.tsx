@@ -2,6 +2,7 @@ import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { latestOf, valueOr, type Async } from '../../../core/state/async.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { cleanTitleCached } from '../../../core/text/title.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
@@ -185,7 +186,9 @@ function useRowContext(density: ChannelRowDensity, showsCategory: boolean, numbe
   return useMemo(
     () => ({
       density,
-      names: showsCategory ? new Map(valueOr(categories, []).map(({ id, name }) => [id, name])) : null,
+      names: showsCategory
+        ? new Map(valueOr(categories, []).map(({ id, name }) => [id, cleanTitleCached(name).title]))
+        : null,
       lastWatchedId,
       playingId,
       labelOf,

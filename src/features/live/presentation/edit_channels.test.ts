@@ -45,6 +45,8 @@ test('by remote: a row is lifted and moved, put back or kept; marked rows are hi
   await focus(page, 'Play')
   await page.getByRole('button', { name: 'Edit channels' }).click()
   await expect.poll(() => order(page)).toEqual([1, 2, 3, 4, 5])
+  // One press on it would end the editing.
+  expect(await page.getByRole('button', { name: 'Watch full screen' }).count()).toBe(0)
 
   await press(page, 'Enter')
   await page.getByText('Moving').waitFor()
@@ -110,6 +112,19 @@ test('by touch: a tap lifts a row, and the finger takes it along', async () => {
   await expect.poll(() => order(page)).toEqual([3, ...before.filter((id) => id !== 3)])
   await page.getByText('Moving').waitFor({ state: 'detached' })
   await expect.poll(() => connection.values('SELECT id FROM channels ORDER BY sort_order LIMIT 1').flat()).toEqual([3])
+})
+
+test('while the channels are edited, a button hides a category', async () => {
+  const page = await program.open('/live', { device: 'phone', viewport: { width: 400, height: 800 }, hasTouch: true })
+  await page.getByRole('button', { name: 'Edit channels' }).tap()
+  await page.getByRole('button', { name: 'Filter by category' }).tap()
+  const row = page.getByRole('button', { name: 'Cinema', exact: true })
+  await row.getByRole('button', { name: 'Hide category' }).tap()
+  await page.getByRole('button', { name: 'Hide', exact: true }).tap()
+  await page.getByText('Hidden "Cinema"').waitFor()
+  expect(connection.values('SELECT name FROM categories WHERE is_hidden').flat()).toEqual(['Cinema'])
+  connection.run('UPDATE categories SET is_hidden = 0')
+  await page.close()
 })
 
 test('channels are hidden one after another without a way back to the list, which stays where a finger left it', async () => {

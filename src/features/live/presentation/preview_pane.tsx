@@ -12,6 +12,7 @@ import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { isEditing } from '../../library/application/edit_mode.ts'
 import { channelPreview, channelPreviewState } from '../../playback/application/players.ts'
 import { PlayerPicture } from '../../playback/shared/player_picture.tsx'
 import {
@@ -29,7 +30,15 @@ const itemKeys = ['mute', 'preview']
 export function PreviewPane({ playlistId }: { playlistId: number }) {
   const channel = useWatch(shownChannel)
   const upright = useLayout(isNarrowPortrait)
+  const isEdited = useWatch(isEditing)
   if (!channel) return upright ? null : <FocusChannelPlaceholder />
+  // Nothing plays meanwhile.
+  if (isEdited)
+    return (
+      <div className={styles.pane}>
+        <ChannelNowNextPreview channel={channel} />
+      </div>
+    )
   return (
     <FocusZoneRegion
       zoneId="liveTv.preview"

@@ -6,9 +6,11 @@ import type { Category } from '../../../database/records.ts'
 import { usePress } from '../../../ui/controls/pressable_surface.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
+import { Icon } from '../../../ui/icons/icon.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { shownTextScale } from '../../../ui/theme/theme.ts'
+import { isEditing } from '../../library/application/edit_mode.ts'
 import { categoryKey } from './category_key.ts'
 import styles from './category_list.module.css'
 
@@ -70,7 +72,10 @@ function CategoryRow({
 }) {
   const text = categoryTexts(useLanguage())
   const id = category?.id ?? null
+  const name = category?.name ?? text.allChannels
   const isSelected = useWatch(chosen, (active) => active === id)
+  const isEdited = useWatch(isEditing)
+  const hasToggle = category && onLongPress && (isEdited || category.isHidden)
   const press = usePress({
     node,
     onSelect: () => onSelect(id),
@@ -80,23 +85,28 @@ function CategoryRow({
     <div
       className={styles.row}
       role="button"
+      aria-label={name}
       aria-pressed={isSelected}
       data-selected={isSelected || undefined}
       data-hidden={category?.isHidden || undefined}
       {...press}
     >
       <span className={styles.label} dir="auto">
-        {category?.name ?? text.allChannels}
+        {name}
       </span>
-      {category?.isHidden && (
+      {hasToggle && (
         <span
-          className={styles.show}
+          className={category.isHidden ? styles.show : styles.hide}
+          role="button"
+          aria-label={category.isHidden ? undefined : text.hideCategory}
+          // Held, the row would ask too.
+          onPointerDown={(event) => event.stopPropagation()}
           onClick={(event) => {
             event.stopPropagation()
-            onLongPress?.(category)
+            onLongPress(category)
           }}
         >
-          {text.show}
+          {category.isHidden ? text.show : <Icon name="hide" size={20} />}
         </span>
       )}
     </div>
@@ -106,6 +116,12 @@ function CategoryRow({
 export const categoryTexts = defineTexts({
   categories: { en: 'CATEGORIES', fr: 'CATÉGORIES', es: 'CATEGORÍAS', ar: 'الفئات' },
   allChannels: { en: 'All channels', fr: 'Toutes les chaînes', es: 'Todos los canales', ar: 'كل القنوات' },
+  hideCategory: {
+    en: 'Hide category',
+    fr: 'Masquer la catégorie',
+    es: 'Ocultar categoría',
+    ar: 'إخفاء التصنيف',
+  },
   none: {
     en: 'No categories yet',
     fr: "Aucune catégorie pour l'instant",
