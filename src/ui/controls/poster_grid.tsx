@@ -1,5 +1,5 @@
 import { useCallback, useMemo, type CSSProperties, type ReactNode } from 'react'
-import { isTvLayout } from '../../core/device/layout.ts'
+import { isTvLayout, type LayoutScreen } from '../../core/device/layout.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import type { FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion } from '../focus/react.tsx'
@@ -13,16 +13,18 @@ import styles from './poster_grid.module.css'
 export function PosterGrid<T>({
   items,
   itemKey,
+  columnsOf = compactGridColumns,
   children,
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
   items: readonly T[]
   /** Must be one function for all renders. */
   itemKey: (item: T) => string
+  columnsOf?: (screen: LayoutScreen) => number
   /** Draws one item, as a rule a `PosterTile` with this node. */
   children: (item: T, node: FocusNode) => ReactNode
 }) {
-  const columns = useLayout(compactGridColumns)
+  const columns = useLayout(columnsOf)
   const television = useLayout(isTvLayout)
   const rows = useRowWindow()
   const itemKeys = useMemo(() => items.map(itemKey), [items, itemKey])

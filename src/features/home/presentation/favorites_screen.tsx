@@ -15,6 +15,7 @@ import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { StatusPanel } from '../../../ui/controls/status_panel.tsx'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
+import { posterGridColumns } from '../../../ui/layout/layout_metrics.tsx'
 import { SecondaryPageFrame } from '../../../ui/layout/secondary_page_frame.tsx'
 import { RowList } from '../../../ui/lists/row_list.tsx'
 import { messageContext } from '../../../ui/message_context.ts'
@@ -181,6 +182,7 @@ function Titles({ section, list, railSide }: BodyProps<ListedTitle> & { section:
         neighbours={{ [railSide]: 'favorites.sections' }}
         items={list.status === 'data' ? list.value : []}
         itemKey={titleKey}
+        columnsOf={posterGridColumns}
         autofocus
       >
         {section === 'movies' ? drawMovie : drawSeries}
