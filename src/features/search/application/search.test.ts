@@ -62,6 +62,7 @@ test('finds what the user may see, in the order of the list, and searches anothe
   c.set(searchQuery, ' ')
   expect([c.read(searchResults).status, found()]).toEqual(['data', []])
   c.set(searchQuery, 'ete')
+  expect(c.read(searchResults).status, 'before anything was looked for').toBe('loading')
   selectPlaylist(c, second)
   await expect.poll(found).toEqual(['Météo'])
   c.dispose()

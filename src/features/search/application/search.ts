@@ -1,4 +1,4 @@
-import { data, allData, withLast, type Async } from '../../../core/state/async.ts'
+import { data, allData, loading, withLast, type Async } from '../../../core/state/async.ts'
 import { provider, state, type Ref } from '../../../core/state/container.ts'
 import { fromPromise, rested } from '../../../core/state/sources.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
@@ -8,18 +8,24 @@ import { lockedCategoryIds, unsuitableCategoryIds } from '../../library/applicat
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 
 export interface SearchResults {
+  /** What was looked for: the field may be ahead of it. */
+  readonly query: string
   readonly channels: readonly ListedChannel[]
   readonly movies: readonly FoundMovie[]
   readonly series: readonly FoundSeries[]
 }
 
-const nothing = data<SearchResults>({ channels: [], movies: [], series: [] })
+export type FoundKind = Exclude<keyof SearchResults, 'query'>
+
+const nothing = { query: '', channels: [], movies: [], series: [] } satisfies SearchResults
 
 /** What stands in the field. */
 export const searchQuery = state('searchQuery', '')
 
 /** Whatever was typed before the last time counts no more, on covered pages, too. */
 export const searchesForgotten = state('searchesForgotten', 0)
+
+const isFieldEmpty = provider('isFieldEmpty', (ref) => ref.watch(searchQuery).trim() === '')
 
 const restMs = 300
 
@@ -33,10 +39,11 @@ const settledQuery = provider('settledQuery', (ref: Ref<string>): string => {
 export const searchResults = provider('searchResults', (ref: Ref<Async<SearchResults>>): Async<SearchResults> => {
   const query = ref.watch(settledQuery)
   const playlist = ref.watch(effectivePlaylistId)
-  if (query === '') return nothing
+  // The first letters wait until the keys rest.
+  if (query === '') return ref.watch(isFieldEmpty) ? data(nothing) : loading
   if (playlist.status !== 'data') return withLast(playlist, ref.current())
   const { value: playlistId } = playlist
-  if (playlistId === null) return nothing
+  if (playlistId === null) return data({ ...nothing, query })
   const excluded = allData([
     ref.watch(lockedCategoryIds({ kind: 'live', playlistId })),
     ref.watch(unsuitableCategoryIds({ kind: 'vod', playlistId })),
@@ -51,6 +58,6 @@ export const searchResults = provider('searchResults', (ref: Ref<Async<SearchRes
       search.searchMovies(playlistId, query, [...ofMovies]),
       search.searchSeries(playlistId, query, [...ofSeries]),
     ])
-    return { channels, movies, series }
+    return { query, channels, movies, series }
   })
 })

@@ -21,13 +21,13 @@ import {
   useChannelRowLabel,
 } from '../../live/shared/live_channel_row.tsx'
 import { movieDetailLocation, seriesDetailLocation, type SearchScope } from '../../locations.ts'
-import type { SearchResults } from '../application/search.ts'
+import type { FoundKind, SearchResults } from '../application/search.ts'
 import { resultsZone } from './results_zone.ts'
 import { scopeTexts } from './scope_texts.ts'
 import styles from './search_screen.module.css'
 
 type Row =
-  | { kind: 'header'; key: string; scope: keyof SearchResults; count: number }
+  | { kind: 'header'; key: string; scope: FoundKind; count: number }
   | { kind: 'note'; key: string }
   | { kind: 'channel'; key: string; channel: ListedChannel }
   | { kind: 'movie'; key: string; movie: FoundMovie }

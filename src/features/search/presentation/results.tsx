@@ -12,7 +12,7 @@ import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import type { SearchScope } from '../../locations.ts'
-import { searchResults, type SearchResults } from '../application/search.ts'
+import { searchResults, type FoundKind, type SearchResults } from '../application/search.ts'
 import { FoundList } from './found_list.tsx'
 import { resultsZone } from './results_zone.ts'
 import { scopeTexts } from './scope_texts.ts'
@@ -53,24 +53,22 @@ export function Results({
   const found = results.value
   const kinds = (['channels', 'movies', 'series'] as const).filter((kind) => found[kind].length > 0)
   if (kinds.length === 0)
-    return <StatusPanel icon="nothingFound" title={text.noMatch(query)} message={text.noMatchHint} />
+    return <StatusPanel icon="nothingFound" title={text.noMatch(found.query)} message={text.noMatchHint} />
   if (scope !== 'all' && !kinds.includes(scope))
-    return <OtherScopes query={query} scope={scope} found={found} kinds={kinds} onScope={onScope} />
+    return <OtherScopes scope={scope} found={found} kinds={kinds} onScope={onScope} />
   return <FoundList key={scope} found={found} scope={scope} />
 }
 
 /** Nothing of this kind, but of others. */
 function OtherScopes({
-  query,
   scope,
   found,
   kinds,
   onScope,
 }: {
-  query: string
   scope: SearchScope
   found: SearchResults
-  kinds: readonly (keyof SearchResults)[]
+  kinds: readonly FoundKind[]
   onScope: (scope: SearchScope) => void
 }) {
   const language = useLanguage()
@@ -81,7 +79,7 @@ function OtherScopes({
       {(nodeFor) => (
         <div className={styles.otherScopes}>
           <div>
-            <StatusPanel icon="nothingFound" title={text.noneInScope(labels[scope], query)} />
+            <StatusPanel icon="nothingFound" title={text.noneInScope(labels[scope], found.query)} />
           </div>
           <div className={styles.jumps}>
             {kinds.map((kind) => (
