@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { failureSentence } from '../../../core/errors/stream_failure.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
@@ -33,17 +33,23 @@ export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; cha
   const language = useLanguage()
   const text = texts(language)
   const [result, setResult] = useState<StreamProbeResult | null>(null)
-  const run = useCallback(() => {
-    setResult(null)
+  const [runs, setRuns] = useState(1)
+  useEffect(() => {
+    const leaving = new AbortController()
     c.read(streamProbes)
-      .runStreamProbe(playlist, channel)
-      .then(setResult)
+      .runStreamProbe(playlist, channel, leaving.signal)
+      .then((told) => leaving.signal.aborted || setResult(told))
       .catch((error: unknown) => {
+        if (leaving.signal.aborted) return
         close()
         tellFailure(c, error)
       })
-  }, [c, close, playlist, channel])
-  useEffect(run, [run])
+    return () => leaving.abort()
+  }, [c, close, playlist, channel, runs])
+  const runAgain = () => {
+    setResult(null)
+    setRuns(runs + 1)
+  }
   const report = result && buildStreamTestReport(result.report, result.guideEntryCount, language)
   return (
     <SheetFrame
@@ -51,7 +57,13 @@ export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; cha
       subtitle={normalisedTitle(channel).title}
       footer={
         <>
-          <FocusSurfaceButton icon="refresh" label={text.runAgain} tone="clear" disabled={!result} onSelect={run} />
+          <FocusSurfaceButton
+            icon="refresh"
+            label={text.runAgain}
+            tone="clear"
+            disabled={!result}
+            onSelect={runAgain}
+          />
           <div className={styles.atEnd}>
             {result && (
               <FocusSurfaceButton

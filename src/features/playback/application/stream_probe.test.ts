@@ -76,6 +76,19 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     ])
   })
 
+  test('one that is given up lets go of its channel, and the next one runs', async () => {
+    const { origin, requests } = await serveForTest(({ method }, response) => {
+      if (method === 'HEAD') response.end()
+      else response.flushHeaders()
+    })
+    const leaving = new AbortController()
+    const left = probes.runStreamProbe(playlist(), { ...channel(''), streamUrl: `${origin}/silent` }, leaving.signal)
+    await expect.poll(() => requests.some(({ method }) => method === 'GET')).toBe(true)
+    leaving.abort()
+    expect(await reportOn('/live/anna/secret42/3.ts')).toMatch(/^ {2}Resolution: /m)
+    await left
+  })
+
   test('what goes wrong is said in its own words', async () => {
     provider.faults.set('notFound', { only: '/1.ts' })
     const missing = await reportOn('/live/anna/secret42/1.ts')

@@ -58,17 +58,24 @@ const patienceMs = 10_000
 export class StreamProbes {
   readonly #runtime: WorkerRuntime
   readonly #container: Container
-  #isPlaying = false
+  #playing: { readonly signal: AbortSignal | undefined; readonly ended: Promise<void> } | null = null
 
   constructor(runtime: WorkerRuntime) {
     this.#runtime = runtime
     this.#container = new Container().override(platform, () => runtime.platform)
   }
 
-  /** Does the server answer, can the stream be played, and does the guide know the channel? Never fails. */
-  async runStreamProbe(playlist: ProbedPlaylist, channel: ProbedChannel): Promise<StreamProbeResult> {
+  /**
+   * Does the server answer, can the stream be played, and does the guide know the channel? Never fails. With the signal it
+   * lets go of the channel, and has nothing to tell any more.
+   */
+  async runStreamProbe(
+    playlist: ProbedPlaylist,
+    channel: ProbedChannel,
+    signal?: AbortSignal,
+  ): Promise<StreamProbeResult> {
     const [report, guideEntryCount] = await Promise.all([
-      this.#probe(playlist, channel),
+      this.#probe(playlist, channel, signal),
       this.#countGuideEntries(channel),
     ])
     return { report, guideEntryCount }
@@ -83,7 +90,7 @@ export class StreamProbes {
     }
   }
 
-  async #probe(playlist: ProbedPlaylist, channel: ProbedChannel): Promise<MediaProbeReport> {
+  async #probe(playlist: ProbedPlaylist, channel: ProbedChannel, signal?: AbortSignal): Promise<MediaProbeReport> {
     const address = channel.streamUrl
     const headers = channelHttpHeaders(playlist, channel, address)
     const report: MediaProbeReport = {
@@ -111,7 +118,7 @@ export class StreamProbes {
     const hops: ProbeHops = { redirects: [], headers }
     let answer: HttpResponse
     try {
-      answer = await streamProbeHead(this.#client(hops), address)
+      answer = await streamProbeHead(this.#client(hops, signal), address)
     } catch (error) {
       return { ...report, elapsedMs: performance.now() - startedAt, error: probeFailureOf(error) }
     }
@@ -123,12 +130,12 @@ export class StreamProbes {
       statusText: answer.statusText ?? null,
       responseHeaders: answer.headers,
       redirects: hops.redirects,
-      ...(await this.#play(answer.url, hops.headers)),
+      ...(await this.#play(answer.url, hops.headers, signal)),
     }
   }
 
   /** Keeps the redirects that it follows, and which headers go with the last request: a login stays with its host. */
-  #client(hops: ProbeHops): HttpClient {
+  #client(hops: ProbeHops, signal: AbortSignal | undefined): HttpClient {
     const client = createHttpClient(this.#runtime, {}, { retry: false })
     let last: RedirectHop | null = null
     const following = withRedirects(async (request) => {
@@ -138,17 +145,24 @@ export class StreamProbes {
       last = { location: answer.headers.location ?? '', status: answer.status }
       return answer
     })
-    return (request) => following({ ...request, headers: hops.headers })
+    return (request) => following({ ...request, headers: hops.headers, signal })
   }
 
-  async #play(address: string, headers: Readonly<Record<string, string>>): Promise<PlaybackProbeResult> {
-    if (this.#isPlaying) return { playbackError: streamFailure('otherTest', 'Another stream test is already running.') }
-    this.#isPlaying = true
+  async #play(
+    address: string,
+    headers: Readonly<Record<string, string>>,
+    signal: AbortSignal | undefined,
+  ): Promise<PlaybackProbeResult> {
+    // One that was given up ends at once.
+    while (this.#playing?.signal?.aborted) await this.#playing.ended
+    if (this.#playing) return { playbackError: streamFailure('otherTest', 'Another stream test is already running.') }
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+    this.#playing = { signal, ended }
     try {
       const found = await this.#runtime.platform.hostLookup.resolveStreamHost(address, headers)
       const engine = await createPlayerEngine(this.#container, 'probe')
       try {
-        return await watchPlayback(engine, found.address, found.headers)
+        return await watchPlayback(engine, found.address, found.headers, signal)
       } finally {
         await engine.dispose()
       }
@@ -156,7 +170,8 @@ export class StreamProbes {
       AppLogger.warn('stream test: libmpv could not be started', error)
       return { playbackError: streamFailure('unknown', 'Playback probe unavailable on this platform.') }
     } finally {
-      this.#isPlaying = false
+      this.#playing = null
+      end()
     }
   }
 }
@@ -192,6 +207,7 @@ async function watchPlayback(
   engine: PlayerEngine,
   address: string,
   headers: Readonly<Record<string, string>>,
+  signal: AbortSignal | undefined,
 ): Promise<PlaybackProbeResult> {
   const { promise: settled, resolve: settle } = Promise.withResolvers<StreamFailure | null>()
   const startedAt = performance.now()
@@ -204,14 +220,17 @@ async function watchPlayback(
   })
   engine.errors.listen(settle)
   const timer = setTimeout(() => settle(streamFailure('noPicture', 'No video frame within 10s')), patienceMs)
+  const giveUp = () => settle(null)
+  signal?.addEventListener('abort', giveUp)
   engine.setStatsEnabled(true)
-  try {
+  const open = async () => {
     await engine.setVolume(0)
-    await engine.open(address, headers)
-  } catch (error) {
-    settle(streamFailureOf(error))
+    if (!signal?.aborted) await engine.open(address, headers)
   }
+  open().catch((error: unknown) => settle(streamFailureOf(error)))
+  if (signal?.aborted) giveUp()
   const playbackError = await settled
   clearTimeout(timer)
+  signal?.removeEventListener('abort', giveUp)
   return seen ?? { playbackError }
 }

@@ -63,9 +63,9 @@ const mask = '<redacted>'
 const canBeHidden = (secret: string) => secret !== '' && !secret.includes('<') && !mask.includes(secret)
 
 function redactAddresses(name: string, value: string, base: string): string {
-  const hideRelative = (_: string, before: string, reference: string, after = '') =>
+  const hideRelative = (_: string, before: string, reference: string, after: string) =>
     before + redactRelativeUrl(base, reference) + after
-  if (name === 'refresh') return value.replace(/(url\s*=\s*)([^\s;]+)/gi, hideRelative)
+  if (name === 'refresh') return value.replace(/(url\s*=\s*)([^\s;]+)()/gi, hideRelative)
   if (name === 'link') return value.replace(/(<)([^<>]*)(>)/g, hideRelative)
   const isAddress = ['location', 'content-location', 'referer'].includes(name) || value.trimStart().startsWith('/')
   const [found] = absoluteAddress.exec(value) ?? []

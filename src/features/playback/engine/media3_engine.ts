@@ -354,8 +354,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const { state } = stream
     if (!hasSource(state)) return
     this.#reportPlayed(stream, state).catch(() => {}) // the page notices by itself that the host is gone
-    const { form, durationSeconds, reachableSeconds } = state.source
-    const isLive = form === 'transportStream' && durationSeconds === null && reachableSeconds === undefined
+    const isLive = state.source.form === 'transportStream' && state.source.durationSeconds === null
     if (isLive && this.playing) this.#lag.catchUp()
     const { audio, video } = this.selection
     const codecOf = (id: string | null) => codecLabelFromMime(stream.tracks.find((track) => track.id === id)?.mime)
