@@ -1,5 +1,5 @@
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { data, failed, loading, type Async } from '../../../core/state/async.ts'
 import { useContainer } from '../../../core/state/react.tsx'
 import { isXtreamFormComplete, xtreamDraft, type XtreamFormValue } from '../../catalogue/application/playlist_drafts.ts'
@@ -14,11 +14,18 @@ export interface LoginTest {
 const typingPauseMs = 800
 
 /** Tries the login by itself when the user has stopped typing, as long as the form is shown. */
-export function useLoginTest(form: XtreamFormValue, isShown: boolean): LoginTest {
+export function useLoginTest(
+  { host, username, password, userAgentPreset, customUserAgent }: XtreamFormValue,
+  isShown: boolean,
+): LoginTest {
   const c = useContainer()
   const [last, setLast] = useState<{ login: string; outcome: Async<XtreamUserInfo> } | null>(null)
-  const { name, host, username, password, userAgentPreset, customUserAgent } = form
-  const login = JSON.stringify([name, host, username, password, userAgentPreset, customUserAgent])
+  // The server is told neither the playlist's name nor its guide.
+  const form = useMemo(
+    () => ({ name: '', epgUrl: '', host, username, password, userAgentPreset, customUserAgent }),
+    [host, username, password, userAgentPreset, customUserAgent],
+  )
+  const login = JSON.stringify(form)
   const isComplete = isXtreamFormComplete(form)
 
   const run = useCallback(() => {

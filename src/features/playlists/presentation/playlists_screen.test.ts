@@ -193,6 +193,9 @@ test('what a provider refuses is told in the user’s language, and what was typ
   provider.faults.clear()
   await retry.click()
   await focus(page, 'Ajouter une playlist')
+  // It is no part of the login.
+  await fill(page, { xtream_name: 'Salon' })
+  expect(await add.getAttribute('aria-disabled')).toBeNull()
 })
 
 test('home and live TV show the playlist that was chosen, and name it', async () => {
