@@ -10,16 +10,18 @@ import { collectStreamSecrets, redactReportText } from '../../playback/applicati
 import { packageName } from './crash_reports.ts'
 import { shownErrors } from './shown_errors.ts'
 
-/** Copies the bundle and keeps it as a file. Gives the file's path, or none where it couldn't be written. */
-export async function exportDiagnosticBundle(c: Container): Promise<string | null> {
+/** Copies the bundle and keeps it as a file, whose path it gives. Either may fail alone. */
+export async function exportDiagnosticBundle(c: Container): Promise<{ isCopied: boolean; path: string | null }> {
   const bundle = JSON.stringify(await collectDiagnostics(c), null, 2)
-  await navigator.clipboard.writeText(bundle)
-  try {
-    return await c.read(platform).files.writeDiagnosticBundle(bundle)
-  } catch (error) {
-    AppLogger.warn('diagnostic bundle: clipboard copy kept, file write failed', error)
-    return null
-  }
+  const [copy, file] = await Promise.allSettled([
+    navigator.clipboard.writeText(bundle),
+    c.read(platform).files.writeDiagnosticBundle(bundle),
+  ])
+  if (copy.status === 'rejected') AppLogger.warn('diagnostic bundle: not copied', copy.reason)
+  if (file.status === 'fulfilled') return { isCopied: copy.status === 'fulfilled', path: file.value }
+  if (copy.status === 'rejected') throw file.reason
+  AppLogger.warn('diagnostic bundle: clipboard copy kept, file write failed', file.reason)
+  return { isCopied: true, path: null }
 }
 
 /** What a helper needs to know about this device and its playlists, and nothing that would let him in. */

@@ -67,6 +67,10 @@ test('the exported bundle tells about five playlists, but no login and no host',
   await focus(page, 'Diagnostics')
   await page.keyboard.press('ArrowRight')
   await focus(page, 'Export diagnostic bundle')
+  await page.evaluate(() => (navigator.clipboard.writeText = () => Promise.reject(new Error('refused'))))
+  await page.keyboard.press('Enter')
+  await page.getByText('but not copied to the clipboard.').waitFor()
+  await page.evaluate(() => Reflect.deleteProperty(navigator.clipboard, 'writeText'))
   await page.keyboard.press('Enter')
   await page.getByText('Also copied to the clipboard.').waitFor()
 

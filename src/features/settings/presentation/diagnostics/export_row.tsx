@@ -16,9 +16,10 @@ export function ExportRow() {
   const [isCopied, confirm] = useConfirmation()
   const run = async () => {
     try {
-      const path = await exportDiagnosticBundle(c)
-      confirm()
-      showAppSnackBar(c, path === null ? text.notSaved : text.saved(path), { durationMs: noticeMs })
+      const { isCopied, path } = await exportDiagnosticBundle(c)
+      if (isCopied) confirm()
+      const told = path === null ? text.notSaved : isCopied ? text.saved(path) : text.notCopied(path)
+      showAppSnackBar(c, told, { durationMs: noticeMs })
     } catch (error) {
       AppLogger.warn('the diagnostic bundle could not be built', error)
       tellFailure(c, error, text.failed)
@@ -59,6 +60,12 @@ const texts = defineTexts({
     fr: (path) => `Enregistré dans ${path}. Copié aussi dans le presse-papiers.`,
     es: (path) => `Guardado en ${path}. También se ha copiado al portapapeles.`,
     ar: (path) => `حُفظ في ${path}. ونُسخ أيضًا إلى الحافظة.`,
+  },
+  notCopied: {
+    en: (path: string) => `Saved to ${path}, but not copied to the clipboard.`,
+    fr: (path) => `Enregistré dans ${path}, mais pas copié dans le presse-papiers.`,
+    es: (path) => `Guardado en ${path}, pero no copiado al portapapeles.`,
+    ar: (path) => `حُفظ في ${path}، لكن لم يُنسخ إلى الحافظة.`,
   },
   notSaved: {
     en: "Copied to the clipboard, but the file couldn't be saved.",
