@@ -284,9 +284,7 @@ const tellFirst =
 export function addPlaylist(database: WorkerDatabase, draft: PlaylistDraft): Promise<number> {
   return database.transaction((db) => {
     if (db.playlists.selectLivePlaylists().length >= maxPlaylists) throw new PlaylistLimitReached()
-    const id = insertPlaylist(db, draft)
-    db.playlists.updatePlaylist(id, { isIncomplete: true })
-    return id
+    return insertPlaylist(db, draft)
   })
 }
 

@@ -25,7 +25,8 @@ export async function enrichMovie(runtime: ImportRuntime, id: number) {
 export async function enrichSeries(runtime: ImportRuntime, id: number) {
   const { database } = runtime
   const one = await database.series.findSeriesById(id)
-  const client = one && (await clientToAsk(runtime, one))
+  const isWhole = !one?.episodeCount || [...(await database.episodes.listSeriesEpisodes(id))].length > 0
+  const client = one && (await clientToAsk(runtime, isWhole ? one : { ...one, enrichedAt: null }))
   if (!client) return
   const { details, episodes, areNumbered } = await client.getSeriesInfo(one.providerSeriesId)
   await database.transaction(async (db) => {

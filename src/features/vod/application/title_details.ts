@@ -52,10 +52,15 @@ export const readTitleAgain = (c: Container, wanted: TitleRef) => c.invalidate(s
  */
 export const titleEnrichment = keyed(
   'titleEnrichment',
-  (ref: Ref<Async<void>>, { section, id }: { section: BrowseSection; id: number; isKnown: boolean }) =>
+  (
+    ref: Ref<Async<{ hasEpisodes: boolean }>>,
+    { section, id }: { section: BrowseSection; id: number; isKnown: boolean },
+  ) =>
     fromPromise(ref, async () => {
       try {
         await ref.read(playlistWork).enrichTitle(section, id)
+        const stored = section === 'series' ? await ref.read(appDatabase).episodes.listSeriesEpisodes(id) : []
+        return { hasEpisodes: stored.length > 0 }
       } catch (error) {
         AppLogger.warn(`VOD: no details for ${section} ${id}`, error)
         throw error

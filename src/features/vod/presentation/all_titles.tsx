@@ -58,10 +58,10 @@ function Rails({
 }) {
   const hasColumn = !useLayout(isNarrowLayout)
   const rails = useRowWindow()
-  const [failedKeys, setFailedKeys] = useState<readonly string[]>([])
+  const [failed, fail] = useFailedRails(shelf)
   const rows = useMemo(
-    () => rowsOf(entries, all).filter(({ key }) => !failedKeys.includes(key)),
-    [entries, all, failedKeys],
+    () => rowsOf(entries, all).filter((row) => !('category' in row && failed.includes(row.category.id))),
+    [entries, all, failed],
   )
   const keys = useMemo(() => rows.map(({ key }) => key), [rows])
   useLayoutEffect(() => {
@@ -93,24 +93,47 @@ function Rails({
         )
       }
       if ('titles' in row) return <MixedRail {...place} row={row} />
-      const fail = () => setFailedKeys((old) => [...old, row.key])
       return (
         <CategoryRail
           {...place}
           {...row}
           before={categoryOf(rows[index - 1])}
           after={categoryOf(rows[index + 1])}
-          onFailed={fail}
+          onFailed={() => fail(row.category.id)}
         />
       )
     },
-    [shelf, focus, rails, rows, keys, hasColumn],
+    [shelf, focus, rails, rows, keys, hasColumn, fail],
   )
   return (
     <WindowedRows window={rails} items={rows} itemKeys={keys} gap={32}>
       {drawRow}
     </WindowedRows>
   )
+}
+
+const readAgainMs = 2000
+
+/** The categories whose titles can't be read. Their rails are left out until that is over. */
+function useFailedRails(shelf: Shelf) {
+  const c = useContainer()
+  const [failed, setFailed] = useState<readonly number[]>([])
+  useEffect(() => {
+    if (failed.length === 0) return
+    const timer = setInterval(() => {
+      for (const id of failed) {
+        const titles = categoryTitles(railOf(shelf, id))
+        const { status } = c.read(titles)
+        if (status === 'data') setFailed((old) => old.filter((one) => one !== id))
+        if (status !== 'error') continue
+        c.invalidate(titles)
+        c.read(titles)
+      }
+    }, readAgainMs)
+    return () => clearInterval(timer)
+  }, [c, shelf, failed])
+  const fail = useCallback((id: number) => setFailed((old) => [...old, id]), [])
+  return [failed, fail] as const
 }
 
 function rowsOf(entries: readonly ContinueEntry[], { newest, topRated, categories }: Everything): Row[] {

@@ -31,6 +31,20 @@ async function press(page: Page, key: string, times = 1) {
   for (let i = 0; i < times; i++) await page.keyboard.press(key)
 }
 
+test('a category that can’t be read for a while has its rail again', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const setRuntime = (minutes: string) => connection.run(`UPDATE movies SET runtime_min = ${minutes} WHERE id = 101`)
+  // No number here can hold it.
+  setRuntime('9007199254740993')
+  const page = await program.open('/vod', { viewport: { width: 1280, height: 1800 } })
+  const rail = (name: string) => page.getByRole('heading', { name })
+  await rail('Cinema 3').waitFor()
+  await expect.poll(() => rail('Sport 2').count()).toBe(0)
+  setRuntime('NULL')
+  connection.close()
+  await rail('Sport 2').waitFor()
+})
+
 test('by remote: from the categories to a film far down, and back to it from wherever that leads', async () => {
   const page = await program.open('/vod')
   await expect.poll(() => focused(page)).toBe('All Movies')

@@ -20,12 +20,13 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
   const text = texts(useLanguage())
   const { id } = series
   const enrichment = titleEnrichment({ section: 'series', id, isKnown: series.enrichedAt !== null })
-  const { status } = useWatch(enrichment)
+  const told = useWatch(enrichment)
+  const { status } = told
   const stored = useWatch(seriesEpisodes(id), latestOf)
   const episodes = valueOr(stored, noEpisodes)
   const next = pickNextEpisode(episodes)
   // What the provider has told may be stored and not yet here.
-  const isAwaited = status === 'data' && (series.enrichedAt === null || Boolean(series.episodeCount))
+  const isAwaited = valueOr(told, null)?.hasEpisodes === true
   const isLoading = !next && (status === 'loading' || stored.status === 'loading' || isAwaited)
   const play = useCallback(
     (episode: ListedEpisode) => {

@@ -106,6 +106,14 @@ test('a film of a hidden category is not found', async () => {
   await expect.poll(() => focused(page)).toBe('Back')
 })
 
+test('a series whose episodes were lost brings them again', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.run('UPDATE series SET episode_count = 3, enriched_at = ? WHERE id = 5', [Date.now()])
+  connection.close()
+  const page = await program.open('/series/1/5')
+  await expect.poll(() => focused(page)).toBe('Play S1 E1')
+})
+
 test('a series brings its episodes, and the one that was played has the focus again', async () => {
   provider.faults.set('emptyList', { only: 'get_series_info', times: 1 })
   const page = await program.open('/series/1/3')
