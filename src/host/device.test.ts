@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { Device } from './device.ts'
+import { Device, timeFormats } from './device.ts'
 
 let uptimeSeconds = 0
 vi.mock(import('node:os'), async (load) => ({ ...(await load()), uptime: () => uptimeSeconds }))
@@ -53,3 +53,13 @@ test.each([
     expect(await new Device({} as never, () => {}).isClockSet()).toBe(isSet)
   },
 )
+
+test.each([
+  [{ LANG: 'en_US.UTF-8', LC_TIME: 'de_DE.UTF-8' }, 'de-DE'],
+  [{ LANG: 'fr_FR@euro', LC_TIME: '' }, 'fr-FR'],
+  [{ LANG: 'fr_FR', LC_TIME: 'de_DE', LC_ALL: 'en_US.UTF-8' }, 'en-US'],
+  [{ LANG: 'C.UTF-8' }, ''],
+  [{}, ''],
+])('with %o, times are written as in "%s"', (system, formats) => {
+  expect(timeFormats(system)).toBe(formats)
+})

@@ -95,3 +95,9 @@ async function machineId(): Promise<string | null> {
   const text = await readFile('/etc/machine-id', 'utf8').catch(() => '')
   return /^[0-9a-f]{32}$/.test(text.trim()) ? text.trim() : null
 }
+
+/** Whose way to write times the system follows, such as "de-DE"; empty where it doesn't tell. */
+export function timeFormats({ LC_ALL, LC_TIME, LANG }: NodeJS.ProcessEnv = process.env): string {
+  const [, language, country] = /^([a-z]{2,3})_([A-Z]{2})/.exec(LC_ALL || LC_TIME || LANG || '') ?? []
+  return country ? `${language}-${country}` : ''
+}

@@ -19,7 +19,7 @@ import { mendDatabase, watchForDamage } from './database/mend_database.ts'
 import type { DatabaseRole } from './database/thread.ts'
 import { shrinkOldFile } from './database/shrink_old_file.ts'
 import { TableChanges, WritePlace } from './database/write_place.ts'
-import { Device } from './device.ts'
+import { Device, timeFormats } from './device.ts'
 import { ExternalPlayers } from './external_players.ts'
 import { ProgramFiles } from './files.ts'
 import { imageRoute } from './images/image_route.ts'
@@ -161,7 +161,7 @@ export async function startHost({
   const server = await servePage({
     mediaPort: await media.listen(),
     folder: pageFolder,
-    attributes: { log: logThreshold(process.env.QORVANE_LOG) },
+    attributes: { log: logThreshold(process.env.QORVANE_LOG), formats: timeFormats() },
     port,
     key,
     routes: { image: imageRoute(network.images) },

@@ -1,3 +1,5 @@
+import { provider, type Ref } from '../../core/state/container.ts'
+
 /** Durations and curves of all animations; the second set is used when the platform asks for less motion. */
 export interface MotionSpec {
   readonly shortMs: number
@@ -34,6 +36,14 @@ const query = typeof matchMedia === 'function' ? matchMedia('(prefers-reduced-mo
 let wanted = query?.matches ?? false
 query?.addEventListener('change', ({ matches }) => (wanted = matches))
 let forced: boolean | null = null
+
+/** For what has to follow the wish while the program runs. */
+export const calmWish = provider('calmWish', (ref: Ref<boolean>): boolean => {
+  const follow = () => ref.set(reducedMotion())
+  query?.addEventListener('change', follow)
+  ref.onDispose(() => query?.removeEventListener('change', follow))
+  return reducedMotion()
+})
 
 /** For the gallery and tests: as if the platform had asked for it. */
 export function forceReducedMotion(reduced: boolean | null) {
