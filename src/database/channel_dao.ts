@@ -3,7 +3,6 @@ import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import { xtreamStreamIdOrDerived } from './channel_streams.ts'
 import type { Connection } from './connection.ts'
-import { copiesOf, identityOf } from './copies.ts'
 import { stampLast } from './newest_stamp.ts'
 import type { ChannelSortMode } from './records.ts'
 import { insertRows, updateRow } from './row_writes.ts'
@@ -37,14 +36,13 @@ export type RecordedSource = readonly [playlistId: number, kind: string, key: st
 
 export interface RecordedChannel {
   source: RecordedSource
-  id: number
   /** With its category, or by itself. */
   isHidden: boolean
   categoryName: string | null
 }
 
 const recordedColumns = {
-  ...pick(channels, 'id', 'streamUrl', 'xtreamStreamId'),
+  ...pick(channels, 'streamUrl', 'xtreamStreamId'),
   isHidden: {
     kind: 'flag',
     sql: '(is_hidden OR EXISTS (SELECT 1 FROM categories c WHERE c.id = category_id AND c.is_hidden))',
@@ -95,7 +93,7 @@ export class ChannelDao {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_favorite = 1 AND is_hidden = 0 AND ${whereCategoryVisible}
-       GROUP BY ${identityOf('channels')} ORDER BY min(sort_order), id`,
+       ORDER BY sort_order, id`,
       [playlistId, excludedCategoryIds],
     )
   }
@@ -124,8 +122,8 @@ export class ChannelDao {
       const keys = new Set(group.map(([, , key]) => key))
       return [...this.#selectBySource(recordedColumns, playlistId, kind, [...keys])].flatMap((channel) => {
         const key = sourceKeyOf(channel, kind)
-        const { id, isHidden, categoryName } = channel
-        return key !== null && keys.has(key) ? [{ source: [playlistId, kind, key], id, isHidden, categoryName }] : []
+        const { isHidden, categoryName } = channel
+        return key !== null && keys.has(key) ? [{ source: [playlistId, kind, key], isHidden, categoryName }] : []
       })
     })
   }
@@ -186,7 +184,7 @@ export class ChannelDao {
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND last_watched_at IS NOT NULL
          AND ${whereCategoryVisible}
-       GROUP BY ${identityOf('channels')} ORDER BY max(last_watched_at) DESC, id LIMIT 20`,
+       ORDER BY last_watched_at DESC, id LIMIT 20`,
       [playlistId, excludedCategoryIds],
     )
   }
@@ -209,7 +207,7 @@ export class ChannelDao {
   }
 
   setFavorite(id: number, isFavorite: boolean) {
-    this.#db.run(`UPDATE channels SET is_favorite = ? WHERE id IN (${copiesOf('channels')})`, [isFavorite, id])
+    this.#db.run('UPDATE channels SET is_favorite = ? WHERE id = ?', [isFavorite, id])
   }
 
   /** Answers those that it changed: only they are changed back when the user undoes it. */

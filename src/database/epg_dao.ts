@@ -59,10 +59,10 @@ export class EpgSourceDao {
     this.#db.run('DELETE FROM epg_sources WHERE id = ?', [id])
   }
 
-  /** Its programmes go with the next refresh, even if that brings nothing. */
+  /** The user doesn't want this source's programmes any more, and nobody can tell which they are. */
   #outdateGuide(id: number) {
     const ofSource = 'id = (SELECT playlist_id FROM epg_sources WHERE id = ?)'
-    this.#db.run(`UPDATE playlists SET is_epg_outdated = 1 WHERE ${ofSource}`, [id])
+    this.#db.run(`UPDATE playlists SET epg_last_refreshed_at = NULL WHERE ${ofSource}`, [id])
   }
 
   /** Null when all went well. */
@@ -126,7 +126,7 @@ export class EpgChannelDao {
   }
 }
 
-const channelProgrammeColumns = omit(epgPrograms, 'epgChannelId', 'revision', 'sourceId')
+const channelProgrammeColumns = omit(epgPrograms, 'epgChannelId', 'revision')
 export type ChannelProgramme = RecordOf<typeof channelProgrammeColumns>
 
 /** What a cell of the guide shows; the rest is read by id. */
@@ -161,7 +161,7 @@ export class EpgProgrammeDao {
   insertProgrammes(rows: readonly NewProgramme[]) {
     this.#db.runMany(
       `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title, sub_title,
-         description, "cast", rating, categories, revision, source_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         description, "cast", rating, categories, revision) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       rows.map((row) => [
         row.playlistId,
         row.epgChannelId,
@@ -175,7 +175,6 @@ export class EpgProgrammeDao {
         row.rating,
         row.categories ?? [],
         row.revision ?? 0,
-        row.sourceId,
       ]),
     )
   }
@@ -193,14 +192,10 @@ export class EpgProgrammeDao {
     )
   }
 
-  /**
-   * When a channel's programmes run that end between the two times, in their order and in seconds. Those of a source that
-   * the user has taken away are left out.
-   */
+  /** When a channel's programmes run that end between the two times, in their order and in seconds. */
   selectTimes(epgChannelId: number, since: Date, until: Date): { id: number; start: number; stop: number }[] {
     const times = this.#db.values(
-      `SELECT id, start, stop FROM epg_programs WHERE epg_channel_id = ? AND stop > ? AND stop <= ?
-         AND (source_id IS NULL OR source_id IN (SELECT id FROM epg_sources WHERE is_enabled = 1)) ORDER BY start, id`,
+      'SELECT id, start, stop FROM epg_programs WHERE epg_channel_id = ? AND stop > ? AND stop <= ? ORDER BY start, id',
       [epgChannelId, since, until],
     ) as [number, number, number][]
     return times.map(([id, start, stop]) => ({ id, start, stop }))
@@ -210,9 +205,9 @@ export class EpgProgrammeDao {
   copyProgrammes(programmes: readonly { id: number; stop: number }[], epgChannelId: number, revision: number) {
     this.#db.run(
       `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title, sub_title,
-         description, "cast", rating, categories, revision, source_id)
+         description, "cast", rating, categories, revision)
        SELECT o.playlist_id, ?, o.provider_channel_id, o.start, copy.value ->> 'stop', o.title, o.sub_title,
-         o.description, o."cast", o.rating, o.categories, ?, o.source_id
+         o.description, o."cast", o.rating, o.categories, ?
        FROM json_each(?) copy JOIN epg_programs o ON o.id = copy.value ->> 'id'`,
       [epgChannelId, revision, programmes],
     )

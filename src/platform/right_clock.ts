@@ -3,8 +3,7 @@ import type { WorkerRuntime } from './worker_runtime.ts'
 
 type Witnesses = Pick<WorkerRuntime, 'platform' | 'database'>
 
-const firstWaitMs = 5000
-const mostWaitMs = 10 * 60_000
+const lookAgainMs = 5000
 
 /**
  * Whether the clock on the wall can be believed. Many machines start in the year 2000, or hours off, until the network has set
@@ -17,7 +16,5 @@ export async function isClockRight({ platform, database }: Witnesses): Promise<b
 
 export async function whenClockIsRight(witnesses: Witnesses) {
   const { signal } = new AbortController()
-  for (let waitMs = firstWaitMs; !(await isClockRight(witnesses)); waitMs = Math.min(waitMs * 1.1, mostWaitMs)) {
-    await pause(waitMs, signal)
-  }
+  while (!(await isClockRight(witnesses))) await pause(lookAgainMs, signal)
 }
