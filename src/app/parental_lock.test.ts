@@ -105,34 +105,86 @@ test.each([
   await expect.poll(() => shows(page, 'Secret')).toBe(false)
 })
 
-/** In live TV, by remote. */
-async function openMenuOfSecret(page: Page) {
-  const focus = (text: string) => page.locator('[data-focused]').filter({ hasText: text }).first().waitFor()
-  await focus('All')
-  await page.keyboard.press('ArrowRight')
-  await focus('Cartoon 1')
-  await page.keyboard.press('ArrowDown')
-  await focus('Secret 2')
-  await page.keyboard.press('ContextMenu')
+const focus = (page: Page, text: string) => page.locator('[data-focused]').filter({ hasText: text }).first().waitFor()
+
+const press = async (page: Page, ...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key)
 }
 
-/** What can be opened with an adult channel joins with a row. */
-test.each([
-  { entry: null, opens: /^Secret/ },
-  { entry: 'Rename', opens: 'Rename channel' },
-  { entry: 'Set custom number', opens: 'Set custom number' },
-  { entry: 'Edit channel headers', opens: 'Channel headers' },
-  { entry: 'Test stream', opens: 'Test stream' },
-  { entry: 'Play in external player', opens: 'Open with' },
-])('$opens, opened from the menu of a channel, closes with the lock', async ({ entry, opens }) => {
+/** In live TV, by remote. */
+async function openChannelMenu(page: Page) {
+  // The page opens with the category that was chosen last.
+  await page.getByText('All channels').click()
+  await focus(page, 'All channels')
+  await press(page, 'ArrowRight')
+  await focus(page, 'Cartoon 1')
+  await press(page, 'ArrowDown')
+  await focus(page, 'Secret 2')
+  await press(page, 'ContextMenu')
+}
+
+const throughMenu = (entry: string) => async (page: Page) => {
+  await openChannelMenu(page)
+  await page.getByRole('button', { name: entry }).click()
+}
+
+/** What can be opened with something adult joins with a row. */
+test.each<{ opens: string | RegExp; location: string; open: (page: Page) => Promise<void> }>([
+  { opens: /^Secret/, location: '/live', open: openChannelMenu },
+  { opens: 'Rename channel', location: '/live', open: throughMenu('Rename') },
+  { opens: 'Set custom number', location: '/live', open: throughMenu('Set custom number') },
+  { opens: 'Channel headers', location: '/live', open: throughMenu('Edit channel headers') },
+  { opens: 'Test stream', location: '/live', open: throughMenu('Test stream') },
+  { opens: 'Open with', location: '/live', open: throughMenu('Play in external player') },
+  {
+    opens: /Hide.*Secret/,
+    location: '/live',
+    async open(page) {
+      await page.getByText('XXX Secret').click()
+      await focus(page, 'XXX Secret')
+      await press(page, 'ContextMenu')
+    },
+  },
+  {
+    opens: /./,
+    location: '/epg-grid',
+    async open(page) {
+      await page.locator('[data-air=live][data-focused]').waitFor()
+      await press(page, 'ArrowDown', 'Enter')
+      await page.getByRole('dialog').getByText('Secret 2').waitFor()
+    },
+  },
+  {
+    opens: /Secret/,
+    location: '/recordings',
+    async open(page) {
+      await page.getByText('Secret').first().click()
+    },
+  },
+])('$opens at $location closes with the lock', async ({ opens, location, open }) => {
   await lock(false)
-  const page = await program.open('/live')
-  await openMenuOfSecret(page)
-  if (entry) await page.getByRole('button', { name: entry }).click()
+  const page = await program.open(location)
+  await open(page)
   await page.getByRole('dialog', { name: opens }).waitFor()
   await lock(true)
   await expect.poll(() => shows(page, 'Secret')).toBe(false)
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  // The remote goes on from somewhere.
+  await page.locator('[data-focused]').first().waitFor()
+})
+
+test('marked channels are let go by the lock: nothing more is done to those that it hides', async () => {
+  await lock(false)
+  const page = await program.open('/live')
+  await throughMenu('Edit channels')(page)
+  await page.getByRole('button', { name: 'Secret 2', pressed: false }).waitFor()
+  await focus(page, 'Secret 2')
+  await press(page, 'ContextMenu')
+  const bar = page.getByRole('button', { name: 'Select all' })
+  await bar.waitFor()
+  await lock(true)
+  await expect.poll(() => bar.count()).toBe(0)
+  await page.locator('[data-focused]').first().waitFor()
 })
 
 /** Another window covers the program for an hour. */

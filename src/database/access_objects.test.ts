@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { configureLogger } from '../core/log/logger.ts'
 import { SqliteConnection } from '../platform/node/sqlite.ts'
 import { AccessObjects } from './access_objects.ts'
+import { leaveToCopies } from './copies.ts'
 import { createIndexes, dropIndexes } from './indexes.ts'
 import { openSchema } from './migrations.ts'
 import { insertRow } from './row_writes.ts'
@@ -350,6 +351,29 @@ test('what was used last comes first, also after a clock that was ahead', () => 
   }
   const films = watchProgress.listMoviesInProgress(1, []).all()
   expect([playlists.findLastUsedId(), channels.findLastWatchedId(1), films[0]!.id]).toEqual([2, 2, 2])
+})
+
+test('a film that leaves "New" while it plays from there keeps its place in the other category', () => {
+  const { db, objects } = testDatabase()
+  const film = { playlistId: 1, providerStreamId: '7', title: 'Film', streamUrl: 'x' }
+  objects.movies.insertMovies([film, film, { ...film, title: 'Another' }])
+  const save = (contentId: number, positionMs: number) =>
+    objects.watchProgress.saveProgress({
+      playlistId: 1,
+      kind: 'movie',
+      contentId,
+      providerId: '7',
+      positionMs,
+      durationMs: 9000,
+    })
+  const positions = () => [1, 2, 3].map((id) => objects.watchProgress.findPosition(1, 'movie', id))
+  save(3, 1000)
+  save(1, 2000)
+  expect(positions()).toEqual([2000, 2000, 1000])
+  leaveToCopies(db, 'movies', [1], [1])
+  db.run('DELETE FROM movies WHERE id = 1')
+  save(1, 3000)
+  expect(positions()).toEqual([null, 3000, 1000])
 })
 
 test('indexes can make way for a bulk insert', () => {

@@ -8,6 +8,7 @@ test.each([
   ['للكبار فقط, فيديو للكبار, AR| للبالغين, أفلام إباحية, +١٨', true],
   ['18+, +18, 18 +, + 18, VOD+18, (18+) 2023, Young Adults 18+', true],
   ['X X X, x.x.x, A D U L T S, X-RATED, X Rated Movies, 18 PLUS, OVER 18, Playboy TV, Kids & Adults XXX', true],
+  ['XXXMOVIES, AdultsOnly, ADULTVOD, XXXADULT, UK XXXTV', true],
   ['ＸＸＸ, 𝗔𝗗𝗨𝗟𝗧, ᴬᴰᵁᴸᵀ, 🔞, VIP 🔞 VOD, 1️⃣8️⃣➕, X\u200BXX, ХХХ', true],
   ['MOINS DE 18, PLUS DE 18, FILMS X, SOLO MAYORES DE 18, Prohibido a menores de 18', true],
   ['كبار فقط, للكبـــار, لِلكِبار, للراشدين, +۱۸', true],
@@ -20,8 +21,14 @@ test.each([
   ['Jeunes adultes, Adultère, Jóvenes adultos, Adultos jóvenes, Adulterio', false],
   ['للكبار والصغار, كبار النجوم, ٢٠١٨+', false],
   ['2018+ MOVIES, +180 films, Canal+ 18, 1918, UK 18', false],
-  ['Kids & Adults, Adults and Kids, Adult Animation, Sex Education, FOOTBALL UNDER 18, A & E, 2018 PLUS', false],
-  ['ENFANTS ET ADULTES, FILMS X-MEN, NIÑOS Y ADULTOS, Bambini e adulti, Crianças e adultos', false],
+  [
+    'Kids & Adults, Adults and Kids, Adult Animation, Sex Education, FOOTBALL UNDER 18, A & E, 2018 PLUS, FILMS X MEN, LIVE AB 18 UHR, AB 18:00',
+    false,
+  ],
+  [
+    'ENFANTS ET ADULTES, FILMS X-MEN, NIÑOS Y ADULTOS, Bambini e adulti, Animation pour adultes, Animación para adultos, Crianças e adultos',
+    false,
+  ],
   ['Kinder und Erwachsene, Junge Erwachsene, Дети и взрослые, Для детей и взрослых', false],
 ])('%s: adult is %s', (names, isAdult) => {
   const others = names.split(', ').filter((name) => name.search(builtInAdultPattern) >= 0 !== isAdult)

@@ -17,6 +17,7 @@ const and = String.raw`[\s_]*(?:[&+]|(?<!\p{L})(?:and|et|[yeiи]|und)(?!\p{L}))[
 const harmless = new RegExp(
   [
     String.raw`(?:young|jeunes?|jove(?:m|ns?|nes)|junge|giovani|молоды\p{L}+)[\s_-]+${grownUps}`,
+    String.raw`anima[tcz]\p{L}+[\s_-]+(?:(?:pour|para|per)\s+)?adult\p{L}{0,2}`,
     String.raw`adult\p{L}{0,2}[\s_/-]*(?:swim|animat\p{L}+|contemporary|education|joven)`,
     String.raw`(?<!\p{L})sex[\s_-]+education`,
     `${kids}${and}${grownUps}|${grownUps}${and}${kids}`,
@@ -24,17 +25,20 @@ const harmless = new RegExp(
   'giu',
 )
 
+/** What some providers write without a space: "XXXMOVIES". */
+const joined = '(?:only|movie|film|vod|tv|hd|xxx|adult)'
+
 /** In plain letters, as `plainName` gives them: "FR| ADULTES", "XXX_VOD", "+18", "للكبار فقط". */
 const adult = new RegExp(
   [
     // But not "Adulterio".
-    String.raw`(?<!\p{L})adult\p{L}{0,2}(?!\p{L})|erwachsen|взросл|yetiskin|doros[lł]|volwassen|ενηλικ|成人`,
+    String.raw`(?<!\p{L})adult(?:\p{L}{0,2}(?!\p{L})|s?${joined})|erwachsen|взросл|yetiskin|doros[lł]|volwassen|ενηλικ|成人`,
     // But not "Essex". Cyrillic has an X, too.
-    String.raw`(?<!\p{L})(?:[xх]{3,}|sex(?:[eoy]|film\p{L}*)?|секс|films?\s+x(?!-))(?!\p{L})|(?<!\p{L})x[\s_-]*rated`,
+    String.raw`(?<!\p{L})(?:[xх]{3,}|sex(?:[eoy]|film\p{L}*)?|секс|films?\s+x(?!\W*men))(?!\p{L})|xxx${joined}|(?<!\p{L})x[\s_-]*rated`,
     'porn|порно|erot[iy][ckqsz]|эроти|nsfw|hentai|playboy|hustler|brazzers|dorcel|🔞',
     // But not "2018+" and "Canal+ 18".
     String.raw`${eighteen}\s*(?:[+➕]|plus|ans|anos|anni|jahre)|(?:[+➕]|(?<!\p{L})[+➕]\s+)${eighteen}`,
-    String.raw`(?<!\p{L})(?:fsk|ab|vm|over|(?:moins|plus|m[ae][yin]ores|menores) de|minori di)[\s.:-]*${eighteen}`,
+    String.raw`(?<!\p{L})(?:fsk|ab|vm|over|(?:moins|plus|ma[yi]ores|menores) de|minori di)[\s.:-]*${eighteen}(?!\s*(?::|uhr))`,
     // But not "للكبار والصغار", for old and young.
     String.raw`(?<!و)لل(?:كبار|بالغين|راشدين)(?!\s*و)|كبار\s*فقط|اباحي`,
   ].join('|'),

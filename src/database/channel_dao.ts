@@ -3,6 +3,7 @@ import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import { xtreamStreamIdOrDerived } from './channel_streams.ts'
 import type { Connection } from './connection.ts'
+import { copiesOf, identityOf } from './copies.ts'
 import { stampLast } from './newest_stamp.ts'
 import type { ChannelSortMode } from './records.ts'
 import { insertRows, updateRow } from './row_writes.ts'
@@ -36,13 +37,14 @@ export type RecordedSource = readonly [playlistId: number, kind: string, key: st
 
 export interface RecordedChannel {
   source: RecordedSource
+  id: number
   /** With its category, or by itself. */
   isHidden: boolean
   categoryName: string | null
 }
 
 const recordedColumns = {
-  ...pick(channels, 'streamUrl', 'xtreamStreamId'),
+  ...pick(channels, 'id', 'streamUrl', 'xtreamStreamId'),
   isHidden: {
     kind: 'flag',
     sql: '(is_hidden OR EXISTS (SELECT 1 FROM categories c WHERE c.id = category_id AND c.is_hidden))',
@@ -93,7 +95,7 @@ export class ChannelDao {
     return this.#db.select(
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_favorite = 1 AND is_hidden = 0 AND ${whereCategoryVisible}
-       ORDER BY sort_order, id`,
+       GROUP BY ${identityOf('channels')} ORDER BY min(sort_order), id`,
       [playlistId, excludedCategoryIds],
     )
   }
@@ -122,8 +124,8 @@ export class ChannelDao {
       const keys = new Set(group.map(([, , key]) => key))
       return [...this.#selectBySource(recordedColumns, playlistId, kind, [...keys])].flatMap((channel) => {
         const key = sourceKeyOf(channel, kind)
-        const { isHidden, categoryName } = channel
-        return key !== null && keys.has(key) ? [{ source: [playlistId, kind, key], isHidden, categoryName }] : []
+        const { id, isHidden, categoryName } = channel
+        return key !== null && keys.has(key) ? [{ source: [playlistId, kind, key], id, isHidden, categoryName }] : []
       })
     })
   }
@@ -184,7 +186,7 @@ export class ChannelDao {
       listedChannelColumns,
       `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND last_watched_at IS NOT NULL
          AND ${whereCategoryVisible}
-       ORDER BY last_watched_at DESC, id LIMIT 20`,
+       GROUP BY ${identityOf('channels')} ORDER BY max(last_watched_at) DESC, id LIMIT 20`,
       [playlistId, excludedCategoryIds],
     )
   }
@@ -207,7 +209,7 @@ export class ChannelDao {
   }
 
   setFavorite(id: number, isFavorite: boolean) {
-    this.#db.run('UPDATE channels SET is_favorite = ? WHERE id = ?', [isFavorite, id])
+    this.#db.run(`UPDATE channels SET is_favorite = ? WHERE id IN (${copiesOf('channels')})`, [isFavorite, id])
   }
 
   /** Answers those that it changed: only they are changed back when the user undoes it. */

@@ -59,10 +59,10 @@ export class EpgSourceDao {
     this.#db.run('DELETE FROM epg_sources WHERE id = ?', [id])
   }
 
-  /** The user doesn't want this source's programmes any more, and nobody can tell which they are. */
+  /** Its programmes go with the next refresh, even if that brings nothing. */
   #outdateGuide(id: number) {
     const ofSource = 'id = (SELECT playlist_id FROM epg_sources WHERE id = ?)'
-    this.#db.run(`UPDATE playlists SET epg_last_refreshed_at = NULL WHERE ${ofSource}`, [id])
+    this.#db.run(`UPDATE playlists SET is_epg_outdated = 1 WHERE ${ofSource}`, [id])
   }
 
   /** Null when all went well. */
@@ -126,7 +126,7 @@ export class EpgChannelDao {
   }
 }
 
-const channelProgrammeColumns = omit(epgPrograms, 'epgChannelId', 'revision')
+const channelProgrammeColumns = omit(epgPrograms, 'epgChannelId', 'revision', 'sourceId')
 export type ChannelProgramme = RecordOf<typeof channelProgrammeColumns>
 
 /** What a cell of the guide shows; the rest is read by id. */
@@ -161,7 +161,7 @@ export class EpgProgrammeDao {
   insertProgrammes(rows: readonly NewProgramme[]) {
     this.#db.runMany(
       `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title, sub_title,
-         description, "cast", rating, categories, revision) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         description, "cast", rating, categories, revision, source_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       rows.map((row) => [
         row.playlistId,
         row.epgChannelId,
@@ -175,6 +175,7 @@ export class EpgProgrammeDao {
         row.rating,
         row.categories ?? [],
         row.revision ?? 0,
+        row.sourceId,
       ]),
     )
   }
@@ -192,10 +193,14 @@ export class EpgProgrammeDao {
     )
   }
 
-  /** When a channel's programmes run that end between the two times, in their order and in seconds. */
+  /**
+   * When a channel's programmes run that end between the two times, in their order and in seconds. Those of a source that
+   * the user has taken away are left out.
+   */
   selectTimes(epgChannelId: number, since: Date, until: Date): { id: number; start: number; stop: number }[] {
     const times = this.#db.values(
-      'SELECT id, start, stop FROM epg_programs WHERE epg_channel_id = ? AND stop > ? AND stop <= ? ORDER BY start, id',
+      `SELECT id, start, stop FROM epg_programs WHERE epg_channel_id = ? AND stop > ? AND stop <= ?
+         AND (source_id IS NULL OR source_id IN (SELECT id FROM epg_sources WHERE is_enabled = 1)) ORDER BY start, id`,
       [epgChannelId, since, until],
     ) as [number, number, number][]
     return times.map(([id, start, stop]) => ({ id, start, stop }))
@@ -205,9 +210,9 @@ export class EpgProgrammeDao {
   copyProgrammes(programmes: readonly { id: number; stop: number }[], epgChannelId: number, revision: number) {
     this.#db.run(
       `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title, sub_title,
-         description, "cast", rating, categories, revision)
+         description, "cast", rating, categories, revision, source_id)
        SELECT o.playlist_id, ?, o.provider_channel_id, o.start, copy.value ->> 'stop', o.title, o.sub_title,
-         o.description, o."cast", o.rating, o.categories, ?
+         o.description, o."cast", o.rating, o.categories, ?, o.source_id
        FROM json_each(?) copy JOIN epg_programs o ON o.id = copy.value ->> 'id'`,
       [epgChannelId, revision, programmes],
     )

@@ -69,6 +69,8 @@ const added: Record<number, { tables?: string; columns?: Record<string, string>;
   33: {},
   34: { columns: { playlists: 'home_address' } },
   35: { columns: { playlists: 'is_arranged' } },
+  36: { columns: { playlists: 'is_epg_outdated', epg_programs: 'source_id' } },
+  37: { columns: { playlists: 'is_incomplete' } },
 }
 
 const namesIn = (text = '') => text.split(/\s+/).filter(Boolean)
@@ -176,6 +178,8 @@ const fingerprints: Record<number, string> = {
   33: 'cbed59fedb7323d7',
   34: '84255ec64d417ff4',
   35: '96c6a7ff01777cde',
+  36: '5a44d73653e0bec5',
+  37: 'c1aca6abdb90b932',
 }
 const fingerprintOf = (schema: object) => createHash('sha256').update(JSON.stringify(schema)).digest('hex').slice(0, 16)
 

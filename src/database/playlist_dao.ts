@@ -137,6 +137,11 @@ export class PlaylistDao {
     return changes > 0
   }
 
+  /** Playlists by their ids, with the number of the guide that readers use. */
+  listGuideRevisions(): [id: number, revision: number][] {
+    return this.#db.values('SELECT id, active_epg_revision FROM playlists') as [number, number][]
+  }
+
   newestStamp(): Date {
     return newestStamp(this.#db)
   }
@@ -149,6 +154,10 @@ export class PlaylistDao {
   markUsed(id: number) {
     const newestOther = 'SELECT max(last_used_at) FROM playlists WHERE id <> ?'
     this.updatePlaylist(id, { lastUsedAt: stampLast(this.#db, newestOther, [id]) })
+  }
+
+  listIncomplete(): number[] {
+    return this.#db.values('SELECT id FROM playlists WHERE is_incomplete = 1 AND deleted_at IS NULL').flat() as number[]
   }
 
   /** Deleted ones too, until their purge. */

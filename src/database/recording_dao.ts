@@ -12,6 +12,11 @@ import type { Rows } from './table.ts'
 
 const ofPresentPlaylist = 'playlist_id IN (SELECT id FROM playlists WHERE deleted_at IS NULL)'
 
+type RecordingTimes = Pick<
+  RecordingRow,
+  'id' | 'scheduledStartAt' | 'scheduledEndAt' | 'programmeEndAt' | 'effectiveWakeAt'
+>
+
 /**
  * Page and capture worker change the same rows. Each change of the status names the status that it leaves, and its
  * result tells who was first.
@@ -31,8 +36,12 @@ export class RecordingDao {
     return this.#select("WHERE playlist_id = ? AND status IN ('pending', 'running')", [playlistId])
   }
 
+  /** What a deleted playlist had still to record isn't wanted, unless that comes back. */
   listActive(): Rows<RecordingRow> {
-    return this.#select("WHERE status IN ('pending', 'running') ORDER BY scheduled_start_at", [])
+    return this.#select(
+      `WHERE status = 'running' OR (status = 'pending' AND ${ofPresentPlaylist}) ORDER BY scheduled_start_at`,
+      [],
+    )
   }
 
   listFailed(since: Date): Rows<RecordingRow> {
@@ -190,6 +199,15 @@ export class RecordingDao {
          effective_wake_at = coalesce(?, effective_wake_at), alarm_sync_pending = 1
        WHERE id = ? AND status IN ('pending', 'running')`,
       [endAt, wakeAt, id],
+    )
+  }
+
+  /** Its programme has another time now, or that of another recording on its account. */
+  reschedule({ id, scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt }: RecordingTimes) {
+    this.#db.run(
+      `UPDATE recordings SET scheduled_start_at = ?, scheduled_end_at = ?, programme_end_at = ?, effective_wake_at = ?,
+         alarm_sync_pending = 1 WHERE id = ? AND status IN ('pending', 'running')`,
+      [scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt, id],
     )
   }
 

@@ -35,6 +35,7 @@ export type RecordingStatus = (typeof recordingStatuses)[number]
 export const playlistColumns = omit(
   playlists,
   'm3uFilePath',
+  'isIncomplete',
   'epgRefreshStartedAt',
   'activeEpgRevision',
   'purgeStartedAt',
@@ -44,6 +45,7 @@ export type StoredPlaylist = RecordOf<typeof playlistColumns>
 export type Playlist = StoredPlaylist & { kind: PlaylistKind; sortMode: ChannelSortMode }
 export type Category = CategoryRow & { kind: CategoryKind }
 export type WatchProgress = WatchProgressRow & { kind: WatchProgressKind }
+export type WatchProgressKey = Pick<WatchProgress, 'playlistId' | 'kind' | 'contentId' | 'providerId'>
 export type Recording = RecordingRow & { status: RecordingStatus }
 
 // Of these, a row is the record already.
@@ -52,7 +54,7 @@ export type Movie = Omit<MovieRow, 'nameFolded'>
 export type Series = Omit<SeriesRow, 'nameFolded'>
 export type Episode = EpisodeRow
 export type EpgSource = EpgSourceRow
-export type EpgProgram = Omit<EpgProgramRow, 'revision'>
+export type EpgProgram = Omit<EpgProgramRow, 'revision' | 'sourceId'>
 
 export interface XtreamCredentials {
   host: string

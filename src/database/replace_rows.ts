@@ -1,6 +1,7 @@
 import { inGroups, withLargeCache } from './bulk_work.ts'
 import { Comparison } from './comparison.ts'
 import type { Connection } from './connection.ts'
+import { leaveToCopies, shareHearts } from './copies.ts'
 import { createIndexes, dropIndexes, isIndexed } from './indexes.ts'
 import type { WatchProgressKind } from './records.ts'
 import type { AnyReplacement, Replacement } from './replacement.ts'
@@ -66,6 +67,7 @@ async function writeDifferences(db: Connection, comparison: Comparison) {
     await deleteOld()
   }
   forgetSetAside(db, table, scope.playlistId, [...back.keys()])
+  shareHearts(db, table.name, scope.playlistId)
 }
 
 const begun = (kind: WatchProgressKind) => `SELECT content_id FROM watch_progress WHERE kind = '${kind}'`
@@ -85,9 +87,16 @@ async function setUsedAside(db: Connection, replacement: AnyReplacement, gone: r
     const { name, defaultSql } = table.columns[key]!
     return `"${name}" IS NOT ${defaultSql ?? 'NULL'}`
   })
+  const wasUsed = [...marked, usedRows[table.name] ?? '0'].join(' OR ')
+  const used: number[] = []
+  await inGroups(gone, (ids) => {
+    const some = `SELECT id FROM ${table.name} WHERE id IN (SELECT value FROM json_each(?)) AND (${wasUsed})`
+    used.push(...(db.values(some, [ids]).flat() as number[]))
+  })
+  leaveToCopies(db, table.name, used, gone)
   const isMoved = keepsOrder === 'users' ? findMovedRows(db, table, scope.playlistId) : () => false
   await inGroups(gone, (ids) => {
     const moved = `id IN (${ids.filter(isMoved).join()})`
-    setAside(db, table, ids, [...marked, usedRows[table.name] ?? '0', moved].join(' OR '), nameColumn)
+    setAside(db, table, ids, `${wasUsed} OR ${moved}`, nameColumn)
   })
 }

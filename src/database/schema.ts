@@ -54,11 +54,15 @@ export const playlists = table('playlists', {
   epgUrl: orNull(text),
   epgRefreshInterval: withDefault(duration, 24 * 3_600_000),
   lastRefreshedAt: orNull(dateTime),
+  /** Its first import has still to bring something: the next start goes on with it. */
+  isIncomplete: off,
   epgLastRefreshedAt: orNull(dateTime),
   /** Set while a guide refresh runs. */
   epgRefreshStartedAt: orNull(dateTime),
   /** The guide revision that readers use. It never goes back. */
   activeEpgRevision: withDefault(integer, 0),
+  /** The guide may still have programmes of a source that the user has taken away. */
+  isEpgOutdated: off,
   sortOrder,
   /** A `ChannelSortMode`. */
   sortMode: withDefault(text, 'defaultOrder'),
@@ -160,6 +164,8 @@ export const epgPrograms = table('epg_programs', {
   rating: orNull(text),
   categories: withDefault(textList, []),
   revision: withDefault(integer, 0),
+  /** One of `epg_sources`; none for the playlist's own guide. */
+  sourceId: orNull(integer),
 })
 export type EpgProgramRow = RowOf<typeof epgPrograms>
 export type NewEpgProgram = NewRow<typeof epgPrograms>

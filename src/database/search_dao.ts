@@ -2,6 +2,7 @@ import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import { listedChannelColumns, type ListedChannel } from './channel_dao.ts'
 import type { Connection } from './connection.ts'
+import { identityOf } from './copies.ts'
 import { movies, series } from './schema.ts'
 import { pick, type RecordOf, type Rows, type Shape } from './table.ts'
 
@@ -27,37 +28,43 @@ export class SearchDao {
     const wanted = foldedQuery(text)
     return this.#db.select(
       listedChannelColumns,
-      `FROM channels WHERE playlist_id = ? AND is_hidden = 0 AND ${whereCategoryVisible}
-         AND (instr(name_folded, ?) OR custom_name <> '' AND instr(fold_for_search(custom_name), ?))
-       ORDER BY sort_order, name LIMIT ${mostFound}`,
+      eachOnce(
+        'channels',
+        `is_hidden = 0 AND ${whereCategoryVisible}
+         AND (instr(name_folded, ?) OR custom_name <> '' AND instr(fold_for_search(custom_name), ?))`,
+      ),
       [playlistId, excludedCategoryIds, wanted, wanted],
     )
   }
 
   searchMovies(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<FoundMovie> {
-    return this.#searchTitles(foundMovieColumns, 'movies', 'title', playlistId, text, excludedCategoryIds)
+    return this.#searchTitles(foundMovieColumns, 'movies', playlistId, text, excludedCategoryIds)
   }
 
   searchSeries(playlistId: number, text: string, excludedCategoryIds: readonly number[]): Rows<FoundSeries> {
-    return this.#searchTitles(foundSeriesColumns, 'series', 'name', playlistId, text, excludedCategoryIds)
+    return this.#searchTitles(foundSeriesColumns, 'series', playlistId, text, excludedCategoryIds)
   }
 
   #searchTitles<S extends Shape>(
     columns: S,
     table: 'movies' | 'series',
-    name: 'title' | 'name',
     playlistId: number,
     text: string,
     excludedCategoryIds: readonly number[],
   ): Rows<RecordOf<S>> {
-    return this.#db.select(
-      columns,
-      `FROM ${table} WHERE playlist_id = ? AND ${whereCategoryVisible} AND instr(name_folded, ?)
-       ORDER BY sort_order, ${name} LIMIT ${mostFound}`,
-      [playlistId, excludedCategoryIds, foldedQuery(text)],
-    )
+    return this.#db.select(columns, eachOnce(table, `${whereCategoryVisible} AND instr(name_folded, ?)`), [
+      playlistId,
+      excludedCategoryIds,
+      foldedQuery(text),
+    ])
   }
 }
+
+/** What stands in several categories is found once. Few enough do that three times as many rows give all that is shown. */
+const eachOnce = (table: 'channels' | 'movies' | 'series', where: string) =>
+  `FROM (SELECT * FROM ${table} WHERE playlist_id = ? AND ${where}
+         ORDER BY sort_order, name_folded LIMIT ${mostFound * 3}) AS ${table}
+   GROUP BY ${identityOf(table)} ORDER BY min(sort_order), name_folded LIMIT ${mostFound}`
 
 /** None when nothing is left to look for: every name holds an empty text, and none holds null. */
 const foldedQuery = (text: string) => foldForSearch(text).trim() || null

@@ -1,5 +1,6 @@
 import { foldForSearch } from '../core/text/fold.ts'
 import type { Connection } from './connection.ts'
+import { copiesOf } from './copies.ts'
 import { insertRows } from './row_writes.ts'
 import {
   episodes,
@@ -67,10 +68,15 @@ export class EpisodeDao {
   listSeriesEpisodes(seriesId: number): Rows<ListedEpisode> {
     return this.#db.select(
       episodeColumns,
-      `FROM episodes LEFT JOIN watch_progress ON watch_progress.playlist_id = episodes.playlist_id
-         AND kind = 'episode' AND content_id = episodes.id
+      `FROM episodes LEFT JOIN (
+         SELECT season_number AS season, episode_number AS number, provider_episode_id AS provider_id,
+           position_ms, duration_ms, max(last_watched_at)
+         FROM episodes JOIN watch_progress ON watch_progress.playlist_id = episodes.playlist_id
+           AND kind = 'episode' AND content_id = episodes.id
+         WHERE series_id IN (${copiesOf('series')}) GROUP BY season, number, provider_episode_id
+       ) ON (season, number, provider_id) = (season_number, episode_number, provider_episode_id)
        WHERE series_id = ? ORDER BY season_number, episode_number`,
-      [seriesId],
+      [seriesId, seriesId],
     )
   }
 

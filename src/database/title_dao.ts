@@ -1,5 +1,6 @@
 import { whereCategoryVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
+import { copiesOf, identityOf } from './copies.ts'
 import { movies, series } from './schema.ts'
 import { pick, type RecordOf, type Rows } from './table.ts'
 
@@ -82,16 +83,16 @@ export class TitleDao {
   }
 
   listFavorites(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedTitle> {
-    // None is left out.
-    return this.#list(`playlist_id = ? AND is_favorite = 1 AND ${whereCategoryVisible}`, '', [
-      playlistId,
-      excludedCategoryIds,
-      -1,
-    ])
+    return this.#db.select(
+      titleColumns[this.#table],
+      `FROM ${this.#table} WHERE playlist_id = ? AND is_favorite = 1 AND ${whereCategoryVisible}
+       GROUP BY ${identityOf(this.#table)} ORDER BY min(sort_order), ${name[this.#table]}`,
+      [playlistId, excludedCategoryIds],
+    )
   }
 
   setFavorite(id: number, isFavorite: boolean) {
-    this.#db.run(`UPDATE ${this.#table} SET is_favorite = ? WHERE id = ?`, [isFavorite, id])
+    this.#db.run(`UPDATE ${this.#table} SET is_favorite = ? WHERE id IN (${copiesOf(this.#table)})`, [isFavorite, id])
   }
 
   /** In the provider's order. */

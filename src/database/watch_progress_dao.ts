@@ -1,10 +1,11 @@
 import { AppLogger } from '../core/log/logger.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
+import { copiesOf } from './copies.ts'
 import { stampLast } from './newest_stamp.ts'
 import type { WatchProgress, WatchProgressKind } from './records.ts'
 import { insertRow } from './row_writes.ts'
-import { episodes, watchProgress } from './schema.ts'
+import { episodes, movies, watchProgress } from './schema.ts'
 import { setAsideMs } from './set_aside.ts'
 import type { RecordOf, Rows } from './table.ts'
 import { titleColumns } from './title_dao.ts'
@@ -15,23 +16,31 @@ const isInProgress = 'position_ms > 0 AND position_ms * 100 < duration_ms * 95'
 const progressColumns = {
   positionMs: watchProgress.columns.positionMs,
   durationMs: watchProgress.columns.durationMs,
-  /** The film, or the episode of the series. */
-  contentId: watchProgress.columns.contentId,
 }
-const movieInProgress = { ...titleColumns.movies, ...progressColumns }
+const movieInProgress = {
+  ...titleColumns.movies,
+  ...progressColumns,
+  /** The film, or the episode of the series. */
+  contentId: movies.columns.id,
+}
 const episodeInProgress = {
   ...titleColumns.series,
   ...progressColumns,
+  contentId: episodes.columns.id,
   seasonNumber: episodes.columns.seasonNumber,
   episodeNumber: episodes.columns.episodeNumber,
 }
 export type MovieInProgress = RecordOf<typeof movieInProgress>
 export type EpisodeInProgress = RecordOf<typeof episodeInProgress>
 
-/** Of one kind: films take no room from series, nor what stays out from what shows. */
-const mostListed = 12
-const ofKind = `watch_progress.playlist_id = ? AND kind = ? AND ${isInProgress}`
-const newestFirst = `ORDER BY last_watched_at DESC LIMIT ${mostListed}`
+/**
+ * Of one kind: films take no room from series, nor what stays out from what shows. Of several copies, it's rather the one
+ * that was played.
+ */
+const lastLeft = (table: 'movies' | 'episodes') =>
+  `watch_progress.playlist_id = ? AND ${isInProgress} AND ${whereCategoryVisible}
+   GROUP BY watch_progress.content_id
+   ORDER BY last_watched_at DESC, max(${table}.id = watch_progress.content_id) LIMIT 12`
 
 export class WatchProgressDao {
   readonly #db: Connection
@@ -42,67 +51,69 @@ export class WatchProgressDao {
 
   /** Keeps where the user stopped; a movie or episode has one such position in its playlist. */
   saveProgress(progress: Omit<WatchProgress, 'lastWatchedAt'>) {
-    const { playlistId, kind, contentId, positionMs, durationMs } = progress
+    const { playlistId, kind, positionMs, durationMs } = progress
     if (positionMs < 0 || durationMs < 0) {
       AppLogger.warn(`WatchProgress: ignoring negative ms (pos=${positionMs} dur=${durationMs})`)
       return
     }
     const { table, column } = contents[kind]
-    // A refresh may have changed it since the film began.
-    const [providerId = progress.providerId] = this.#db
-      .values(`SELECT ${column} FROM ${table} WHERE id = ?`, [contentId])
-      .flat() as string[]
-    // The episodes of another series may still have numbers from before.
-    if (kind === 'episode') {
-      this.#db.run(
-        `UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = 'episode' AND provider_id = ?
-           AND content_id IN (SELECT o.id FROM episodes o JOIN episodes e ON e.id = ?
-                              WHERE (o.season_number, o.episode_number) <> (e.season_number, e.episode_number))`,
-        [playlistId, providerId, contentId],
-      )
-    }
+    // Since the film began, a refresh may have changed its number, or left a copy alone.
+    const [[contentId, providerId] = [progress.contentId, progress.providerId]] = this.#db.values(
+      `SELECT id, ${column} FROM ${table} WHERE id = ? UNION ALL
+       SELECT id, provider_id FROM watch_progress w JOIN ${table} ON id = content_id
+       WHERE w.playlist_id = ? AND kind = ? AND provider_id = ? LIMIT 1`,
+      [progress.contentId, playlistId, kind, progress.providerId],
+    ) as [number, string | null][]
+    this.deleteProgress(playlistId, kind, contentId)
+    // Others with this number have names of their own, or numbers from before.
+    this.#db.run(
+      `UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = ? AND provider_id = ?
+         AND content_id IN (SELECT id FROM ${table})`,
+      [playlistId, kind, providerId],
+    )
     // The item may be known by its row, by the provider's id or by both: REPLACE makes room for either key.
     const newestOther = `SELECT last_watched_at FROM watch_progress WHERE playlist_id = ? AND (kind, content_id) <> (?, ?)
       ORDER BY last_watched_at DESC LIMIT 1`
     const lastWatchedAt = stampLast(this.#db, newestOther, [playlistId, kind, contentId])
-    insertRow(this.#db, watchProgress, { ...progress, providerId, lastWatchedAt }, 'INSERT OR REPLACE')
+    insertRow(this.#db, watchProgress, { ...progress, contentId, providerId, lastWatchedAt }, 'INSERT OR REPLACE')
   }
 
   /** Where the user has left a movie or episode; none when it was watched to its end. */
   findPosition(playlistId: number, kind: WatchProgressKind, contentId: number): number | null {
     const [row] = this.#db.values(
-      `SELECT position_ms FROM watch_progress WHERE playlist_id = ? AND kind = ? AND content_id = ? AND ${isInProgress}`,
+      `SELECT iif(${isInProgress}, position_ms, NULL) FROM watch_progress
+       WHERE playlist_id = ? AND kind = ? AND content_id IN (${copiesOf(contents[kind].table)})
+       ORDER BY last_watched_at DESC LIMIT 1`,
       [playlistId, kind, contentId],
     )
-    return row ? (row[0] as number) : null
+    return (row?.[0] as number | null | undefined) ?? null
   }
 
   /** The films that the user left last, newest first. */
   listMoviesInProgress(playlistId: number, excludedCategoryIds: readonly number[]): Rows<MovieInProgress> {
     return this.#db.select(
       movieInProgress,
-      `FROM watch_progress JOIN movies ON movies.id = content_id
-       WHERE ${ofKind} AND ${whereCategoryVisible} ${newestFirst}`,
-      [playlistId, 'movie', excludedCategoryIds],
+      `FROM watch_progress JOIN movies ON movies.id IN (${copiesOf('movies', 'content_id')})
+       WHERE kind = 'movie' AND ${lastLeft('movies')}`,
+      [playlistId, excludedCategoryIds],
     )
   }
 
-  /** The episodes, each with its series. */
+  /** The episodes that he left last, each with its series. */
   listEpisodesInProgress(playlistId: number, excludedCategoryIds: readonly number[]): Rows<EpisodeInProgress> {
     return this.#db.select(
       episodeInProgress,
-      `FROM watch_progress JOIN episodes ON episodes.id = content_id JOIN series ON series.id = series_id
-       WHERE ${ofKind} AND ${whereCategoryVisible} ${newestFirst}`,
-      [playlistId, 'episode', excludedCategoryIds],
+      `FROM watch_progress JOIN episodes ON episodes.id IN (${copiesOf('episodes', 'content_id')})
+       JOIN series ON series.id = series_id WHERE kind = 'episode' AND ${lastLeft('episodes')}`,
+      [playlistId, excludedCategoryIds],
     )
   }
 
   deleteProgress(playlistId: number, kind: WatchProgressKind, contentId: number) {
-    this.#db.run('DELETE FROM watch_progress WHERE playlist_id = ? AND kind = ? AND content_id = ?', [
-      playlistId,
-      kind,
-      contentId,
-    ])
+    this.#db.run(
+      `DELETE FROM watch_progress WHERE playlist_id = ? AND kind = ? AND content_id IN (${copiesOf(contents[kind].table)})`,
+      [playlistId, kind, contentId],
+    )
   }
 
   /**

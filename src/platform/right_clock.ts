@@ -3,7 +3,8 @@ import type { WorkerRuntime } from './worker_runtime.ts'
 
 type Witnesses = Pick<WorkerRuntime, 'platform' | 'database'>
 
-const lookAgainMs = 5000
+const firstWaitMs = 5000
+const mostWaitMs = 10 * 60_000
 
 /**
  * Whether the clock on the wall can be believed. Many machines start in the year 2000, or hours off, until the network has set
@@ -16,5 +17,7 @@ export async function isClockRight({ platform, database }: Witnesses): Promise<b
 
 export async function whenClockIsRight(witnesses: Witnesses) {
   const { signal } = new AbortController()
-  while (!(await isClockRight(witnesses))) await pause(lookAgainMs, signal)
+  for (let waitMs = firstWaitMs; !(await isClockRight(witnesses)); waitMs = Math.min(waitMs * 1.1, mostWaitMs)) {
+    await pause(waitMs, signal)
+  }
 }

@@ -18,7 +18,7 @@ export function withTeletext(stream: Buffer, language: string, lines: readonly T
   const packets = Array.from({ length: stream.length / packetBytes }, (_, i) =>
     stream.subarray(i * packetBytes, (i + 1) * packetBytes),
   )
-  const reader = new TransportStreamReader()
+  const reader = new TransportStreamReader(null)
   reader.read(stream)
   const { clockPid, number, streams } = reader.programme!
   const start = reader.startSeconds!

@@ -10,12 +10,16 @@ import { selfSignedCertificate } from '../certificate.ts'
 export const manners = {
   plays: 'plays what it is sent',
   refuses: 'refuses each stream',
+  'is slow': 'begins with a stream only once it "plays" again',
   "can't decode": 'takes a stream and then gives up',
   'is silent': 'plays on and answers nobody',
   'is away': 'plays on, and nobody in the network finds it',
 } as const
 export type Manner = keyof typeof manners
 export const isManner = (text: string): text is Manner => Object.hasOwn(manners, text)
+
+/** Of each film, whatever it is. */
+export const filmSeconds = 7200
 
 interface LoadedMedia {
   contentId: string
@@ -43,6 +47,11 @@ export interface SampleReceiver {
   /** As when its plug is pulled. */
   close(): Promise<void>
 }
+
+const withLength = (media: LoadedMedia) => ({
+  ...media,
+  ...(media.streamType === 'BUFFERED' && { duration: filmSeconds }),
+})
 
 const prefix = 'urn:x-cast:com.google.cast.'
 
@@ -88,7 +97,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   const tellMedia = (asked?: Question, more: object = {}) => {
     const { media, currentTime } = loads.at(-1) ?? {}
     const status = media
-      ? [{ mediaSessionId: loads.length, playerState: receiver.state, currentTime, media, ...more }]
+      ? [{ mediaSessionId: loads.length, playerState: receiver.state, currentTime, media: withLength(media), ...more }]
       : []
     tell('player', 'media', { type: 'MEDIA_STATUS', status }, asked)
   }
@@ -104,6 +113,12 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     }
     if (manner === 'refuses') return tell('player', 'media', { type: 'LOAD_FAILED' }, asked)
     loads.push(message)
+    if (manner === 'is slow') beginLate = () => begin(message, asked)
+    else begin(message, asked)
+  }
+
+  let beginLate = () => {}
+  function begin({ media }: SampleReceiver['loads'][number], asked?: Question) {
     playing = new AbortController()
     receiver.state = 'PLAYING'
     tellMedia(asked)
@@ -111,7 +126,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
       end()
       return tellMedia(undefined, { idleReason: 'ERROR' })
     }
-    fetch(message.media.contentId, { signal: playing.signal })
+    fetch(media.contentId, { signal: playing.signal })
       .then(async ({ body }) => {
         for await (const _ of body ?? []);
       })
@@ -173,6 +188,8 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     loads,
     behave(wanted: Manner) {
       manner = wanted
+      if (manner === 'plays') beginLate()
+      beginLate = () => {}
       if (manner === 'is away') for (const socket of sockets) socket.destroy()
     },
     say(message: object) {

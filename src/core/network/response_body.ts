@@ -1,6 +1,6 @@
 import { sendableError } from '../errors/error_data.ts'
 import { ArrivingText } from '../text/arriving_text.ts'
-import type { HttpResponse } from './http.ts'
+import { HttpFailure, type HttpResponse } from './http.ts'
 
 export class SizeLimitExceeded extends Error {
   static {
@@ -46,10 +46,30 @@ async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): Asy
   }
   let length = 0
   // Leaving the loop cancels the body.
-  for await (const chunk of body) {
+  for await (const chunk of refuseDripping(body)) {
     length += chunk.length
     if (length > maxBytes) throw new SizeLimitExceeded(maxBytes)
     yield chunk
+  }
+}
+
+/** A list or guide that has brought less when its first minute is over would keep the next ones waiting for hours. */
+const leastBytesPerSecond = 16 * 1024
+const graceMs = 60_000
+
+/** Silence ends a connection by itself; a byte now and then doesn't. */
+export async function* refuseDripping(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let length = 0
+  let waitedMs = 0
+  let since = performance.now()
+  for await (const chunk of body) {
+    waitedMs += performance.now() - since
+    length += chunk.length
+    if (length < ((waitedMs - graceMs) / 1000) * leastBytesPerSecond) {
+      throw new HttpFailure('receiveTimeout', 'the answer only drips')
+    }
+    yield chunk
+    since = performance.now()
   }
 }
 

@@ -1,6 +1,5 @@
 import { once } from 'node:events'
 import { connect, type TLSSocket } from 'node:tls'
-import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger } from '../../core/log/logger.ts'
 
 /** JSON as receivers speak it: always with a type. */
@@ -94,7 +93,10 @@ export class CastChannel {
       })
     })
     this.send(topic, to, { ...message, requestId })
-    const given = await Promise.race([answer, this.closed, wait(withinMs)])
+    const late = Promise.withResolvers<void>()
+    const timer = setTimeout(late.resolve, withinMs)
+    const given = await Promise.race([answer, this.closed, late.promise])
+    clearTimeout(timer)
     this.#waiting.delete(requestId)
     if (!given) throw new Error(`the receiver didn't answer ${message.type}`)
     return given

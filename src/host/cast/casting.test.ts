@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
-import { startReceiver, type SampleReceiver } from '../../../tools/receiver/receiver.ts'
+import { filmSeconds, startReceiver, type SampleReceiver } from '../../../tools/receiver/receiver.ts'
 import { configureLogger } from '../../core/log/logger.ts'
 import type { CastDevice, CastMedia, CastSession } from '../../platform/contracts.ts'
 import { httpTransport } from '../../platform/node/http_transport.ts'
@@ -103,6 +103,36 @@ test('a film is announced as what it is, from its place on', async () => {
   expect(receiver.loads).toMatchObject([
     { currentTime: 90, media: { streamType: 'BUFFERED', contentType: 'video/mp4' } },
   ])
+})
+
+test('how far a film is, is told while it plays and once more when it ends, with its length', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await connect()
+  await casting.load(media({ isLive: false, startSeconds: 90 }))
+  await vi.waitUntil(() => session?.media?.state === 'playing')
+  const told: (number | undefined)[] = []
+  casting.watch((now) => told.push(now?.media?.atSeconds), new AbortController().signal).catch(() => {})
+  vi.advanceTimersByTime(30_000)
+  expect(told.length).toBe(2)
+  expect(told[1]).toBeGreaterThan(told[0]!)
+  expect(session?.media?.durationSeconds).toBe(filmSeconds)
+  // Somebody else's takes its place: the receiver says of ours no more than that it has ended.
+  receiver.playOthers('http://127.0.0.1/film.mp4')
+  await vi.waitUntil(() => told.length > 3)
+  expect(told[2]).toBeGreaterThan(told[1]!)
+})
+
+test('a channel may be slow to begin there', async () => {
+  await connect()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  receiver.behave('is slow')
+  const loading = casting.load(media())
+  await vi.waitUntil(() => receiver.loads.length > 0)
+  await vi.advanceTimersByTimeAsync(20_000)
+  receiver.behave('plays')
+  expect(await loading).toBe(true)
 })
 
 test('an account for one connection has noticed that our stream ended', async () => {

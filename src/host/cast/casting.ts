@@ -28,6 +28,10 @@ const defaultReceiver = 'CC1AD845'
 const answersWithinMs = 4000
 /** The user waits for the end, and so may the end of the program. */
 const stopsWithinMs = 4000
+/** It answers once it has the beginning, and a channel may be slow. When it refuses one it says so. */
+const beginsWithinMs = 45_000
+/** It tells by itself only what changes. */
+const tellsPlaceEveryMs = 30_000
 /** A receiver that isn't there by then is found when somebody wants to cast. */
 const looksForMs = 60_000
 
@@ -157,7 +161,10 @@ export class Casting implements CastingService {
       this.#file.write(sent)
       await this.#file.written
       const heard = (answer: CastMessage) => session.sent === sent && this.#noteTaken(session, sent, answer)
-      const answer = await channel.ask('media', transportId, loadRequest(media, sessionId), { heard })
+      const answer = await channel.ask('media', transportId, loadRequest(media, sessionId), {
+        heard,
+        withinMs: beginsWithinMs,
+      })
       if (answer.type !== 'MEDIA_STATUS') throw new Error(`the receiver answered ${answer.type}`)
     } catch (error) {
       stream.abort()
@@ -222,7 +229,12 @@ export class Casting implements CastingService {
 
   #begin(session: OpenSession) {
     this.#session = session
-    session.channel.closed.then(() => this.#ended(session)).catch(() => {}) // never fails
+    const telling = setInterval(() => session.media?.state === 'playing' && this.#tell(), tellsPlaceEveryMs)
+    const ended = () => {
+      clearInterval(telling)
+      this.#ended(session)
+    }
+    session.channel.closed.then(ended).catch(() => {}) // never fails
     this.#tell()
   }
 
@@ -276,6 +288,8 @@ export class Casting implements CastingService {
         if (sent?.mediaSessionId != null && status.playerState !== 'IDLE') leave(session)
         return
       }
+      // It doesn't say how far what has ended was.
+      if (status?.playerState === 'IDLE') this.#tell()
       session.media = status ? shownStatus(status, session.media) : null
       session.heardAt = performance.now()
       const { playerState, idleReason = 'INTERRUPTED' } = status ?? {}

@@ -10,7 +10,7 @@ export interface MediaStatus {
   readonly currentTime: number | undefined
   readonly contentId: string | undefined
   /** None where it isn't told anew. */
-  readonly content: Pick<CastMediaStatus, 'title' | 'subtitle' | 'imageAddress'> | undefined
+  readonly content: Pick<CastMediaStatus, 'title' | 'subtitle' | 'imageAddress' | 'durationSeconds'> | undefined
 }
 
 /** None when nothing is loaded. Anybody in the network can call himself a receiver: what isn't as it should be is left out. */
@@ -24,17 +24,19 @@ export function mediaStatusIn({ status }: CastMessage): MediaStatus | undefined 
     mediaSessionId: typeof told.mediaSessionId === 'number' ? told.mediaSessionId : 0,
     playerState: textOf(told.playerState) ?? '',
     idleReason: textOf(told.idleReason),
-    currentTime: Number.isFinite(told.currentTime) ? Number(told.currentTime) : undefined,
+    currentTime: numberOf(told.currentTime),
     contentId: textOf(media?.contentId),
     content: media && {
       title: textOf(title) ?? null,
       subtitle: textOf(subtitle) ?? null,
       imageAddress: textOf(isObject(image) && image.url) ?? null,
+      durationSeconds: numberOf(media.duration),
     },
   }
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const numberOf = (value: unknown) => (Number.isFinite(value) ? Number(value) : undefined)
 
 const states = new Map<string, CastMediaStatus['state']>([
   ['IDLE', 'idle'],
@@ -44,7 +46,7 @@ const states = new Map<string, CastMediaStatus['state']>([
 
 export function shownStatus(status: MediaStatus, before: CastMediaStatus | null): CastMediaStatus {
   const { playerState, idleReason, currentTime, content } = status
-  const { title = null, subtitle = null, imageAddress = null } = content ?? before ?? {}
+  const { title = null, subtitle = null, imageAddress = null, durationSeconds } = content ?? before ?? {}
   return {
     title,
     subtitle,
@@ -52,5 +54,6 @@ export function shownStatus(status: MediaStatus, before: CastMediaStatus | null)
     state: states.get(playerState) ?? 'busy',
     isRefused: playerState === 'IDLE' && idleReason === 'ERROR',
     atSeconds: currentTime ?? before?.atSeconds ?? 0,
+    durationSeconds,
   }
 }

@@ -29,13 +29,21 @@ export class FilmContent implements MediaContent {
   async examine() {
     if (this.#isRadio) return
     const { ownAddress, signal, tell } = this.#context
-    const look = (runSignal: AbortSignal) => probe(`${ownAddress}film`, runSignal)
-    const probed = await this.#asPromised(look, signal).catch(async (error: unknown) => {
-      if (this.#file.size !== Infinity && (await isFfmpegInstalled())) throw error
-    })
+    const { size, isSequential } = this.#file
+    const look = () => probe(`${ownAddress}film`, signal)
+    const probed = await look()
+      .catch((error: unknown) => {
+        if (this.#file.isSequential === isSequential) throw error
+        return look()
+      })
+      .catch(async (error: unknown) => {
+        if (size !== Infinity && (await isFfmpegInstalled())) throw error
+      })
     if (!probed) return
     this.#tracks = tracksOfFile(probed)
-    this.#durationSeconds = Number(probed.format.duration ?? 0) || null
+    // Of a transport stream only its end tells.
+    const isLengthKnown = !this.#file.isSequential || !/mpeg/.test(probed.format.format_name)
+    this.#durationSeconds = (isLengthKnown && Number(probed.format.duration ?? 0)) || null
     this.#hasKnownForm = /mov|matroska|ogg|mp3|flac|wav/.test(probed.format.format_name)
     this.#isAvi = probed.format.format_name === 'avi'
     tell({ type: 'tracks', tracks: [...this.#tracks.list] })
@@ -67,25 +75,22 @@ export class FilmContent implements MediaContent {
     const input = { address: `${ownAddress}film`, fromSeconds: choice.atSeconds }
     const conversion = conversionOf(plan, request.decodes, { isRefused: choice.isRefused })
     const video = conversion.video && { ...conversion.video, copies: conversion.video.copies && !this.#isAvi }
-    const { first, parts } = await this.#asPromised(async (runSignal) => {
+    const { isSequential } = this.#file
+    const stopping = new AbortController()
+    const begin = async (runSignal: AbortSignal) => {
       const parts = convertedStream({ ...conversion, video, input }, tell, runSignal)
       return { first: await parts.next(), parts }
-    }, signal)
-    if (!first.done) yield first.value
-    yield* parts
-  }
-
-  /** ffmpeg is promised any place of the film. Where the provider turns out to know no ranges, it begins once more. */
-  async #asPromised<T>(run: (signal: AbortSignal) => Promise<T>, signal: AbortSignal): Promise<T> {
-    const { isSequential } = this.#file
-    const isStillSo = () => this.#file.isSequential === isSequential
-    const stopping = new AbortController()
-    const result = await run(AbortSignal.any([signal, stopping.signal])).catch((error: unknown) => {
-      if (isStillSo()) throw error
+    }
+    let begun = await begin(AbortSignal.any([signal, stopping.signal])).catch((error: unknown) => {
+      if (this.#file.isSequential === isSequential) throw error
     })
-    if (result !== undefined && isStillSo()) return result
-    stopping.abort()
-    return run(signal)
+    if (!begun || this.#file.isSequential !== isSequential) {
+      // The provider turned out to know no ranges, which ffmpeg was promised.
+      stopping.abort()
+      begun = await begin(signal)
+    }
+    if (!begun.first.done) yield begun.first.value
+    yield* begun.parts
   }
 
   async isOver() {

@@ -31,6 +31,8 @@ const leastJumpSeconds = 30
 const leastMeasuredMs = 1500
 /** A single segment may be missing. ffmpeg passes over as many as there are, for ever. */
 const mostRefusedMs = 4000
+/** A film whose last segment isn't there has ended all the same. */
+const mostMissingSeconds = 30
 
 /** What has come lately from each provider whose line was too slow for a variant. */
 const slowLines = new Map<string, { readonly bitsPerSecond: number; readonly atMs: number }>()
@@ -101,8 +103,12 @@ export class HlsContent implements MediaContent {
     const stopping = new AbortController()
     this.#stopRun = () => stopping.abort()
     this.#refusal = null
+    let hasBegun = false
     try {
-      yield* this.#convert(choice, AbortSignal.any([signal, stopping.signal]))
+      for await (const part of this.#convert(choice, AbortSignal.any([signal, stopping.signal]))) {
+        hasBegun = true
+        yield part
+      }
     } catch (error) {
       // ffmpeg only knows that something is missing.
       if (!stopping.signal.aborted && !this.#refusal) throw error
@@ -110,7 +116,9 @@ export class HlsContent implements MediaContent {
       clearTimeout(this.#refusing)
       this.#refusing = undefined
     }
-    if (this.#refusal) throw this.#refusal
+    const seconds = playlistSeconds(this.#current.list)
+    const isAtEnd = hasBegun && seconds !== null && seconds - this.#reachedSeconds < mostMissingSeconds
+    if (this.#refusal && !isAtEnd) throw this.#refusal
     this.#isOver = !stopping.signal.aborted
   }
 
@@ -220,7 +228,7 @@ export class HlsContent implements MediaContent {
     const isPlain = hasPackets(start)
     const run = isPlain ? searchParams.get('run') : null
     const decipher = isPlain ? null : this.#decipherOf(url)
-    const reader = isPlain || decipher ? (this.#readers.get(run ?? '') ?? new TransportStreamReader()) : null
+    const reader = isPlain || decipher ? (this.#readers.get(run ?? '') ?? new TransportStreamReader(null)) : null
     if (run !== null) this.#readers.set(run, reader!)
     const passed = ['content-type', 'content-range', ...(isPlain ? [] : (['content-length'] as const))] as const
     response.writeHead(

@@ -124,6 +124,16 @@ test('where the line is too slow for that, the rest comes in a quality that it t
   expect(countOf('small')).toBe(6)
 })
 
+test('a film whose last segment is missing ends all the same', async () => {
+  const { content, choice, read } = await openFilm('short.test', async function* (name) {
+    if (name === 'large_5.ts') throw new StreamError(streamFailure('gone', 'HTTP 404'))
+    yield files.get(name)!
+  })
+  await content.examine()
+  expect((await read(choice(0))).kinds).toEqual(['video', 'audio'])
+  expect(await content.isOver()).toBe(true)
+})
+
 test('a refused film tells why, also when ffmpeg is refused', async () => {
   const { content, choice, read } = await openFilm('refused.test', async function* (name) {
     if (name.endsWith('.ts')) throw new StreamError(streamFailure('concurrent', 'HTTP 458'))

@@ -78,7 +78,8 @@ export function bestVariantPlace({ variants }: HlsList, lineBits: number): numbe
 }
 
 /** Its keys are none that are fetched: only a player with the provider's licence gets them. */
-export const isProtected = ({ segments }: HlsList) => segments.some(({ key }) => key?.address === '')
+export const isProtected = ({ segments }: HlsList) =>
+  segments.some(({ key }) => key && key.method !== 'AES-128' && !key.address)
 
 const codecNames: readonly [RegExp, mime: string][] = [
   [/hvc1|hev1|dvh1|dvhe/, 'video/hevc'],

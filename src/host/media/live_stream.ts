@@ -18,11 +18,6 @@ const mostPieceBytes = 64 * 1024
 /** Longer than any stream of a programme pauses. */
 const mostUnclearSeconds = 2
 const mostKeptBytes = 32 * 1024 * 1024
-/**
- * Broadcasters' times begin anew after 26.5 hours. ffmpeg takes those of the last minute before for times below zero, and
- * leaves out all pictures that it encodes there. So each stream begins here, with room for what is sent late.
- */
-const startSeconds = 10
 
 /**
  * A transport stream as the provider sends it, over one connection, however often a player or a decoder starts anew:
@@ -33,7 +28,7 @@ export class LiveStream {
   keptSeconds = 0
   /** How long readers have waited for the provider. */
   waitedMs = 0
-  readonly reader = new TransportStreamReader(startSeconds)
+  readonly reader = new TransportStreamReader()
   /** The first was sent, and only tells where the others begin. */
   readonly #pieces: Piece[] = [{ packets: Buffer.alloc(0), programme: null, seconds: 0, bytes: 0 }]
   /** The place in `#pieces` of what is sent next. */

@@ -62,7 +62,7 @@ export async function* convertedStream(
   tell: (event: MediaEvent) => void,
   signal: AbortSignal,
 ): AsyncGenerator<StreamPart> {
-  const reader = new TransportStreamReader()
+  const reader = new TransportStreamReader(null)
   const webvtt = new WebvttReader()
   const subtitles: Subtitle[] = []
   let isStartTold = false

@@ -163,7 +163,9 @@ export class MediaSession {
       ;({ start, answer } = await peek(answer, (start) => hasPackets(start) || start.length > mostBytesBeforePackets))
     }
     if (size === Infinity && hasPackets(start)) return new LiveContent(context, answer.body)
-    const isSequential = size === Infinity || (isFilm && answer.status !== 206)
+    // Some send all at first, and say that they know ranges.
+    const hasRanges = answer.status === 206 || !/^(none)?$/i.test(answer.headers['accept-ranges'] ?? '')
+    const isSequential = size === Infinity || (isFilm && !hasRanges)
     const file = new RemoteFile(context.client, address, size, answer, stopping, isSequential)
     return new FilmContent(context, file, isRadio)
   }

@@ -23,14 +23,21 @@ const film = (() => {
 })()
 
 /** Opens the film as the page does, at a provider that knows so much. */
-async function openFilm({ hasRanges = true, refusesRanges = false, tellsLength = true, name = 'film.mkv' }) {
+async function openFilm({
+  hasRanges = true,
+  refusesRanges = false,
+  sendsAllAtFirst = false,
+  tellsLength = true,
+  name = 'film.mkv',
+}) {
   const counted = { connections: 0, bytes: 0 }
   const provider = await serveForTest(({ headers }, response) => {
     counted.connections++
     if (refusesRanges && headers.range) return void response.writeHead(416).end()
     const range = hasRanges ? /^bytes=(\d+)-/.exec(headers.range ?? '') : null
     const from = Number(range?.[1] ?? 0)
-    response.writeHead(range ? 206 : 200, {
+    response.writeHead(range && !(sendsAllAtFirst && from === 0) ? 206 : 200, {
+      ...(sendsAllAtFirst && { 'Accept-Ranges': 'bytes' }),
       ...(tellsLength && { 'Content-Length': film.length - from }),
       ...(range && { 'Content-Range': `bytes ${from}-${film.length - 1}/${film.length}` }),
     })
@@ -70,14 +77,16 @@ async function openFilm({ hasRanges = true, refusesRanges = false, tellsLength =
 }
 
 test.each([
-  { what: 'tells no length', provider: { tellsLength: false }, isReachable: true },
-  { what: 'knows no ranges', provider: { hasRanges: false }, isReachable: true },
-  { what: 'refuses ranges', provider: { refusesRanges: true }, isReachable: true },
-  { what: 'knows neither', provider: { hasRanges: false, tellsLength: false }, isReachable: false },
-])('a film whose provider $what has its sound, and says where jumps lead', async ({ provider, isReachable }) => {
+  { what: 'tells no length', provider: { tellsLength: false }, reach: 'anywhere' },
+  { what: 'sends all at first', provider: { sendsAllAtFirst: true }, reach: 'anywhere' },
+  { what: 'knows no ranges', provider: { hasRanges: false }, reach: 'by reading on' },
+  { what: 'refuses ranges', provider: { refusesRanges: true }, reach: 'by reading on' },
+  { what: 'knows neither', provider: { hasRanges: false, tellsLength: false }, reach: 'nowhere' },
+])('a film whose provider $what has its sound, and jumps lead $reach', async ({ provider, reach }) => {
   const { source, read } = await openFilm(provider)
   expect(source).toMatchObject({ form: 'transportStream', durationSeconds: expect.closeTo(8, 1) })
-  expect((source?.reachableSeconds ?? Infinity) > 8).toBe(isReachable)
+  const { reachableSeconds } = source!
+  expect(reachableSeconds === undefined ? 'anywhere' : reachableSeconds > 0 ? 'by reading on' : 'nowhere').toBe(reach)
   expect(await read(100_000)).toBeGreaterThanOrEqual(100_000)
 })
 

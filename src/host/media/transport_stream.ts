@@ -26,6 +26,12 @@ export interface Programme {
 /** More than a second of a programme without anything of those that are listed before it: they are gone. */
 const mostUnitsInVain = 50
 
+/**
+ * Broadcasters' times begin anew after 26.5 hours. ffmpeg takes those of the last minute before for times below zero, and
+ * leaves out all pictures that it encodes there. So each stream begins here, with room for what is sent late.
+ */
+const usualStartSeconds = 10
+
 /** Makes of what comes a stream that players stand: whole packets, whole pictures and sound, and even times. */
 export class TransportStreamReader {
   /** None until its tables have come. */
@@ -45,7 +51,8 @@ export class TransportStreamReader {
   #tablePid = -1
   readonly #clock: StreamClock
 
-  constructor(startSeconds: number | null = null) {
+  /** `startSeconds`: none for parts of a stream, whose own times tell how they belong together. */
+  constructor(startSeconds: number | null = usualStartSeconds) {
     this.#clock = new StreamClock(startSeconds)
   }
 

@@ -29,9 +29,14 @@ serveWorker(async (runtime) => {
     AppLogger.warn('playlists are not exchanged with a portal: .env could not be read', error),
   )
   const portal = new PortalSync(runtime, refreshes, portalApiAddress())
+  const playlistImport = new AddPlaylistController(runtime, refreshes, guides, portal)
+  // Before a page asks how its import goes.
+  const noneResumed = (error: unknown) => AppLogger.warn('interrupted imports wait for the next start', error)
+  const interrupted = await runtime.database.playlists.listIncomplete().catch(noneResumed)
+  playlistImport.resume(interrupted ?? []).catch(noneResumed)
   return {
     playlists: new PlaylistRepository(runtime, refreshes, portal),
-    playlistImport: new AddPlaylistController(runtime, refreshes, guides, portal),
+    playlistImport,
     portal,
     epgRefresh: guides,
     epgFreshness: new EpgFreshnessSweeper(runtime, guides),

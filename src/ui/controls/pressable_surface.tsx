@@ -17,6 +17,7 @@ import { HeldFinger, isFromHeldFinger } from './held_finger.ts'
 import styles from './pressable_surface.module.css'
 
 const longPressMs = 500
+const readingMs = 500
 
 const highlights = { plain: undefined, spotlight: styles.spotlight, soft: styles.soft }
 
@@ -24,6 +25,11 @@ export interface PressableProps {
   children: ReactNode
   /** By remote control, keyboard or finger. What does nothing for now, or has its presses heard by another, says so. */
   onSelect: (() => void) | undefined
+  /**
+   * A press now ends what the one before it has begun. One that follows too fast for the user to have read that doesn't
+   * count.
+   */
+  cancels?: boolean
   /** In place of `onSelect` for a finger. */
   onTap?: () => void
   /** Held for half a second, or the menu key. */
@@ -57,6 +63,7 @@ export interface PressableProps {
 export function PressableSurface({
   children,
   onSelect,
+  cancels,
   onTap,
   onLongPress,
   node: given,
@@ -78,7 +85,7 @@ export function PressableSurface({
   useLayoutEffect(() => {
     node.canRequestFocus = !disabled
   }, [node, disabled])
-  const press = usePress({ node, disabled, onSelect, onTap, onLongPress })
+  const press = usePress({ node, disabled, onSelect, cancels, onTap, onLongPress })
   useAutofocus(node, autofocus)
   return (
     <div
@@ -105,7 +112,7 @@ export function PressableSurface({
   )
 }
 
-type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPress'> & {
+type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'cancels' | 'onTap' | 'onLongPress'> & {
   node: FocusNode
   /** Asked before the surface uses a key. */
   onKey?: KeyHandler
@@ -115,8 +122,11 @@ type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'onTap' | 'onLongPre
 export function usePress(actions: Press) {
   const { node } = actions
   const latest = useRef(actions)
+  const cancelsSince = useRef(-Infinity)
+  const isRead = () => !latest.current.cancels || performance.now() - cancelsSince.current > readingMs
   // With the element: a key may come before anything that is done after the frame.
   useLayoutEffect(() => {
+    if (actions.cancels && !latest.current.cancels) cancelsSince.current = performance.now()
     latest.current = actions
   })
   useLayoutEffect(() => {
@@ -154,7 +164,7 @@ export function usePress(actions: Press) {
       if (phase === 'repeat') return onLongPress !== undefined
       if (!isDown) return false
       forget()
-      if (!longPressFired) {
+      if (!longPressFired && isRead()) {
         onSelect?.()
         focusHapticTick()
       }
@@ -187,7 +197,7 @@ export function usePress(actions: Press) {
     onPointerMove: (event: ReactPointerEvent) => finger.move(event),
     onClick(event: { detail: number; stopPropagation(): void }) {
       event.stopPropagation()
-      if (isFromHeldFinger(event)) return
+      if (isFromHeldFinger(event) || !isRead()) return
       focusTree.focus(node)
       const { onTap, onSelect } = latest.current
       ;(onTap ?? onSelect)?.()

@@ -5,7 +5,7 @@ import type { IconName } from '../icons/glyphs.ts'
 import { Icon } from '../icons/icon.tsx'
 import { useLayout } from '../theme/screen.ts'
 import { classNames } from './class_names.ts'
-import { PressableSurface } from './pressable_surface.tsx'
+import { PressableSurface, type PressableProps } from './pressable_surface.tsx'
 import styles from './settings_row_card.module.css'
 
 /** One row of a settings page. Without an action it only tells something, and can still have the focus. */
@@ -19,8 +19,9 @@ export function SettingsRowCard({
   hasControls = false,
   children,
   node,
+  cancels,
   onSelect,
-}: {
+}: Pick<PressableProps, 'cancels'> & {
   icon: IconName
   title: string
   /** The present value, or what the row does. */
@@ -42,6 +43,7 @@ export function SettingsRowCard({
       node={node}
       label={title}
       role={onSelect ? 'button' : 'group'}
+      cancels={cancels}
       onSelect={onSelect}
       focusScale={1.02}
       tvFocusScale={1.02}

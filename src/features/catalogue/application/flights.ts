@@ -1,5 +1,8 @@
 interface Flight<T> {
   readonly fingerprint: string
+  readonly ending: AbortController
+  readonly work: Promise<T>
+  /** What its callers get. */
   readonly result: Promise<T>
 }
 
@@ -7,21 +10,32 @@ interface Flight<T> {
 export class Flights<T> {
   readonly #running = new Map<number, Flight<T>>()
 
-  /** Joins the running work when it has the same connection details, else runs after it. */
-  run(playlistId: number, fingerprint: string, action: () => Promise<T>): Promise<T> {
+  /**
+   * Joins the running work when it has the same connection details, else runs after it. The signal tells the older one that
+   * nobody wants it any more: if it fails with the signal's reason, its callers get what the newer one brings.
+   */
+  run(playlistId: number, fingerprint: string, action: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const before = this.#running.get(playlistId)
     if (before?.fingerprint === fingerprint) return before.result
+    before?.ending.abort()
+    const ending = new AbortController()
     const start = async () => {
-      await before?.result.catch(() => {}) // its own callers hear of its failure
+      await before?.work.catch(() => {}) // its own callers hear of its failure
       try {
-        return await action()
+        return await action(ending.signal)
       } finally {
         if (this.#running.get(playlistId) === flight) this.#running.delete(playlistId)
       }
     }
-    const flight: Flight<T> = { fingerprint, result: start() }
+    const work = start()
+    const result = work.catch((error: unknown) => {
+      const newer = this.#running.get(playlistId)
+      if (error !== ending.signal.reason || !newer) throw error
+      return newer.result
+    })
+    const flight: Flight<T> = { fingerprint, ending, work, result }
     this.#running.set(playlistId, flight)
-    return flight.result
+    return result
   }
 
   running(playlistId: number): Promise<T> | undefined {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { catalogue } from '../../../platform/services.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
+import { loading } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
 import type { CatalogueServices } from '../../../platform/contracts.ts'
 import { Peer } from '../../../platform/calls/peer.ts'
@@ -9,7 +10,7 @@ import { wirePair } from '../../../platform/calls/wire.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { XtreamNetworkException } from '../import_errors.ts'
 import { AddPlaylistController } from './add_playlist_controller.ts'
-import { ImportCancelled, importPhases } from './playlist_import.ts'
+import { ImportCancelled, importPhases, noProgress, packImport } from './playlist_import.ts'
 import {
   importProgressState,
   playlistImportState,
@@ -95,24 +96,76 @@ test('an import goes on when its page is gone, and the next page shows it', asyn
   expect(await runtime.database.epgSources.selectSources(playlist!.id)).toMatchObject([{ url: 'http://host/guide' }])
 })
 
-test('a cancelled import leaves nothing behind', async () => {
+test.each(['channels', 'movies', 'series', 'epg'] as const)(
+  'an import that is cancelled while it loads %s ends at once, and leaves nothing behind',
+  async (phase) => {
+    const page = openPage()
+    const only = {
+      channels: 'get_live_streams',
+      movies: 'get_vod_streams',
+      series: 'get_series_categories',
+      epg: 'none',
+    }[phase]
+    provider.faults.set('stalledBody', { only })
+    const submitted = submitPlaylistImport(page, account())
+    await until(() => (phase === 'epg' ? guides.length : provider.requests.some(({ path }) => path.includes(only))))
+    expect(await playlistCount()).toBe(1)
+    await requestImportCancel(page)
+    await submitted
+    await until(() => page.read(playlistImportState)?.status === 'error')
+    expect(page.read(playlistImportState)).toMatchObject({ error: expect.any(ImportCancelled) })
+    const cancelled = { status: 'failed', error: expect.any(ImportCancelled) }
+    expect(page.read(importProgressState)).toMatchObject({ [phase]: cancelled, epg: cancelled })
+    expect(await playlistCount()).toBe(0)
+  },
+)
+
+test('what the end of the program has interrupted goes on with the next start', async () => {
+  const { playlists, movies } = runtime.database
+  provider.faults.set('stalledBody', { only: 'get_vod_streams' })
+  const first = submitPlaylistImport(openPage(), account())
+  await until(() => provider.requests.some(({ path }) => path.includes('get_vod_streams')))
+  const [id] = await playlists.listIncomplete()
+  expect(await movies.countMovies(id!)).toBe(0)
+
+  provider.faults.clear()
+  const guide = { refreshPlaylist: async () => ({ channelsImported: 1, programmesImported: 9 }) }
+  controller = new AddPlaylistController(runtime, new PlaylistRefreshes(runtime, guide), guide)
   const page = openPage()
-  provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.3 })
-  const submitted = submitPlaylistImport(page, account())
-  await until(() => page.read(importProgressState).channels.step === 'loading_channels')
-  expect(await playlistCount()).toBe(1)
-  await requestImportCancel(page)
-  await submitted
-  await until(() => page.read(playlistImportState)?.status === 'error')
-  expect(page.read(playlistImportState)).toMatchObject({ error: expect.any(ImportCancelled) })
-  expect(page.read(importProgressState)).toMatchObject({
-    channels: { status: 'complete', count: 80 },
-    movies: { status: 'failed', error: expect.any(ImportCancelled) },
-    epg: { status: 'failed', error: expect.any(ImportCancelled) },
-  })
-  expect(await playlistCount()).toBe(0)
-  expect(provider.requests.some(({ path }) => path.includes('get_vod'))).toBe(false)
+  await controller.resume([id!])
+  await until(() => page.read(playlistImportState)?.status === 'data')
+  expect(statuses(page)).toBe('complete complete complete complete')
+  expect(page.read(importProgressState).channels.count).toBe(80)
+  expect(await movies.countMovies(id!)).toBe(60)
+  expect(await playlists.listIncomplete()).toEqual([])
+  await playlists.softDelete(id!, new Date())
+  await first
 })
+
+test.each([
+  { successor: loading, shown: 'loading' },
+  { successor: null, shown: 'error' },
+])(
+  'while a worker that died comes back, its import is still shown; then it is: $shown',
+  async ({ successor, shown }) => {
+    const status = () => page.read(playlistImportState)?.status
+    let meanwhile: string | undefined
+    const [death, back] = [Promise.withResolvers<never>(), Promise.withResolvers<void>()]
+    let watches = 0
+    const watch = async (emit: (packed: string) => void) => {
+      const isFirst = ++watches === 1
+      if (!isFirst) meanwhile = status()
+      emit(packImport({ result: isFirst ? loading : successor, progress: noProgress }))
+      if (isFirst) return death.promise
+      back.resolve()
+    }
+    const page = new Container().override(catalogue, () => ({ playlistImport: { watch } }) as never)
+    page.listen(playlistImportState, () => {})
+    death.reject(new Error('the worker has died'))
+    await back.promise
+    expect([meanwhile, status()]).toEqual(['loading', shown])
+  },
+)
 
 test('an import that fails says why and leaves nothing behind', async () => {
   const page = openPage()

@@ -84,25 +84,25 @@ test('where the content came from tells where its pictures may come from, whatev
   expect(await serverAfter(fromElsewhere)).toBe('http://tv.test')
 })
 
-test('a refresh with other connection details waits for the running one', async () => {
+test('a refresh with other connection details ends the running one, and serves all who wait', async () => {
   const id = await addPlaylist()
-  provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.2 })
+  provider.faults.set('stalledBody', { only: 'get_live_streams', times: 1 })
   const first = repository.refreshPlaylist(id)
   await vi.waitUntil(() => requestsFor('get_live_streams') > 0)
   await repository.updateNetworkSettings(id, { Referer: 'http://tv' }, 'Kodi 21')
   const second = repository.refreshPlaylist(id)
-  await repository.updateNetworkSettings(id, {}, '')
+  await repository.updateNetworkSettings(id, { Referer: 'http://other' }, '')
   const third = repository.refreshPlaylist(id)
-  expect((await Promise.all([first, second, third])).map(({ newChannels }) => newChannels)).toEqual([80, 0, 0])
+  expect((await Promise.all([first, second, third])).map(({ newChannels }) => newChannels)).toEqual([80, 80, 80])
   const requests = provider.requests.filter(({ path }) => path.includes('get_live_streams'))
-  expect(requests.map(({ headers }) => headers.referer)).toEqual([undefined, 'http://tv', undefined])
+  expect(requests.at(-1)!.headers.referer).toBe('http://other')
   await repository.untilIdle(id)
-  expect(refreshedGuides).toEqual([id, id, id])
+  expect(refreshedGuides).toEqual([id])
 })
 
 test('a playlist deleted while it is refreshed stays as it was', async () => {
   const id = await addPlaylist()
-  provider.faults.set('slow', { only: 'get_live_streams', seconds: 0.2 })
+  provider.faults.set('stalledBody', { only: 'get_live_streams' })
   const refresh = repository.refreshPlaylist(id)
   await vi.waitUntil(() => requestsFor('get_live_streams') > 0)
   await repository.softDeletePlaylist(id)

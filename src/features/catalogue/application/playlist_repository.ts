@@ -284,7 +284,9 @@ const tellFirst =
 export function addPlaylist(database: WorkerDatabase, draft: PlaylistDraft): Promise<number> {
   return database.transaction((db) => {
     if (db.playlists.selectLivePlaylists().length >= maxPlaylists) throw new PlaylistLimitReached()
-    return insertPlaylist(db, draft)
+    const id = insertPlaylist(db, draft)
+    db.playlists.updatePlaylist(id, { isIncomplete: true })
+    return id
   })
 }
 

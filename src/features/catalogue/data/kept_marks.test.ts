@@ -95,6 +95,9 @@ const useMuch = `
     sort_order = (id * 7) % 90, custom_headers = '{"Referer":"x"}' WHERE id % 4 < 2;
   UPDATE movies SET is_favorite = 1 WHERE id % 5 = 0;
   UPDATE series SET is_favorite = 1 WHERE id % 3 = 0;
+  -- What stands in two categories has one heart.
+  UPDATE channels SET is_favorite = 1 WHERE (name, stream_url) IN (SELECT name, stream_url FROM channels WHERE is_favorite);
+  UPDATE movies SET is_favorite = 1 WHERE (title, stream_url) IN (SELECT title, stream_url FROM movies WHERE is_favorite);
   INSERT OR IGNORE INTO watch_progress (playlist_id, kind, content_id, provider_id, position_ms, duration_ms, last_watched_at)
     SELECT 1, 'movie', id, provider_stream_id, id, 9999, 1 FROM movies WHERE id % 3 > 0 UNION ALL
     SELECT 1, 'episode', id, provider_episode_id, id, 9999, 1 FROM episodes WHERE id % 7 = 0;
@@ -120,7 +123,11 @@ for (const kind of ['m3u_url', 'xtream'] as const) {
           await refresh(kind)
           const keys = new Set([...list.channels, ...list.movies, ...list.series].map(({ key }) => key))
           for (const { episodes } of list.series) for (const { key } of episodes) keys.add(key)
-          const told = marks.filter((mark) => keys.has(mark.split(' ')[0]!))
+          const told = marks.filter((mark) => {
+            const key = mark.split(' ')[0]!
+            // A place in a film is that of its copy, too.
+            return keys.has(key) || (/^m\S+ \d/.test(mark) && keys.has(key.replace("'", '')))
+          })
           const when = `${one}, ${other}${list === first ? ', then all as before' : ''}`
           expect(sameInAllCategories(await listMarks()), when).toEqual(sameInAllCategories(told))
         }
@@ -289,4 +296,78 @@ test('each episode comes in two languages, and all have new numbers', async () =
   list = withNumbers((id) => (id * 7919) % 10_007)
   await refresh('xtream')
   expect(await listMarks()).toEqual(marks)
+})
+
+test('a film, series or channel in two categories has one heart and one place, whatever "New" lists', async () => {
+  const { channels, movies, series, watchProgress, search } = runtime.database
+  const plain = providerList(120, 60, 20)
+  for (const channel of plain.channels) channel.name += ` ${channel.id}`
+  const inOne = <E extends Entry>(entries: E[]) => entries.filter(({ group }) => group !== 'Best of')
+  /** "New" stands on top, and holds each tenth entry, others each time. At times the second half is missing. */
+  const ofDay = (day: number): ProviderList => {
+    const withNew = <E extends Entry>(entries: E[]): E[] => {
+      const all = inOne(entries).slice(0, day % 4 === 3 ? entries.length / 2 : undefined)
+      return [...all.filter((_, i) => (i + day * 3) % 10 === 0).map((one) => ({ ...one, group: 'New' })), ...all]
+    }
+    const { channels, movies, series } = plain
+    return { ...plain, channels: withNew(channels), movies: withNew(movies), series: withNew(series) }
+  }
+  const idsOf = async (table: string, name: string) => {
+    const rows = await query(`SELECT id, ${table === 'movies' ? 'title' : 'name'} FROM ${table} ORDER BY id`)
+    return rows.filter(([, own]) => own === name).map(([id]) => id as number)
+  }
+  const placeOf = (kind: 'movie' | 'episode', contentId: number, providerId: string, positionMs: number) =>
+    watchProgress.saveProgress({ playlistId: 1, kind, contentId, providerId, positionMs, durationMs: 9999 })
+
+  await addPlaylist('xtream', ofDay(0))
+  const hearts = { channels: new Set<string>(), movies: new Set<string>(), series: new Set<string>() }
+  const places = new Map<string, number>()
+  for (let day = 1; day <= 10; day++) {
+    for (const [kind, dao] of Object.entries({ channels, movies, series })) {
+      const marked = hearts[kind as keyof typeof hearts]
+      // From "New", from the other category, and from what stands there alone.
+      const listed = list[kind as keyof typeof hearts]
+      for (const { name } of [
+        listed[day % 2]!,
+        listed.findLast((one) => one.name === listed[2]!.name)!,
+        listed.at(-day)!,
+      ]) {
+        const isHeart = !marked.delete(name)
+        if (isHeart) marked.add(name)
+        await dao.setFavorite((await idsOf(kind, name)).at(day % 2 ? 0 : -1)!, isHeart)
+      }
+    }
+    const film = list.movies[0]!
+    await placeOf('movie', (await idsOf('movies', film.name)).at(day % 2 ? 0 : -1)!, `${film.id}`, day)
+    places.set(film.name, day)
+    const show = list.series[0]!
+    const showId = (await idsOf('series', show.name)).at(day % 2 ? 0 : -1)!
+    await enrichSeries(runtime, showId)
+    const [episode] = await runtime.database.episodes.listSeriesEpisodes(showId)
+    await placeOf('episode', episode!.id, `${show.episodes[0]!.id}`, day)
+    places.set(show.name, day)
+
+    list = ofDay(day)
+    const playlist = playlistFromRow((await runtime.database.playlists.findPlaylistRow(1))!)
+    for (const importKind of [importXtreamLive, importXtreamMovies, importXtreamSeries])
+      await importKind(runtime, playlist)
+    const present = (kind: keyof typeof hearts) => new Set(list[kind].map(({ name }) => name))
+    const begun = (kind: 'movies' | 'series') => [...places].filter(([name]) => present(kind).has(name)).toSorted()
+    const listed = async (rows: Promise<Iterable<{ title: string; positionMs: number }>>) =>
+      [...(await rows)].map(({ title, positionMs }) => [title, positionMs]).toSorted()
+    expect(await listed(watchProgress.listMoviesInProgress(1, [])), `films on day ${day}`).toEqual(begun('movies'))
+    expect(await listed(watchProgress.listEpisodesInProgress(1, [])), `series on day ${day}`).toEqual(begun('series'))
+    const namesOf = async (rows: Promise<Iterable<{ title: string } | { name: string }>>) =>
+      [...(await rows)].map((row) => ('title' in row ? row.title : row.name)).toSorted()
+    for (const [kind, dao] of Object.entries({ channels, movies, series })) {
+      const expected = [...hearts[kind as 'movies'].intersection(present(kind as 'movies'))].toSorted()
+      expect(await namesOf(dao.listFavorites(1, [])), `favourite ${kind} on day ${day}`).toEqual(expected)
+    }
+    for (const { name } of list.movies.slice(0, 6)) {
+      expect((await namesOf(search.searchMovies(1, name, []))).filter((found) => found === name)).toEqual([name])
+      for (const id of await idsOf('movies', name)) {
+        expect(await watchProgress.findPosition(1, 'movie', id), `${name} on day ${day}`).toBe(places.get(name) ?? null)
+      }
+    }
+  }
 })

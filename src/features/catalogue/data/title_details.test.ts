@@ -85,6 +85,7 @@ const item = (id: number, more: object = {}) => ({ id, title: '', episode_num: i
 
 test.each([
   ['by season', { 1: [item(1)], 2: [item(2)], x: [item(3)] }, [1, 2]],
+  ['with gaps, as PHP writes them', { 1: { 0: item(1), 2: item(2) } }, [1, 1]],
   ['as lists of seasons', [[item(1)], [item(2)]], [0, 1]],
   ['as one list', [item(1), item(2, { season: 4 }), { title: 'no id' }], [1, 4]],
 ])('episodes come %s', (_, episodes, seasons) => {

@@ -64,8 +64,11 @@ function entriesBySeason(value: unknown): [season: number, entry: Entry][] {
   if (Array.isArray(value))
     return value.flatMap((item, index) => entriesOf(item, ownOr(Array.isArray(item) ? index : 1)))
   if (!isObject(value)) return []
+  // PHP writes a list with a gap as an object.
   return Object.entries(value).flatMap(([key, list]) =>
-    /^-?\d+$/.test(key) && Array.isArray(list) ? entriesOf(list, () => Number(key)) : [],
+    /^-?\d+$/.test(key) && (Array.isArray(list) || isObject(list))
+      ? entriesOf(Object.values(list), () => Number(key))
+      : [],
   )
 }
 

@@ -47,6 +47,7 @@ export class EpgFreshnessSweeper {
     for (const playlist of playlists) {
       // What failed was due, if only because the program had been opened: a television may start before its network.
       const isDue =
+        playlist.isEpgOutdated ||
         isEpgRefreshDue(playlist, now, maxAgeMs, force) ||
         hasEpgFailed(settings, playlist.id) ||
         (await database.epgSources.selectSources(playlist.id)).some(isNew)

@@ -231,10 +231,10 @@ test("an account's own guide fills the gaps of the added ones, unless the user h
   expect(await service.refreshPlaylist(id)).toMatchObject({ errors: [] })
   expect(await shownGuide(id)).toEqual(whole)
 
-  // What a source had goes with it, even while another one fails.
+  // What a source had goes with it, and nothing else, even while another one fails.
   await epgSources.deleteSource(typedSource)
   await service.refreshPlaylist(id)
-  expect(await shownGuide(id)).toEqual(['a 20 Film'])
+  expect(await shownGuide(id)).toEqual(['a 20 Film', 'a 21 Talk', 'b 20 News'])
 
   const off = await epgSources.addSource(id, `${origin}/xmltv.php?password=a%2bb&username=me`)
   await epgSources.setSourceEnabled(off, false)
@@ -254,6 +254,52 @@ test('a channel that the playlist gets during a refresh has its programmes behin
   goOn()
   await refresh
   expect(await shownGuide(id)).toEqual(['a 20 Film', 'b 20 News'])
+})
+
+test("a source that the user takes away takes its own programmes along, and no others'", async () => {
+  const { epgSources, playlists } = runtime.database
+  const id = await addPlaylist({ epgUrl: `${origin}/own` })
+  const [kept, gone] = [
+    await epgSources.addSource(id, `${origin}/kept`),
+    await epgSources.addSource(id, `${origin}/gone`),
+  ]
+  feeds = {
+    own: guide(channel('a'), programmes('a', '20 Own')),
+    kept: guide(channel('b'), programmes('b', '20 Kept')),
+    gone: guide(channel('a'), channel('gone'), programmes('a', '21 Wrong'), programmes('gone', '20 Wrong')),
+  }
+  await service.refreshPlaylist(id)
+  expect(await shownGuide(id)).toHaveLength(4)
+
+  // The others can't be had when it goes.
+  await epgSources.deleteSource(gone)
+  feeds = { own: 503, kept: 503 }
+  await expect(service.refreshPlaylist(id)).rejects.toThrow('503')
+  expect(await shownGuide(id)).toEqual(['a 20 Own', 'b 20 Kept'])
+  expect((await playlists.findPlaylistRow(id))!.epgLastRefreshedAt).not.toBeNull()
+
+  await epgSources.setSourceEnabled(kept, false)
+  await expect(service.refreshPlaylist(id)).rejects.toThrow('503')
+  expect(await shownGuide(id)).toEqual(['a 20 Own'])
+})
+
+test.each(['deleted', 'switched off'])('a source that is %s while it is fetched fills nothing', async (how) => {
+  const { epgSources } = runtime.database
+  const id = await addPlaylist({ epgUrl: `${origin}/own` })
+  const wrong = await epgSources.addSource(id, `${origin}/wrong`)
+  feeds = {
+    own: guide(channel('b'), programmes('b', '20 News')),
+    wrong: guide(channel('a'), channel('b'), programmes('a', '20 Wrong'), programmes('b', '20 Wrong')),
+  }
+  const { read, stopped, goOn } = readerThatStops(0)
+  const refresh = new EpgRefreshService(runtime, read).refreshPlaylist(id)
+  await stopped
+  if (how === 'deleted') await epgSources.deleteSource(wrong)
+  else await epgSources.setSourceEnabled(wrong, false)
+  goOn()
+  await refresh
+  expect(await shownGuide(id)).toEqual(['b 20 News'])
+  expect(await storedRows()).toBe(1)
 })
 
 test('what only a failed source had stays, and its row says why it failed', async () => {
@@ -408,7 +454,7 @@ test('a source that drips for hours is given up, and the next one comes in', asy
       ? { status: 200, headers: {}, url: request.url, body: new ReadableStream({ pull: drip }) }
       : runtime.http(request)
   const { errors } = await new EpgRefreshService({ ...runtime, http }, readGuide).refreshPlaylist(id)
-  expect(errors).toEqual([expect.stringMatching(/only drips$/)])
+  expect(errors).toEqual([expect.stringMatching(/\(receiveTimeout\)$/)])
   expect(seconds).toBeLessThan(100)
   expect(await shownGuide(id)).toEqual(['a 20 Film'])
 })

@@ -8,7 +8,7 @@ import type { ImportStep } from '../../catalogue/import_steps.ts'
 import { EpgException, EpgFetchException, NoFittingProgramme, NoGuideSource } from '../data/epg_exceptions.ts'
 import { fetchGuideFeed, ownGuideUrl } from '../data/guide_feed.ts'
 import type { GuideBatch, GuideRequest } from '../data/guide_reader.ts'
-import { GuideWriter } from '../data/guide_writer.ts'
+import { enabledIds, GuideWriter } from '../data/guide_writer.ts'
 import { ClaimLost, type RefreshClaim } from '../data/refresh_claim.ts'
 import { storeEpgRefreshTimings } from './epg_refresh_timings.ts'
 import { guideProblem, writeSourceError } from './source_errors.ts'
@@ -50,10 +50,11 @@ export class GuideImport {
   /** The playlist's: nobody could see the programmes of others. */
   #channelIds: ReadonlySet<string> = new Set()
   #sourceIds: ReadonlySet<number> = new Set()
+  #enabledIds: ReadonlySet<number> = new Set()
   readonly #fetchedIds: number[] = []
-  /** The old guide fills the gaps then, unless the user has taken a source away since. */
+  /** The old guide fills the gaps then. */
   #isIncomplete = false
-  #isOldWanted = false
+  #hasLostSource = false
   #parseMs = 0
   fetching: FetchedSource | null = null
 
@@ -94,12 +95,13 @@ export class GuideImport {
         throw new EpgFetchException('EPG refresh produced no usable data')
       }
       await this.#carryOver()
-      await writer.publish()
-      success = true
+      success = await writer.publish(this.#enabledIds)
+      this.#hasLostSource = !success
       // Not before: a source that was just added is fetched again if this refresh dies.
-      for (const id of this.#fetchedIds) await database.epgSources.markRefreshed(id, null)
+      if (success) for (const id of this.#fetchedIds) await database.epgSources.markRefreshed(id, null)
       channelsMatched = await this.#finish()
     } catch (error) {
+      if (error instanceof EpgException) await this.#forgetLostSources()
       if (!(error instanceof ClaimLost)) await this.#discard()
       throw error
     } finally {
@@ -126,8 +128,9 @@ export class GuideImport {
     }
   }
 
-  /** Whether the playlist has got channels or sources meanwhile that were left out. */
+  /** Whether the playlist has got channels or sources meanwhile that were left out, or lost a source. */
   async isOutdated(): Promise<boolean> {
+    if (this.#hasLostSource) return true
     const { epgChannels, epgSources } = this.#runtime.database
     const channelIds = await epgChannels.selectWantedIds(this.#playlistId)
     const sources = await epgSources.selectSources(this.#playlistId)
@@ -162,12 +165,12 @@ export class GuideImport {
     const { database } = this.#runtime
     const row = await database.playlists.findPlaylistRow(this.#playlistId)
     if (!row) throw new Error(`Playlist ${this.#playlistId} was deleted during EPG refresh`)
-    this.#isOldWanted = row.epgLastRefreshedAt !== null
     const playlist = playlistFromRow(row)
     const http = createSourceHttpClient(this.#runtime, playlist)
     const sources = await database.epgSources.selectSources(this.#playlistId)
     this.#sourceIds = new Set(sources.map(({ id }) => id))
     const enabled = sources.filter(({ isEnabled }) => isEnabled)
+    this.#enabledIds = enabledIds(sources)
     const feeds: { url: string; source: EpgSource | null }[] = enabled.map((source) => ({ url: source.url, source }))
     const ownUrl = ownGuideUrl(playlist, sources)
     if (ownUrl !== null) feeds.push({ url: ownUrl, source: null })
@@ -179,6 +182,7 @@ export class GuideImport {
     }
     for (const [index, { url, source }] of feeds.entries()) {
       this.fetching = source && { id: source.id, programmes: 0 }
+      this.#writer.sourceId = source && source.id
       this.#onProgress(source ? `downloading_epg_source:${index + 1}:${enabled.length}` : 'downloading_epg')
       try {
         await this.#importFeed(fetchGuideFeed(http, url), redactUrl(url))
@@ -233,8 +237,17 @@ export class GuideImport {
     }
   }
 
+  /** No source has given a guide, and the old one may have what the user has taken away. */
+  async #forgetLostSources() {
+    const row = await this.#runtime.database.playlists.findPlaylistRow(this.#playlistId)
+    if (!row?.isEpgOutdated) return
+    this.#isIncomplete = true
+    await this.#carryOver()
+    await this.#writer.publish(new Set())
+  }
+
   async #carryOver() {
-    const everything = this.#isIncomplete && this.#isOldWanted
+    const everything = this.#isIncomplete
     try {
       await this.#writer.carryOver({ everything, isTimeKnown: await isClockRight(this.#runtime) })
     } catch (error) {

@@ -1,5 +1,6 @@
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { HttpFailure, type HttpClient } from '../../../core/network/http.ts'
+import { refuseDripping } from '../../../core/network/response_body.ts'
 import type { EpgSource, Playlist } from '../../../database/records.ts'
 import { EpgFetchException, GuideTooLarge } from './epg_exceptions.ts'
 
@@ -7,9 +8,6 @@ import { EpgFetchException, GuideTooLarge } from './epg_exceptions.ts'
 const maxSentBytes = 128 * 1024 * 1024
 /** 5,000 channels with eight days are common. Nothing but the playlist's own channels is kept of them. */
 export const maxUnpackedBytes = 8 * maxSentBytes
-/** One that has brought less when its first minute is over would keep the next ones waiting for hours. */
-const leastBytesPerSecond = 16 * 1024
-const graceMs = 60_000
 
 /** Where the playlist's own guide is: at the first address that the user hasn't put among the sources. */
 export function ownGuideUrl(
@@ -42,7 +40,7 @@ export async function* fetchGuideFeed(http: HttpClient, url: string): AsyncGener
       await body.cancel()
       throw tooLarge(redactUrl(url), maxBytes)
     }
-    yield* refuseDripping(limitFeed(body, maxBytes, redactUrl(url)), redactUrl(url))
+    yield* limitFeed(refuseDripping(body), maxBytes, redactUrl(url))
   } catch (error) {
     if (!(error instanceof HttpFailure)) throw error
     throw new EpgFetchException(`Network error fetching EPG (${error.kind})`, { cause: error })
@@ -64,19 +62,3 @@ export async function* limitFeed(
 
 const tooLarge = (source: string, maxBytes: number) =>
   new GuideTooLarge(`EPG feed from ${source} exceeds the ${maxBytes >> 20}MB cap`)
-
-/** Silence ends a connection by itself; a byte now and then doesn't. */
-async function* refuseDripping(feed: AsyncIterable<Uint8Array>, source: string): AsyncGenerator<Uint8Array> {
-  let length = 0
-  let waitedMs = 0
-  let since = performance.now()
-  for await (const chunk of feed) {
-    waitedMs += performance.now() - since
-    length += chunk.length
-    if (length < ((waitedMs - graceMs) / 1000) * leastBytesPerSecond) {
-      throw new EpgFetchException(`EPG feed from ${source} only drips`)
-    }
-    yield chunk
-    since = performance.now()
-  }
-}

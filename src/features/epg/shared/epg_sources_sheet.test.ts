@@ -70,6 +70,19 @@ test('what went wrong is told: with a source, with the same one again, and with 
   expect(await page.getByText('three', { exact: true }).count()).toBe(1)
 })
 
+test('who refreshes a guide that is being refreshed in the background hears so', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.exec('UPDATE playlists SET epg_refresh_started_at = unixepoch()')
+  onTestFinished(() => {
+    connection.exec('UPDATE playlists SET epg_refresh_started_at = NULL')
+    connection.close()
+  })
+  const page = await program.open('/playlists')
+  await page.getByText('Mine').click()
+  await page.getByRole('button', { name: 'Refresh EPG' }).click()
+  await page.getByText('already being refreshed').waitFor()
+})
+
 test('the focus stays with the sources when one is deleted, and then goes to the way to add one', async () => {
   const page = await program.open('/playlists')
   await openSheet(page)

@@ -14,8 +14,10 @@ export async function refreshGuideWithNotices(c: Container, playlistId: number) 
   try {
     const result = await c.read(epgRefreshService).refreshPlaylist(playlistId)
     const { skipped, programmesImported, channelsImported } = result
-    // Another refresh is at it.
-    if (!skipped) showAppSnackBar(c, localizations(language).guideRefreshed(programmesImported, channelsImported))
+    showAppSnackBar(
+      c,
+      skipped ? text.isRefreshing : localizations(language).guideRefreshed(programmesImported, channelsImported),
+    )
   } catch (error) {
     tellFailure(c, error, text.guideRefreshFailed)
   }
@@ -27,6 +29,13 @@ const texts = defineTexts({
     fr: 'Actualisation du guide…',
     es: 'Actualizando la guía…',
     ar: 'جارٍ تحديث EPG…',
+  },
+  /** By the worker that does so from time to time. */
+  isRefreshing: {
+    en: 'The EPG is already being refreshed in the background.',
+    fr: 'Le guide est déjà en cours d’actualisation en arrière-plan.',
+    es: 'La guía ya se está actualizando en segundo plano.',
+    ar: 'يجري تحديث EPG بالفعل في الخلفية.',
   },
   guideRefreshFailed: {
     en: 'EPG refresh failed: ',

@@ -73,6 +73,13 @@ test('locked and hidden recordings leave the list, or lose their names while the
   expect(visible().maskedIds).toBe(before.maskedIds)
   expect(visible().recordings.filter((one) => !before.recordings.includes(one))).toMatchObject([{ id: 2 }])
 
+  // The list names the first channel once more, among the adults: the recording is of the other one.
+  const twin = { playlistId, categoryId: 2, providerStreamId: '', name: 'One', streamUrl: 'http://host/1' }
+  await database.channels.insertChannels([twin])
+  await vi.waitUntil(() => !shown().includes('open completed 1'))
+  await database.transaction(({ connection }) => connection.exec('UPDATE recordings SET channel_id = 1 WHERE id < 3'))
+  await vi.waitUntil(() => shown().includes('open completed 1'))
+
   c.set(adultContentUnlocked, true)
   expect(shown()).toHaveLength(6)
   await database.categories.setHidden([3], true)

@@ -29,7 +29,7 @@ export const isPlaylistRecording = keyed('isPlaylistRecording', (ref, playlistId
 /** What decides whether a recording may be seen. */
 export type RecordingLockKey = Pick<
   Recording,
-  'playlistId' | 'sourceKind' | 'sourceKey' | 'categoryName' | 'categoryMetadataKnown'
+  'playlistId' | 'channelId' | 'sourceKind' | 'sourceKey' | 'categoryName' | 'categoryMetadataKnown'
 >
 
 const sourceOf = ({ playlistId, sourceKind, sourceKey }: RecordingLockKey): RecordedSource | null =>
@@ -62,7 +62,9 @@ export const recordingMask = provider('recordingMask', (ref): Async<RecordingMas
     const patterns = new Map(playlists.map(({ id, adultRegex }) => [id, compileAdultCategoryPattern(adultRegex)]))
     return (recording) => {
       const source = sourceOf(recording)
-      const now = (source && channels.get(JSON.stringify(source))) ?? []
+      const known = (source && channels.get(JSON.stringify(source))) ?? []
+      const own = known.filter(({ id }) => id === recording.channelId)
+      const now = own.length > 0 ? own : known
       if (isLocked && isAdultRecording(recording, patterns.get(recording.playlistId), source && now)) return 'locked'
       return now.length === 1 && now[0]!.isHidden ? 'hidden' : null
     }
@@ -77,8 +79,8 @@ export const isRecordingLocked = keyed('isRecordingLocked', (ref, key: Recording
 })
 
 export const lockKeyOf = (recording: RecordingLockKey): RecordingLockKey => {
-  const { playlistId, sourceKind, sourceKey, categoryName, categoryMetadataKnown } = recording
-  return { playlistId, sourceKind, sourceKey, categoryName, categoryMetadataKnown }
+  const { playlistId, channelId, sourceKind, sourceKey, categoryName, categoryMetadataKnown } = recording
+  return { playlistId, channelId, sourceKind, sourceKey, categoryName, categoryMetadataKnown }
 }
 
 /** What can't be told counts as adult. `now` are the channels that fit its source, if it has one. */

@@ -10,10 +10,18 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { isKeyLocked, isLockedNow } from './content_lock.ts'
 import { foreignStream } from './foreign_stream.ts'
 import { warn } from './playback_reports.ts'
-import { channelOf, contentKey, sourceTraits, startsLaterByMs, type PlaybackSource } from './playback_source.ts'
+import {
+  channelOf,
+  contentKey,
+  sourceTraits,
+  startsLaterByMs,
+  watchProgressKey,
+  type PlaybackSource,
+} from './playback_source.ts'
+import { saveProgress } from './viewing_record.ts'
 
-/** What the receiver had last, and how far it has played. */
-const lastOnReceiver = state<{ key: string; positionMs: number | null } | null>('lastOnReceiver', null)
+/** How far the receiver was with what it had last; none once that has gone on here. */
+const placeOnReceiver = state<{ key: string; positionMs: number } | null>('placeOnReceiver', null)
 
 /** What plays on a receiver, whether in place of this screen or beside it. */
 const receiverSession = provider(
@@ -29,13 +37,11 @@ const receiverSession = provider(
     const hear = (session: CastSession | null) => {
       const { content, media } = session ?? {}
       lock.follow(content?.key ?? null)
-      if (content) {
-        const isThere = media?.state === 'playing' || media?.state === 'paused'
-        const positionMs = isThere ? content.startMs + media.atSeconds * 1000 : null
-        c.update(lastOnReceiver, (last) => ({
-          key: content.key,
-          positionMs: positionMs ?? (last?.key === content.key ? last.positionMs : null),
-        }))
+      if (content && (media?.state === 'playing' || media?.state === 'paused')) {
+        const positionMs = content.startMs + media.atSeconds * 1000
+        c.set(placeOnReceiver, { key: content.key, positionMs })
+        // Whether or not a page shows it.
+        if (content.progressKey) saveProgress(c, content.progressKey, positionMs, (media.durationSeconds ?? 0) * 1000)
       }
       if (session?.isLost) showAppSnackBar(c, texts(c.read(appLanguage)).lost(session.device.name))
       c.set(isBackdropPaused, session !== null && !session.isLeft)
@@ -84,14 +90,23 @@ export const castDevices = provider(
   { keepMs: 0 },
 )
 
+/** The user sleeps: what the receiver had waits here until he wants it. */
+export const isAsleep = state('isAsleep', false)
+
+export function endForTheNight(c: Container) {
+  c.set(isAsleep, true)
+  c.read(platform).casting.endSession().catch(reportError)
+}
+
 /** False when the receiver refuses it. */
 export async function playOnReceiver(c: Container, source: PlaybackSource, positionMs = 0): Promise<boolean> {
+  c.set(isAsleep, false)
   const stream = foreignStream('cast', source, positionMs)
   if (!stream || (await isLockedNow(c, source))) return false
   const startMs = source.kind === 'catchup' ? startsLaterByMs(source, positionMs) : 0
   return c.read(platform).casting.load({
     ...stream,
-    content: { key: contentKey(source), startMs },
+    content: { key: contentKey(source), startMs, progressKey: watchProgressKey(source) },
     isLive: source.kind === 'live',
     subtitle: sourceTraits(source).subtitle,
     imageAddress: artworkOf(source),
@@ -128,10 +143,12 @@ class ReceiverLock {
 export const isOnReceiver = (c: Container, source: PlaybackSource) =>
   valueOr(c.read(castSession), null)?.content?.key === contentKey(source)
 
-/** How far the receiver has played the source; none when it has not. */
-export function positionOnReceiver(c: Container, source: PlaybackSource): number | null {
-  const last = c.read(lastOnReceiver)
-  return last?.key === contentKey(source) ? last.positionMs : null
+/** How far the receiver has played the source, for whoever goes on with it here; none when it has not. */
+export function takeFromReceiver(c: Container, source: PlaybackSource): number | null {
+  const place = c.read(placeOnReceiver)
+  if (place?.key !== contentKey(source)) return null
+  c.set(placeOnReceiver, null)
+  return place.positionMs
 }
 
 function artworkOf(source: PlaybackSource): string | null {

@@ -1,6 +1,6 @@
 import { isPlayableStreamAddress } from '../../../core/network/allowed_addresses.ts'
 import type { ChannelProgramme } from '../../../database/epg_dao.ts'
-import type { Channel, Episode, Movie, Playlist, Series, WatchProgress } from '../../../database/records.ts'
+import type { Channel, Episode, Movie, Playlist, Series, WatchProgressKey } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
@@ -113,8 +113,6 @@ export function scheduledMs(source: PlaybackSource): number {
 export function resumePosition(source: PlaybackSource): number | null {
   return (source.kind === 'movie' || source.kind === 'episode') && source.resumeAtMs ? source.resumeAtMs : null
 }
-
-export type WatchProgressKey = Pick<WatchProgress, 'playlistId' | 'kind' | 'contentId' | 'providerId'>
 
 /** Films and episodes are remembered where they were left. */
 export function watchProgressKey(source: PlaybackSource): WatchProgressKey | null {

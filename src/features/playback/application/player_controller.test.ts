@@ -418,6 +418,15 @@ test('a film goes on where it was left, also after a failure', async () => {
   expect([tv.engines.length, tv.engine.seeks]).toEqual([2, [607_000]])
 })
 
+test('a key right after "Resume" counts from where the film has just gone on', async () => {
+  await player.open(tv.sources.film, { resumeAtMs: 600_000 })
+  tv.engine.durationChanges.emit((tv.engine.durationMs = 3_600_000))
+  await seconds(0)
+  tv.engine.start()
+  await player.seekBy(10_000)
+  expect(tv.engine.seeks).toEqual([600_000, 610_000])
+})
+
 test.each(['pastNews', 'recording'] as const)('%s goes on at its last position too', async (source) => {
   await watch(source, 3_600_000)
   await playFor(5)

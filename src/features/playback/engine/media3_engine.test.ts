@@ -343,6 +343,21 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   )
   const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
   await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
+  // Sound with a playlist of its own, where nothing names the codec, or the picture alone is for ffmpeg.
+  make('-map 1 -c:a ac3 ac3.m3u8')
+  make('-map 1 -c:a aac aac.m3u8')
+  make('-map 0 -c:v libx264 -preset ultrafast even.m3u8')
+  make(
+    '-map 0 -vf scale=160:96,interlace=lowpass=0 -c:v libx264 -preset ultrafast -x264-params interlaced=1:cqm=jvt woven.m3u8',
+  )
+  for (const [name, picture, sound] of [
+    ['ownSound', 'even', 'ac3'],
+    ['ownPicture', 'woven', 'aac'],
+  ]) {
+    const rendition = `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="a",DEFAULT=YES,URI="${sound}.m3u8"`
+    const variant = `#EXT-X-STREAM-INF:BANDWIDTH=900000,AUDIO="a"\n${picture}.m3u8`
+    await writeFile(join(folder, `${name}.m3u8`), `#EXTM3U\n${rendition}\n${variant}\n`)
+  }
   const plain = await readFile(join(folder, 'plain.m3u8'), 'utf8')
   const [segments] = /#EXTINF[^]*ts\n/.exec(plain)!
   await writeFile(join(folder, 'looped.m3u8'), plain.replace(segments, `${segments}#EXT-X-DISCONTINUITY\n${segments}`))
@@ -353,6 +368,8 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
     { file: 'encrypted' },
     { file: 'hevc' },
     { file: 'master' },
+    { file: 'ownSound' },
+    { file: 'ownPicture' },
     { file: 'looped', seconds: 24, to: 11.5 },
   ]) {
     await open(`${address}/${file}.m3u8`)
@@ -362,6 +379,22 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
     expect(await page.evaluate(() => main.engine.durationMs / 1000)).toBeCloseTo(seconds, 0)
     expect(await errors()).toEqual([])
   }
+  close()
+})
+
+test('a film that comes from its beginning alone plays, and offers only jumps within what is here', async () => {
+  const options = '-v error -f lavfi -i testsrc2=s=160x90:r=25 -f lavfi -i sine -t 60 -c:v libx264 -preset ultrafast'
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-film-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  execFileSync('ffmpeg', `${options} -c:a aac film.mkv`.split(' '), { cwd: folder })
+  const { address, close } = await serve({ 'film.mkv': await readFile(join(folder, 'film.mkv')) })
+  await open(`${address}/film.mkv`)
+  await untilItPlays()
+  const canSeekTo = (seconds: number) => page.evaluate((ms) => main.engine.canSeekTo(ms), seconds * 1000)
+  expect([await canSeekTo(0.5), await canSeekTo(55)]).toEqual([true, false])
+  expect(await page.evaluate(() => main.engine.seek(55_000).catch(() => 'refused'))).toBe('refused')
+  const { positionMs } = await played()
+  await expect.poll(async () => (await played()).positionMs).toBeGreaterThan(positionMs + 500)
   close()
 })
 

@@ -354,7 +354,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const { state } = stream
     if (!hasSource(state)) return
     this.#reportPlayed(stream, state).catch(() => {}) // the page notices by itself that the host is gone
-    const isLive = state.source.form === 'transportStream' && state.source.durationSeconds === null
+    const { form, durationSeconds, reachableSeconds } = state.source
+    const isLive = form === 'transportStream' && durationSeconds === null && reachableSeconds === undefined
     if (isLive && this.playing) this.#lag.catchUp()
     const { audio, video } = this.selection
     const codecOf = (id: string | null) => codecLabelFromMime(stream.tracks.find((track) => track.id === id)?.mime)

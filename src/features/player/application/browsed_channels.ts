@@ -15,6 +15,8 @@ export const browsedChannels = channelsOfCategory('browsedChannels', browsedCate
 /** Begins at the channel that plays, as long as the list may show it. */
 export function browseCategoryOf(c: Container, playing: ListedChannel | null) {
   const categories = latestOf(c.read(visibleLiveCategories))
-  const isListed = categories.status !== 'data' || categories.value.some(({ id }) => id === playing?.categoryId)
-  c.set(browsedCategoryId, playing && isListed ? playing.categoryId : c.read(activeLiveCategoryId))
+  const isListed = (categoryId: number | null) =>
+    categoryId === null || categories.status !== 'data' || categories.value.some(({ id }) => id === categoryId)
+  const isThere = playing !== null && isListed(playing.categoryId)
+  c.set(browsedCategoryId, isThere ? playing.categoryId : c.read(activeLiveCategoryId))
 }

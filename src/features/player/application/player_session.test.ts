@@ -6,7 +6,7 @@ import { selectedPlaylistId } from '../../library/application/playlist_state.ts'
 import { castSession, isCasting, playOnReceiver } from '../../playback/application/casting.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { fixtureCastSession, fixturePlayer } from '../../playback/application/fixture_player.ts'
-import { contentId } from '../../playback/application/playback_source.ts'
+import { contentId, contentKey, watchProgressKey } from '../../playback/application/playback_source.ts'
 import { PlayerSession } from './player_session.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
 
@@ -148,6 +148,59 @@ test('a film starts where its address says, and after a reload where it was left
 
   open(film)
   await expect.poll(() => player().source).toMatchObject({ kind: 'movie', resumeAtMs: 91_000 })
+})
+
+test.each(['another page', 'a reload'])('$0 comes between: what has an end goes on where it was', async (what) => {
+  const now = new Date()
+  const window = { scheduledStartAt: now, scheduledEndAt: now, createdAt: now }
+  const caught = { playlistId: 1, status: 'completed', filePath: 'recordings/1.ts', channelNameAtRecordTime: 'Sport' }
+  const id = await tv.db.recordings.insertRecording({ ...caught, ...window })
+  const loaded = new EventTarget()
+  vi.stubGlobal('addEventListener', loaded.addEventListener.bind(loaded))
+  vi.stubGlobal('removeEventListener', loaded.removeEventListener.bind(loaded))
+  const recording = { itemId: id, recordingId: id }
+  const session = open(recording)
+  await expect.poll(() => tv.engines.length).toBe(1)
+  tv.engine.start(7_200_000)
+  await player().seekTo(5_400_000)
+  if (what === 'a reload') loaded.dispatchEvent(new Event('pagehide'))
+  stop()
+  await expect.poll(() => player().state.phase).toBe('idle')
+  if (what === 'a reload') open(recording)
+  else stop = session.start()
+  await expect.poll(() => tv.engines.length).toBe(2)
+  tv.engine.start(7_200_000)
+  await expect.poll(() => tv.engine.seeks).toEqual([5_400_000])
+  // Whoever opens it himself sees its beginning.
+  stop()
+  open(recording)
+  await expect.poll(() => tv.engines.length).toBe(3)
+  expect(player().positionMs).toBe(0)
+})
+
+test('a film goes on where a receiver was that played on after its page had gone', async () => {
+  tv.c.read(castSession)
+  const media = { title: '', subtitle: null, imageAddress: null, state: 'playing', isRefused: false } as const
+  const content = { key: contentKey(tv.sources.film), startMs: 0, progressKey: watchProgressKey(tv.sources.film) }
+  const at = (atSeconds: number) => ({
+    ...fixtureCastSession,
+    content,
+    media: { ...media, atSeconds, durationSeconds: 7200 },
+  })
+  for (const atSeconds of [60, 5400]) tv.casting.tell(at(atSeconds))
+  tv.casting.tell(null)
+  // Also tomorrow, and in the list of what was begun.
+  await expect.poll(() => tv.db.watchProgress.findPosition(1, 'movie', 1)).toBe(5_400_000)
+  const film = { itemId: 1, movieId: 1 }
+  for (const [i, seeks] of [5_400_000, 600_000].entries()) {
+    open(film)
+    await expect.poll(() => tv.engines.length).toBe(i + 1)
+    tv.engine.start(7_200_000)
+    await expect.poll(() => tv.engine.seeks).toEqual([seeks])
+    await player().seekTo(600_000)
+    stop()
+    await expect.poll(() => tv.db.watchProgress.findPosition(1, 'movie', 1)).toBe(600_000)
+  }
 })
 
 test('a page that was covered plays on, unless the user has gone on to another playlist meanwhile', async () => {

@@ -21,16 +21,18 @@ import { lastSeenEpisode } from '../../vod/application/series_episodes.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
 import {
   castSession,
+  isAsleep,
   isCasting,
   isOnReceiver,
   leftReceiver,
   playOnReceiver,
-  positionOnReceiver,
+  takeFromReceiver,
 } from '../../playback/application/casting.ts'
 import { isPlaylistRecording } from '../../library/application/recording_list.ts'
 import { lockOf } from '../../playback/application/content_lock.ts'
 import { contentKind, findContent } from '../../playback/application/content_lookup.ts'
 import { channelOf, type LiveChannelSource, type PlaybackSource } from '../../playback/application/playback_source.ts'
+import type { OpenOptions } from '../../playback/application/playback_place.ts'
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 import { lastingFailure } from '../../playback/application/player_state.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
@@ -58,6 +60,17 @@ export interface PlayerSessionPage {
   goHome(): void
 }
 
+const placeForReload = 'qorvane.playerPlace'
+type PlaceForReload = [wanted: string | null, positionMs: number | null]
+
+/** For the first page that plays after it. */
+function takePlaceOfReload(): PlaceForReload {
+  const kept = globalThis.sessionStorage?.getItem(placeForReload)
+  if (!kept) return [null, null]
+  sessionStorage.removeItem(placeForReload)
+  return JSON.parse(kept) as PlaceForReload
+}
+
 /** What a player page plays: first what its address names, then the channels that the user goes on to. */
 export class PlayerSession {
   state: PlayerSessionState
@@ -72,6 +85,8 @@ export class PlayerSession {
   /** What the picture was last seen of, and the list in which that stood. */
   #seen: PlaybackSource | null = null
   #lastStoodIn: readonly ListedChannel[] = []
+  /** How far it was when another page came over this one, or the program was loaded anew. */
+  #leftAtMs: number | null = null
   /** Only what the page was opened with goes to another program. */
   #isOffered = false
   /** The provider has no room for it now: it opens nothing. */
@@ -90,6 +105,8 @@ export class PlayerSession {
     this.#page = page
     this.state = { source: null, channel: secondChannel, switches: 0 }
     this.isHeld = secondChannel !== null
+    const [wanted, positionMs] = takePlaceOfReload()
+    if (wanted === JSON.stringify(args)) this.#leftAtMs = positionMs
   }
 
   readonly listen = (changed: () => void) => this.#changes.listen(changed)
@@ -103,12 +120,14 @@ export class PlayerSession {
       this.#c.listen(selectedPlaylistId, () => this.#leaveOnPlaylistSwitch()),
       this.#c.listen(isCasting, () => this.#takeBack()),
       this.#returnWhenFree(),
+      this.#keepPlaceForReload(),
     ]
     this.#watchLock()
     if (!visit.signal.aborted && (!isBack || !this.#leaveOnPlaylistSwitch())) this.#open().catch(reportError)
     return () => {
       for (const stop of stops) stop()
       this.#stopLockWatch()
+      this.#leftAtMs = this.#positionMs
       // Whoever has ended it has told the player what to do.
       if (!visit.signal.aborted) this.#player.stop().catch(reportError)
       visit.abort()
@@ -138,6 +157,7 @@ export class PlayerSession {
     if (isThere) return
     const { playlistId, id } = channel
     this.#wanted = { ...this.#wanted, playlistId, itemId: id }
+    this.#leftAtMs = null
     this.#page.setLocation(channelPlayerLocation(playlistId, id))
     this.#open().catch(reportError)
   }
@@ -185,9 +205,31 @@ export class PlayerSession {
     await untilData(this.#c, castSession, signal)
     const source = signal.aborted ? null : await this.#find()
     if (!source) return
-    if (this.#c.read(isCasting)) await this.#openOnReceiver(source)
-    else if (this.isHeld) await this.#player.standBy(source, {})
-    else if (!(await this.#offer(source, signal))) await this.#player.open(source)
+    if (this.#c.read(isCasting)) return this.#openOnReceiver(source)
+    const place = this.#placeOf(source)
+    if (this.isHeld) await this.#player.standBy(source, place)
+    else if (!(await this.#offer(source, signal))) await this.#player.open(source, place)
+  }
+
+  /** None before there is something to go on with, and after its end. */
+  get #positionMs() {
+    const { source, state, positionMs } = this.#player
+    return source && state.phase !== 'ended' ? positionMs || null : null
+  }
+
+  /** No address and no list names a place in a recording or a past programme. */
+  #keepPlaceForReload(): () => void {
+    const keep = () => {
+      const place: PlaceForReload = [JSON.stringify(this.#wanted), this.#positionMs]
+      sessionStorage.setItem(placeForReload, JSON.stringify(place))
+    }
+    globalThis.addEventListener?.('pagehide', keep)
+    return () => globalThis.removeEventListener?.('pagehide', keep)
+  }
+
+  /** Where it goes on, unless the user has just said from where. */
+  #placeOf(source: PlaybackSource, receiverMs = takeFromReceiver(this.#c, source)): OpenOptions {
+    return { resumeAtMs: this.#wanted.resumeMs ?? receiverMs ?? this.#leftAtMs }
   }
 
   /** Whether there is nothing left to open here. */
@@ -204,7 +246,7 @@ export class PlayerSession {
 
   /** A film waits here until the receiver is done. */
   async #openOnReceiver(source: PlaybackSource) {
-    await this.#player.standBy(source, {})
+    await this.#player.standBy(source, this.#placeOf(source, null))
     if (source.kind !== 'live' || isOnReceiver(this.#c, source)) return
     if (!(await playOnReceiver(this.#c, source)) && this.#c.read(isCasting)) this.#page.tellRefused()
   }
@@ -213,7 +255,10 @@ export class PlayerSession {
   #takeBack() {
     const { source, isStandingBy, positionMs } = this.#player
     if (this.#c.read(isCasting) || !source || !isStandingBy) return
-    this.#player.open(source, { resumeAtMs: positionOnReceiver(this.#c, source) ?? positionMs }).catch(reportError)
+    const place = { resumeAtMs: takeFromReceiver(this.#c, source) ?? positionMs }
+    const isTaken = this.#c.read(isAsleep) ? this.#player.standBy(source, place) : this.#player.open(source, place)
+    this.#c.set(isAsleep, false)
+    isTaken.catch(reportError)
   }
 
   /** None when it is gone or can't be read, which the player then tells, and when something else is wanted by now. */
@@ -314,7 +359,11 @@ export class PlayerSession {
 
   #publish(state: PlayerSessionState) {
     this.state = state
-    if (state.channel && contentKind(this.#wanted) === 'live') this.#c.set(pendingChannelFocus, state.channel.id)
+    // A second channel may go again: the first one's page is the one that stays.
+    const isMain = this.#player === this.#c.read(paneController(0))
+    if (isMain && state.channel && contentKind(this.#wanted) === 'live') {
+      this.#c.set(pendingChannelFocus, state.channel.id)
+    }
     this.#changes.emit()
   }
 }

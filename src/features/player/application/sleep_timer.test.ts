@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
-import { fixturePlayer } from '../../playback/application/fixture_player.ts'
+import { playerRouteArgs } from '../../locations.ts'
+import { isCasting, playOnReceiver } from '../../playback/application/casting.ts'
+import { fixtureCastSession, fixturePlayer } from '../../playback/application/fixture_player.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
+import { PlayerSession } from './player_session.ts'
 import { setSleepTimer, sleepMinutesLeft } from './sleep_timer.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
@@ -40,8 +43,51 @@ test('the minutes that are left count down, through another channel, and then th
   stop()
 })
 
+test('it goes on while the machine sleeps, and gives the connection back; a key brings the channel as it is then', async () => {
+  const player = tv.c.read(paneController(0))
+  await player.open(tv.sources.news)
+  tv.engine.start()
+  setSleepTimer(tv.c, 60)
+  vi.setSystemTime(Date.now() + 50 * 60_000)
+  minutes(9)
+  expect(player.state.phase).toBe('playing')
+  minutes(1)
+  expect([player.state.phase, tv.engine.isDisposed]).toEqual(['paused', true])
+  await player.togglePlayPause()
+  tv.engine.start()
+  expect([player.state.phase, tv.engines.length, tv.engine.opened.length]).toEqual(['playing', 2, 1])
+})
+
+test('what a receiver plays ends too, and waits here where it was', async () => {
+  vi.useRealTimers()
+  const endSession = vi.fn<() => Promise<void>>(async () => tv.casting.tell(null))
+  Object.assign(tv.casting, { endSession })
+  const none = playerRouteArgs({ location: '', params: {}, query: new URLSearchParams(), extra: undefined })
+  const page = { setLocation() {}, leave() {}, goHome() {}, playsElsewhere: async () => false, tellRefused() {} }
+  const session = new PlayerSession(tv.c, { ...none, playlistId: 1, itemId: 1, movieId: 1 }, page)
+  const leave = session.start()
+  await expect.poll(() => tv.engines[0]?.opened.length).toBe(1)
+  const player = tv.c.read(paneController(0))
+  await player.standBy()
+  await playOnReceiver(tv.c, player.source!)
+  const media = { title: '', subtitle: null, imageAddress: null, state: 'playing', isRefused: false } as const
+  tv.casting.tell({ ...fixtureCastSession, content: tv.casting.loads[0]!.content, media: { ...media, atSeconds: 90 } })
+  await expect.poll(() => tv.c.read(isCasting)).toBe(true)
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  setSleepTimer(tv.c, 30)
+  minutes(30)
+  vi.useRealTimers()
+  await expect.poll(() => tv.c.read(isCasting)).toBe(false)
+  expect(endSession).toHaveBeenCalledOnce()
+  expect([player.state, tv.engines.length]).toMatchObject([{ phase: 'paused', positionMs: 90_000 }, 1])
+  await player.togglePlayPause()
+  await expect.poll(() => tv.engines.length).toBe(2)
+  leave()
+})
+
 test.each([
-  { what: 'the same channel pauses as soon as it plays', next: 'news', phase: 'paused' },
+  { what: 'the same channel doesn’t play', next: 'news', phase: 'paused' },
   { what: 'another one is watched by somebody who is awake', next: 'sport', phase: 'playing' },
 ] as const)('it ends while a stream opens: $what', async ({ next, phase }) => {
   const player = tv.c.read(paneController(0))

@@ -7,6 +7,7 @@ import { playlistList } from '../../library/application/playlist_state.ts'
 import { castSession } from '../../playback/application/casting.ts'
 import type { FakeEngine } from '../../playback/application/fake_engine.ts'
 import { fixtureCastSession, fixturePlayer } from '../../playback/application/fixture_player.ts'
+import { pendingChannelFocus } from '../../playback/application/live_preview.ts'
 import { SplitView, splitView } from './split_view.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
@@ -77,6 +78,7 @@ test('two channels play, the newer one with the sound, and the one that is left 
   split.close(1)
   await plays('sport')
   expect(sport!.opened.length).toBe(1)
+  expect(tv.c.read(pendingChannelFocus), 'where live TV begins').toBe(tv.sources.sport.channel.id)
 })
 
 test('with one connection the pane in focus has it, and never are two open', async () => {

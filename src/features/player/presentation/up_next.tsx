@@ -25,8 +25,8 @@ export function UpNext({ source: { episode }, playNode }: { source: EpisodeSourc
   const c = useContainer()
   const navigator = useNavigator()
   const [isCancelled, setCancelled] = useState(false)
-  const { seriesId, seasonNumber, episodeNumber } = episode
-  const next = nextEpisode({ seriesId, seasonNumber, episodeNumber })
+  const { id, seriesId, seasonNumber, episodeNumber, title } = episode
+  const next = nextEpisode({ id, seriesId, seasonNumber, episodeNumber, title })
   const seconds = useWatch(paneState(0), secondsLeft)
   const play = useCallback(
     (following: ListedEpisode) => navigator.replace(episodePlayerLocation(following.playlistId, following.id)),

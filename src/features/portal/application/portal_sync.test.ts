@@ -193,6 +193,22 @@ test('where both sides change a playlist, the device wins', async () => {
   expect([await names(), listed()]).toEqual([['Here'], ['Here']])
 })
 
+test('a playlist that was deleted on the web goes with what it records, though it has a new name here', async () => {
+  const { id } = await addShared()
+  const times = { scheduledStartAt: new Date(), scheduledEndAt: new Date(Date.now() + 3_600_000) }
+  const { recordings } = runtime.database
+  const running = await recordings.insertRecording({
+    playlistId: id,
+    channelNameAtRecordTime: '',
+    status: 'running',
+    ...times,
+  })
+  device.entries.length = 0
+  await repository.renamePlaylist(id, 'New')
+  await vi.waitUntil(async () => (await rowOf(id))?.deletedAt)
+  expect((await recordings.findById(running))!.cancelRequestedAt).not.toBeNull()
+})
+
 test('a list fetched before a change was sent does not undo it', async () => {
   const { id } = await addShared()
   const held = Promise.withResolvers<void>()

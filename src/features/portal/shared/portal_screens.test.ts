@@ -141,6 +141,20 @@ test('on a phone in Arabic: the panel is a sheet, and a refused change is told',
   await page.getByText('غيّرها على \u2066127.0.0.1\u2069 باستخدام رمز PIN.').waitFor()
 })
 
+/** Counts once the user can have read that the button says so now. */
+const cancel = (page: Page) =>
+  expect
+    .poll(() =>
+      page
+        .getByRole('button')
+        .filter({ hasText: 'Cancel' })
+        .evaluateAll((all) => {
+          for (const button of all) (button as HTMLElement).click()
+          return all.length
+        }),
+    )
+    .toBe(0)
+
 test('a refused key is told as that, a silent portal can be left, and what was deleted there goes with a word', async () => {
   await letPlaylistsGoThere()
   const page = await program.open('/settings?section=about')
@@ -158,7 +172,7 @@ test('a refused key is told as that, a silent portal can be left, and what was d
   portal.faults.add('silent')
   await change()
   await row.getByText('Asking for a new key… · Cancel').waitFor()
-  await row.click()
+  await cancel(page)
   await row.getByText(/^Key \d{6}$/).waitFor()
   portal.faults.clear()
   device().isKeyUsed = false
@@ -167,10 +181,18 @@ test('a refused key is told as that, a silent portal can be left, and what was d
 
   await page.goto(new URL('/playlists', page.url()).href)
   portal.faults.add('silent')
-  await page.getByRole('button', { name: 'Check for updates now' }).click()
-  const checking = page.getByRole('button', { name: 'Checking… · Cancel' })
-  await checking.click()
-  await checking.waitFor({ state: 'detached' })
+  // Two quick presses begin one check.
+  const check = page.getByRole('button', { name: 'Check for updates now' })
+  const goesOn = await check.evaluate(async (button) => {
+    for (let press = 0; press < 2; press++) {
+      ;(button as HTMLElement).click()
+      await new Promise<void>(queueMicrotask)
+    }
+    for (let frame = 0; frame < 20; frame++) await new Promise(requestAnimationFrame)
+    return button.textContent
+  })
+  expect(goesOn).toBe('Checking… · Cancel')
+  await cancel(page)
   portal.faults.clear()
 
   portal.faults.add('unavailable')

@@ -57,6 +57,7 @@ export function UpdateCheckButton() {
       label={label}
       tone="clear"
       radius="var(--pill-radius)"
+      cancels={now !== 'idle'}
       onSelect={() => {
         const done = now === 'idle' ? checkForUpdates(c) : c.read(portalSync).cancelCheck()
         done.catch(reportError)

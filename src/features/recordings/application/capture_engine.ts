@@ -2,7 +2,7 @@ import { isDiskFull } from '../../../core/errors/disk_full.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { steadyTime } from '../../../core/steady_clock.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
-import { callAt, callAtSteady } from '../../../core/wall_clock.ts'
+import { callAtSteady } from '../../../core/wall_clock.ts'
 import { recordingFromRow, type Playlist, type Recording } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
@@ -28,6 +28,7 @@ interface RunningCapture {
   /** What came as the user asked for it, whatever the clock said. */
   readonly isUnplanned: boolean
   end: EndTime | null
+  file: RecordingFile | null
 }
 
 interface CaptureEnd {
@@ -126,6 +127,12 @@ export class CaptureEngine {
     return capture !== undefined
   }
 
+  /** It is being captured, and nothing has come yet. */
+  hasNothingOf(id: number): boolean {
+    const capture = this.#running.get(id)
+    return capture !== undefined && !capture.file?.bytes
+  }
+
   /** The clock on the wall was set by so much. What was stamped by the old one moves with it, or its programme's time counts. */
   async followClock(byMs: number, isRight: boolean) {
     for (const [id, { isUnplanned, end }] of this.#running) {
@@ -153,7 +160,7 @@ export class CaptureEngine {
       // The row stays as it is, and the next start settles it.
       .catch((error: unknown) => AppLogger.warn(`the failure of recording ${id} could not be stored`, error))
       .finally(() => this.#running.delete(id))
-    this.#running.set(id, { halting, ended, playlistId: null, isUnplanned, end: null })
+    this.#running.set(id, { halting, ended, playlistId: null, isUnplanned, end: null, file: null })
     await ended
   }
 
@@ -199,7 +206,7 @@ export class CaptureEngine {
     const { id, playlistId } = recording
     const { accountMaxConnections: most } = playlist
     const waiting = new AbortController()
-    callAt(effectiveEndAt(recording), () => waiting.abort(), waiting.signal)
+    callAtSteady(steadyTime(effectiveEndAt(recording)), () => waiting.abort(), waiting.signal)
     const signal = AbortSignal.any([halted, waiting.signal])
     const others = () => [...this.#running.values()].filter((capture) => capture.playlistId === playlistId)
     const isFull = () => hasToWait(others().length, most)
@@ -219,7 +226,8 @@ export class CaptureEngine {
     const over = new AbortController()
     const signal = AbortSignal.any([halted, over.signal])
     const end = new EndTime(scheduledEndAt, () => over.abort(), signal)
-    this.#running.get(id)!.end = end
+    const capture = this.#running.get(id)!
+    capture.end = end
     let file: RecordingFile | null = null
     // While an import writes, the row has to wait. What is on doesn't.
     begun
@@ -231,6 +239,7 @@ export class CaptureEngine {
     try {
       // What was postponed may have begun rightly, and the clock was wrong when that was judged.
       file = await this.#files.open(recordingPath(id), isResumed || filePath !== null)
+      capture.file = file
       const caughtUntil = file.bytes > 0 && file.writtenAt > scheduledStartAt ? file.writtenAt : scheduledStartAt
       AppLogger.info(`recording: id=${id} ${isResumed ? 'goes on' : 'begins'}, channel="${source.channel.name}"`)
       const relay = new ChannelRelay(this.#runtime, recording, source, over.signal)

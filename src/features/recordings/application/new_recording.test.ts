@@ -89,18 +89,20 @@ test('with one connection, a programme hands over to the next, and a third takes
   expect(rows()).toBe(3)
 })
 
-for (const { name, now = '20:00:00', request, kind, refusal } of [
+test('of a channel that is listed twice, the chosen one is recorded', () => {
+  const { record } = account({ kind: 'm3u_url', connections: 2 })
+  for (const channelId of [3, 2]) {
+    const answer = record(`20:00:${channelId}0`, { channelId })
+    expect(answer).toMatchObject({ recording: { channelId, sourceKey: 'http://host/live/me/pw/12.ts' } })
+  }
+})
+
+for (const { name, now = '20:00:00', request, refusal } of [
   { name: 'a programme that ended five minutes ago', now: '21:05:00', request: { programme: news }, refusal: 'ended' },
   { name: 'a channel that is gone', request: { channelId: 9 }, refusal: 'failure_source_missing' },
-  {
-    name: 'one of two with the same address',
-    kind: 'm3u_url',
-    request: { channelId: 2 },
-    refusal: 'failure_source_ambiguous',
-  },
 ]) {
   test(`${name} isn't recorded`, () => {
-    const { record, rows } = account({ kind })
+    const { record, rows } = account()
     expect(record(now, request)).toEqual({ refusal })
     expect(rows()).toBe(0)
   })

@@ -74,7 +74,7 @@ export function planRecording(
   const wanted = windowOf(programme, now)
   if (wanted.endAt <= now) return { refusal: 'ended' }
   const source = findSource(db, playlist, channel)
-  if (typeof source === 'string') return { refusal: source }
+  if (!source) return { refusal: 'failure_source_unprovable' }
 
   const active = [...db.recordings.activeForPlaylist(playlist.id)].map(recordingFromRow)
   const same = active.find(
@@ -133,14 +133,12 @@ function windowOf(programme: RecordingRequest['programme'], now: Date): PendingW
   }
 }
 
-/** By what the channel is found again when an import has given it another row; else why it can't be. */
+/** By what the channel is found again when its row has gone; none where it has no stream. */
 function findSource(db: AccessObjects, playlistRow: PlaylistRow, channel: ChannelRow) {
   const playlist = playlistFromRow(playlistRow)
   const identity = resolveChannelPlayback(playlist, channel)
-  if (!identity) return 'failure_source_unprovable'
-  const matches = db.channels.findBySource(playlist.id, identity.kind, identity.key)
-  if (matches.length !== 1) return 'failure_source_ambiguous'
-  const { id: channelId, categoryId } = matches[0]!
+  if (!identity) return null
+  const { id: channelId, categoryId } = channel
   const category = [...db.categories.selectCategories(playlist.id, 'live')].find(({ id }) => id === categoryId)
   return {
     channelId,

@@ -99,6 +99,13 @@ test.each([
     minutes: 55,
     notes: 'partial_gap',
   },
+  {
+    when: 'its last hour is listed, and its encoder begins anew just then',
+    listAt: (seconds) => ({ ...lastHour(seconds + 6000), isOver: seconds < 5 }),
+    first: 1595,
+    minutes: 60,
+    notes: '',
+  },
   { when: 'its encoder begins anew', listAt: restarted, first: 0, minutes: 60, notes: 'partial_gap' },
 ])('an hour of a channel is caught where $when', async ({ listAt, lateMinutes = 0, gone = [0, 0], ...expected }) => {
   const startedAt = Date.now()

@@ -83,12 +83,12 @@ export class HlsCapture {
 
   /**
    * The place of the first segment to be written: some channels list their last hours, of which only what is still to be
-   * caught is wanted. What is no live list is wanted from its beginning.
+   * caught is wanted. A film is wanted from its beginning; what has counted for long is a channel, though its list just ends.
    */
-  async #findStart({ segments, isComplete }: HlsList, addresses: readonly string[]): Promise<number> {
+  async #findStart({ segments, isComplete, firstNumber }: HlsList, addresses: readonly string[]): Promise<number> {
     const { file, caughtUntil } = this.#capture
     const missingSeconds = Math.max(0, steadyNow() - caughtUntil.getTime()) / 1000
-    const first = isComplete ? 0 : placeOf(segments, missingSeconds + leadSeconds)
+    const first = isComplete && firstNumber <= 1 ? 0 : placeOf(segments, missingSeconds + leadSeconds)
     if (file.bytes === 0) return first
     // Numbers don't tell what an earlier run of the program has caught, or the encoder before it began anew.
     for (let place = placeOf(segments, missingSeconds - leadSeconds); place >= first; place--) {

@@ -16,7 +16,8 @@ const startMs = 60_000
 export function announceFailedRecordings(c: Container) {
   const told = new Set<number>()
   async function tell(rows: RecordingRow[]) {
-    const failed = rows.filter(({ id }) => !told.has(id)).at(-1)
+    // In a year long past, everything is still to come.
+    const failed = rows.filter(({ id, finishedAt }) => !told.has(id) && finishedAt! <= new Date()).at(-1)
     for (const { id } of rows) told.add(id)
     const mask = failed && (await untilData(c, recordingMask, new AbortController().signal))
     if (!mask) return

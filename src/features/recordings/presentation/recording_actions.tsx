@@ -41,7 +41,7 @@ export async function openRecordingActions(
   if (action === 'delete') {
     const text = texts(c.read(appLanguage))
     const isDeleted = await c.read(recordingControl).deleteRecording(recording.id)
-    showAppSnackBar(c, isDeleted ? text.deleted : text.notYet)
+    showAppSnackBar(c, isDeleted === 'pending' ? text.deletedSoon : isDeleted ? text.deleted : text.notYet)
   }
 }
 
@@ -108,6 +108,12 @@ const texts = defineTexts({
     fr: 'Enregistrement supprimé',
     es: 'Grabación eliminada',
     ar: 'تم حذف التسجيل',
+  },
+  deletedSoon: {
+    en: 'The recording will be deleted as soon as possible',
+    fr: "L'enregistrement sera supprimé dès que possible",
+    es: 'La grabación se eliminará en cuanto sea posible',
+    ar: 'سيُحذف التسجيل في أقرب وقت ممكن',
   },
   notYet: {
     en: "Couldn't delete it yet — try again in a moment",

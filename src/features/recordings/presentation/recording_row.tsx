@@ -12,6 +12,7 @@ import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { recordingPlayerLocation } from '../../locations.ts'
 import { isPlayable } from '../../library/application/recording.ts'
 import { openRecordingActions } from './recording_actions.tsx'
+import { useIsNothingThere } from './nothing_yet.ts'
 import styles from './recording_row.module.css'
 import { isPartial, recordingStateText, recordingTitle } from './recording_texts.ts'
 
@@ -41,6 +42,7 @@ export function RecordingRow({
   const language = useLanguage()
   const { id, status, programTitleAtRecordTime, channelNameAtRecordTime, fileSizeBytes } = recording
   const title = recordingTitle(recording, isMasked, language)
+  const isNothingThere = useIsNothingThere(recording)
   const look = looks[isPartial(recording) ? 'partial' : status]
   const openActions = () => {
     openRecordingActions(c, navigator, recording, { title, isMasked }).catch((error: unknown) => tellFailure(c, error))
@@ -67,7 +69,7 @@ export function RecordingRow({
                 <bdi>{channelNameAtRecordTime}</bdi> ·{' '}
               </>
             )}
-            {recordingStateText(recording, language)}
+            {recordingStateText(recording, language, isNothingThere)}
             {fileSizeBytes > 0 && (
               <>
                 {' '}

@@ -34,9 +34,10 @@ export const isPartial = ({ status, errorMessage }: Recording) =>
   status === 'completed' && errorMessage !== null && Object.hasOwn(notes, errorMessage)
 
 /** How it went, or how it stands, in one sentence. */
-export function recordingStateText(recording: Recording, language: Language): string {
+export function recordingStateText(recording: Recording, language: Language, isNothingThere = false): string {
   const { status, errorMessage: code } = recording
   const text = states(language)
+  if (isNothingThere) return text.nothingThere
   if (code === null || (status !== 'completed' && status !== 'failed')) return text[status]
   if (code === 'failure_storage' && isPlayable(recording)) return text.partlySaved
   if (Object.hasOwn(notes, code)) return noteTexts(language)[code as keyof typeof notes]
@@ -53,6 +54,12 @@ const states = defineTexts({
   },
   locked: { en: 'Locked recording', fr: 'Enregistrement verrouillé', es: 'Grabación bloqueada', ar: 'تسجيل مقفل' },
   running: { en: 'Recording…', fr: 'Enregistrement…', es: 'Grabando…', ar: 'جاري التسجيل…' },
+  nothingThere: {
+    en: 'Nothing is coming yet, still trying…',
+    fr: "Rien n'arrive encore, nouvel essai en cours…",
+    es: 'Aún no llega nada, se sigue intentando…',
+    ar: 'لا يصل شيء بعد، والمحاولة مستمرة…',
+  },
   pending: { en: 'Scheduled', fr: 'Programmé', es: 'Programada', ar: 'مجدول' },
   completed: { en: 'Completed', fr: 'Terminé', es: 'Completada', ar: 'مكتمل' },
   cancelled: { en: 'Cancelled', fr: 'Annulé', es: 'Cancelada', ar: 'تم الإلغاء' },

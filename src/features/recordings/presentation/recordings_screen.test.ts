@@ -99,6 +99,65 @@ test('a recording that could not begin, or fails later, is announced, wherever t
   connection.close()
 })
 
+test('in the year 2000 no failure of last week is news', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const { recordings } = new AccessObjects(connection)
+  const fail = async (channelNameAtRecordTime: string, finishedAt: Date) => {
+    const times = { scheduledStartAt: finishedAt, scheduledEndAt: finishedAt, finishedAt }
+    recordings.insertRecording({ playlistId: 1, channelNameAtRecordTime, status: 'failed', ...times })
+    await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+  }
+  await fail('Last week', new Date(Date.now() - 7 * 86_400_000))
+  const page = await program.open('/settings')
+  await page.clock.setFixedTime(new Date('2000-01-01'))
+  await page.reload()
+  await page.locator('[data-focused]').waitFor()
+  const told = page.getByText(/(Last week|Today): Failed/)
+  await fail('Today', new Date('2000-01-01'))
+  await expect.poll(() => told.allTextContents()).toEqual(['Today: Failed'])
+  connection.close()
+})
+
+test('a channel that sends nothing yet is told, and recorded as soon as it does', async () => {
+  const page = await program.open('/player/1/5')
+  await page.locator('video').waitFor()
+  provider.faults.set('unavailable')
+  await page.keyboard.press('ContextMenu')
+  await page.getByRole('button', { name: 'Record', exact: true }).click()
+  await page.getByText('This channel sends nothing yet').waitFor()
+  await page.goto(new URL('/recordings', page.url()).href)
+  await page.getByText('Nothing is coming yet, still trying').waitFor()
+  provider.faults.clear()
+  await page
+    .getByText(/\d MB$/)
+    .first()
+    .waitFor()
+  await focus(page, /^Recording now/)
+  await page.waitForTimeout(500)
+  await page.keyboard.press('Enter')
+  await page.getByText('Recording stopped').waitFor()
+})
+
+test('what is on the card stays there while it runs, though another recording begins', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const { recordings } = new AccessObjects(connection)
+  const record = async (channelId: number, channelNameAtRecordTime: string) => {
+    const times = { scheduledStartAt: new Date(), scheduledEndAt: new Date(Date.now() + 3_600_000) }
+    recordings.insertRecording({ playlistId: 1, channelId, channelNameAtRecordTime, ...times })
+    await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+  }
+  const page = await program.open('/recordings')
+  await record(3, 'The match')
+  await focus(page, 'Recording now: The match')
+  await record(4, 'The film')
+  await page.getByRole('button', { name: 'The film', exact: true }).getByText('Recording…').waitFor()
+  await focus(page, 'Recording now: The match')
+  for (const { id } of recordings.listActive().all()) recordings.setCancelRequested(id, new Date())
+  await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+  await expect.poll(() => recordings.listActive().all()).toEqual([])
+  connection.close()
+})
+
 test('a recording that can not be cancelled now is told, and the page goes on', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const times = { scheduledStartAt: new Date(Date.now() + 3_600_000), scheduledEndAt: new Date(Date.now() + 7_200_000) }

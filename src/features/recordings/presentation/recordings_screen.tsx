@@ -1,4 +1,4 @@
-import { useCallback, useMemo } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { latestOf } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -47,7 +47,11 @@ export function RecordingsScreen() {
 
 function Recordings({ recordings, maskedIds }: VisibleRecordings) {
   const window = useRowWindow()
-  const running = recordings.find(({ status }) => status === 'running')
+  // OK stops what is on the card: it stays there when another one begins.
+  const [cardId, setCardId] = useState<number>()
+  const allRunning = recordings.filter(({ status }) => status === 'running')
+  const running = allRunning.find(({ id }) => id === cardId) ?? allRunning[0]
+  if (running?.id !== cardId) setCardId(running?.id)
   const rows = useMemo(() => recordings.filter((recording) => recording !== running), [recordings, running])
   const ids = useWindowKeys(rows, ({ id }) => String(id))
   return (

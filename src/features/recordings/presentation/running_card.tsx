@@ -10,9 +10,10 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
+import { useIsNothingThere } from './nothing_yet.ts'
 import { haltRecording } from './recording_actions.tsx'
 import row from './recording_row.module.css'
-import { recordingTitle } from './recording_texts.ts'
+import { recordingStateText, recordingTitle } from './recording_texts.ts'
 import styles from './running_card.module.css'
 
 /** The second press of two quick ones, with which the user came here, mustn't end a recording. */
@@ -40,6 +41,7 @@ export function RunningCard({
   }
   const { startedAt, fileSizeBytes, channelNameAtRecordTime } = recording
   const title = recordingTitle(recording, isMasked, language)
+  const isNothingThere = useIsNothingThere(recording)
   return (
     <FocusSurfaceButton
       node={node}
@@ -69,7 +71,9 @@ export function RunningCard({
             </>
           )}
           <bdi>
-            {fileSizeBytes > 0 ? formatFileSize(fileSizeBytes, language) : !isMasked && channelNameAtRecordTime}
+            {fileSizeBytes > 0 && formatFileSize(fileSizeBytes, language)}
+            {isNothingThere && recordingStateText(recording, language, true)}
+            {fileSizeBytes === 0 && !isNothingThere && !isMasked && channelNameAtRecordTime}
           </bdi>
         </span>
       </span>

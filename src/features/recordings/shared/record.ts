@@ -1,6 +1,6 @@
 import type { Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
-import { defineTexts, type Language } from '../../../core/translations/languages.ts'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { clockTime } from '../../../ui/clock_time.ts'
 import { appLanguage } from '../../../ui/language.ts'
@@ -12,7 +12,7 @@ import { channelPreview, paneController } from '../../playback/application/playe
 import { findMask } from '../../library/application/category_exclusion.ts'
 import { playlistById } from '../../library/application/playlist_state.ts'
 import { visibleRecordings } from '../../library/application/recording_list.ts'
-import type { RecordingRefusal, RecordingRequest } from '../application/new_recording.ts'
+import type { RecordingAnswer, RecordingRequest } from '../application/new_recording.ts'
 import { recordingOutcomeText } from '../application/outcome_text.ts'
 import { effectiveEndAt } from '../../library/application/recording.ts'
 import { recordingControl } from '../application/recording_work.ts'
@@ -57,8 +57,7 @@ async function record(
   const isLocked = async () => (await findMask(c, { kind: 'live', id: channel.id })) === 'locked'
   const control = c.read(recordingControl)
   const request = { channelId: channel.id, programme, displacedIds: [] }
-  const language = c.read(appLanguage)
-  const text = texts(language)
+  const text = texts(c.read(appLanguage))
   try {
     if (await isLocked()) return
     let answer = await control[method](request)
@@ -66,10 +65,7 @@ async function record(
       if (!(await askAboutRecording(navigator, 'displacement', await namesOf(c, answer.displaces)))) return
       answer = await control[method]({ ...request, displacedIds: answer.displaces })
     }
-    if (!('recording' in answer)) {
-      showAppSnackBar(c, refusalText('refusal' in answer ? answer.refusal : 'roomChanged', language))
-      return
-    }
+    if (!('recording' in answer)) return tellRefusal(c, answer)
     // A busy database may have answered late: then the list of recordings tells of it, without a name.
     if (await isLocked()) return
     const { recording } = answer
@@ -81,9 +77,18 @@ async function record(
           ? text.recordingUntil(programme.title, time(effectiveEndAt(recording)))
           : text.recording(recording.channelNameAtRecordTime)
     showAppSnackBar(c, said)
+    tellRest(c, recording.id).catch((error: unknown) => tellFailure(c, error))
   } catch (error) {
     tellFailure(c, error)
   }
+}
+
+/** What is known only after the user has read that all is well. */
+async function tellRest(c: Container, id: number) {
+  const text = texts(c.read(appLanguage))
+  const tellNothing = () => showAppSnackBar(c, text.nothingYet, { durationMs: 6000 })
+  const answer = await c.read(recordingControl).attend(id, tellNothing)
+  if (answer && !('recording' in answer)) tellRefusal(c, answer)
 }
 
 /** "20:00 · Evening News" each. Of a locked one only the time. */
@@ -97,8 +102,11 @@ async function namesOf(c: Container, ids: readonly number[]): Promise<string[]> 
     )
 }
 
-function refusalText(refusal: RecordingRefusal, language: Language): string {
-  return recordingOutcomeText(refusal, language) ?? refusalTexts(language)[refusal as keyof typeof refusals]
+function tellRefusal(c: Container, answer: Exclude<RecordingAnswer, { recording: unknown }>) {
+  const refusal = 'refusal' in answer ? answer.refusal : 'roomChanged'
+  const language = c.read(appLanguage)
+  const known = recordingOutcomeText(refusal, language)
+  showAppSnackBar(c, known ?? refusalTexts(language)[refusal as keyof typeof refusals])
 }
 
 const refusals = {
@@ -136,6 +144,12 @@ const refusals = {
 const refusalTexts = defineTexts(refusals)
 
 const texts = defineTexts({
+  nothingYet: {
+    en: 'This channel sends nothing yet — recording begins as soon as it does',
+    fr: "Cette chaîne n'envoie encore rien — l'enregistrement commencera dès qu'elle le fera",
+    es: 'Este canal aún no envía nada: la grabación empezará en cuanto lo haga',
+    ar: 'لا ترسل هذه القناة شيئًا بعد — سيبدأ التسجيل فور وصول البث',
+  },
   recording: {
     en: (channel: string) => `Recording “${channel}” for up to 90 minutes`,
     fr: (channel) => `Enregistrement de « ${channel} » pour 90 minutes maximum`,

@@ -26,6 +26,7 @@ export function PortalAccessRow({ site }: { site: string }) {
       help={text.help}
       current={key}
       trailing={change && <SpinningIcon name="working" size={18} />}
+      cancels={change !== null}
       onSelect={() => {
         if (change) change.abort()
         else openPortalKeyActions(c, navigator, key).catch(reportError)

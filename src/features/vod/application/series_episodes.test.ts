@@ -9,7 +9,9 @@ test.each([
   ['a later one was watched, too', [50, 96, 0], 3],
   ['the last was watched', [0, 0, 96], 3],
 ])('%s: the main button plays the right episode', (_, percents, id) => {
-  const episodes = percents.map((positionMs, i) => ({ id: i + 1, positionMs, durationMs: 100 }) as ListedEpisode)
+  const episodes = percents.map((positionMs, i) => {
+    return { id: i + 1, seasonNumber: 1, episodeNumber: i + 1, positionMs, durationMs: 100 } as ListedEpisode
+  })
   expect(pickNextEpisode(episodes)?.id).toBe(id)
 })
 
@@ -25,6 +27,24 @@ test.each([
     [1, 4],
     [3, 1],
   ].map(([season, number]) => ({ seasonNumber: season, episodeNumber: number }) as ListedEpisode)
-  const found = episodeAfter(episodes, { seasonNumber: seasonNumber!, episodeNumber: episodeNumber! })
+  const current = { id: 0, title: '', seasonNumber: seasonNumber!, episodeNumber: episodeNumber! }
+  const found = episodeAfter(episodes, current)
   expect(found ? [found.seasonNumber, found.episodeNumber] : undefined).toEqual(next)
+})
+
+test.each([
+  ['by their titles, in any order', ['Pilot [EN]', 'Pilot [FR]'], ['The Chase [FR]', 'The Chase [EN]'], [1, 0]],
+  ['by their order', ['One', 'Un'], ['Two', 'Deux'], [0, 1]],
+  ['where one is missing', ['One 4K', 'One HD'], ['Two HD'], [0, 0]],
+])('each episode comes several times, and the next one is of the same kind: %s', (_, first, second, next) => {
+  const episodes = [first, second].flatMap((titles, i) =>
+    titles.map((title, at) => {
+      return { id: i * 10 + at, title, seasonNumber: 1, episodeNumber: i + 1, positionMs: 0, durationMs: 100 }
+    }),
+  ) as ListedEpisode[]
+  const titles = first.map((_, at) => {
+    const seen = episodes.with(at, { ...episodes[at]!, positionMs: 99 })
+    return [pickNextEpisode(seen)?.title, episodeAfter(seen, seen[at]!)?.title]
+  })
+  expect(titles).toEqual(next.map((at) => [second[at], second[at]]))
 })

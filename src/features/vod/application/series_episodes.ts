@@ -1,5 +1,6 @@
 import { mapData, type Async } from '../../../core/state/async.ts'
 import { keyed, state, type Ref } from '../../../core/state/container.ts'
+import { foldForSearch } from '../../../core/text/fold.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
 import { fromDatabase } from '../../../platform/services.ts'
 
@@ -14,20 +15,33 @@ export const lastSeenEpisode = state<number | null>('lastSeenEpisode', null)
 /** What follows the given episode, if need be in a later season; none after the very last. */
 export const nextEpisode = keyed(
   'nextEpisode',
-  (
-    ref: Ref<Async<ListedEpisode | null>>,
-    { seriesId, ...current }: { seriesId: number; seasonNumber: number; episodeNumber: number },
-  ) => mapData(ref.watch(seriesEpisodes(seriesId)), (episodes) => episodeAfter(episodes, current)),
+  (ref: Ref<Async<ListedEpisode | null>>, { seriesId, ...current }: { seriesId: number } & PlacedEpisode) =>
+    mapData(ref.watch(seriesEpisodes(seriesId)), (episodes) => episodeAfter(episodes, current)),
 )
 
-export const episodeAfter = (
-  episodes: readonly ListedEpisode[],
-  { seasonNumber, episodeNumber }: Pick<ListedEpisode, 'seasonNumber' | 'episodeNumber'>,
-) =>
-  episodes.find(
+type PlacedEpisode = Pick<ListedEpisode, 'id' | 'seasonNumber' | 'episodeNumber' | 'title'>
+
+/** Where each comes in several languages or qualities, it stays the same one. */
+export function episodeAfter(episodes: readonly ListedEpisode[], current: PlacedEpisode): ListedEpisode | null {
+  const { seasonNumber, episodeNumber } = current
+  const next = episodes.find(
     (one) =>
       one.seasonNumber > seasonNumber || (one.seasonNumber === seasonNumber && one.episodeNumber > episodeNumber),
-  ) ?? null
+  )
+  if (!next) return null
+  const copiesOf = (of: PlacedEpisode) =>
+    episodes.filter((one) => one.seasonNumber === of.seasonNumber && one.episodeNumber === of.episodeNumber)
+  const copies = copiesOf(next)
+  if (copies.length === 1) return next
+  // Titles tell it, or else the order.
+  const words = wordsIn(current.title)
+  const likeness = copies.map(({ title }) => wordsIn(title).intersection(words).size)
+  const likely = copies.filter((_, i) => likeness[i] === Math.max(...likeness))
+  const sameInOrder = copies[copiesOf(current).findIndex(({ id }) => id === current.id)]
+  return likely.find((one) => one === sameInOrder) ?? likely[0]!
+}
+
+const wordsIn = (title: string) => new Set(foldForSearch(title).match(/[\p{L}\p{N}]+/gu))
 
 /** Closing credits count as watched. */
 export const isInProgress = ({ positionMs, durationMs }: ListedEpisode) =>
@@ -35,7 +49,7 @@ export const isInProgress = ({ positionMs, durationMs }: ListedEpisode) =>
 
 /** What the user is likely to want: the furthest episode that was begun, or the one after it once that was watched. */
 export function pickNextEpisode(episodes: readonly ListedEpisode[]): ListedEpisode | undefined {
-  const furthest = episodes.findLastIndex(({ positionMs }) => positionMs > 0)
-  const last = episodes[furthest]
-  return last && isInProgress(last) ? last : (episodes[furthest + 1] ?? last)
+  const last = episodes.findLast(({ positionMs }) => positionMs > 0)
+  if (!last) return episodes[0]
+  return isInProgress(last) ? last : (episodeAfter(episodes, last) ?? last)
 }

@@ -1,0 +1,35 @@
+import { AppLogger } from '../../../core/log/logger.ts'
+import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { PlaylistNotFound } from './playlist_refusals.ts'
+
+/**
+ * Loads something for a playlist until that is deleted, or the signal aborts. Then whatever is being fetched is given up, and
+ * this fails with `PlaylistNotFound` or the signal's reason. What is being written is written to its end.
+ */
+export async function whileWanted<T>(
+  runtime: WorkerRuntime,
+  playlistId: number,
+  load: (runtime: WorkerRuntime, ending: AbortSignal) => Promise<T>,
+  signal?: AbortSignal,
+): Promise<T> {
+  signal?.throwIfAborted()
+  const deleting = new AbortController()
+  const { playlists } = runtime.database
+  const stop = playlists.findPlaylistRow.watch(
+    [playlistId],
+    (row) => {
+      if (!row) deleting.abort(new PlaylistNotFound(playlistId))
+    },
+    // Then it ends later, with what it writes.
+    (error) => AppLogger.warn(`playlist ${playlistId}: its deletion would not be noticed: ${String(error)}`),
+  )
+  const ending = signal ? AbortSignal.any([deleting.signal, signal]) : deleting.signal
+  try {
+    return await load({ ...runtime, http: (request) => runtime.http({ ...request, signal: ending }) }, ending)
+  } catch (error) {
+    ending.throwIfAborted()
+    throw error
+  } finally {
+    stop()
+  }
+}
