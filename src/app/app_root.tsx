@@ -6,6 +6,7 @@ import { useContainer, useWatch } from '../core/state/react.tsx'
 import { EpgAutoRefreshTicker } from '../features/epg/application/epg_refresh_state.ts'
 import { keepPlaylistSelected } from '../features/library/application/startup_playlist.ts'
 import { offerToStopReceiver } from '../features/playback/shared/left_receiver.tsx'
+import { goOnWithSleepTimer } from '../features/player/application/sleep_timer.ts'
 import { ImportProgressStrip, ImportResultSnackListener } from '../features/playlists/presentation/import_notices.tsx'
 import { RemovedPlaylistNotices } from '../features/portal/shared/refusal_notices.ts'
 import { focusTree } from '../ui/focus/focus_tree.ts'
@@ -45,6 +46,7 @@ export function AppRoot() {
   const [guideChecks] = useState(() => new EpgAutoRefreshTicker(container))
   useEffect(() => keepPlaylistSelected(container), [container])
   useEffect(() => offerToStopReceiver(container, navigator), [container, navigator])
+  useEffect(() => goOnWithSleepTimer(container), [container])
   useEffect(() => closeAllWithLock(container, navigator), [container, navigator])
   useEffect(() => watchPageLifecycle(container, guideChecks), [container, guideChecks])
   useEffect(() => afterNextFrame(() => finishBoot(container, guideChecks)), [container, guideChecks])

@@ -556,6 +556,10 @@ test('while another player has a film nothing of it is open here, and it goes on
   tv.engine.start(600_000)
   await seconds(1)
   expect([tv.engines.length, tv.engine.seeks]).toEqual([2, [15_000]])
+
+  await player.open(tv.sources.pastNews, { resumeAtMs: 600_000 })
+  await player.standBy()
+  expect(player.state).toMatchObject({ phase: 'paused', positionMs: 600_000, durationMs: 3_600_000 })
 })
 
 test('the aspect is the one that was chosen for the playlist, for films too', async () => {

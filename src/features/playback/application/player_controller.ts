@@ -17,6 +17,7 @@ import {
   contentId,
   isSameContent,
   reachableByOpening,
+  scheduledMs,
   sourceTraits,
   type LiveChannelSource,
   type PlaybackSource,
@@ -110,7 +111,8 @@ export class PlayerController extends PicturePlayer {
     const released = this.slot.release()
     const { resumeAtMs: positionMs, durationHintMs } = this.#place.here
     const picture = { contentId: contentId(source), aspect: aspectFor(this.container, source) }
-    this.#now.happened({ what: 'stoodBy', picture: { ...picture, positionMs, durationMs: durationHintMs || null } })
+    const durationMs = durationHintMs || scheduledMs(source) || null
+    this.#now.happened({ what: 'stoodBy', picture: { ...picture, positionMs, durationMs } })
     await released
   }
 

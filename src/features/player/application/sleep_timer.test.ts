@@ -5,7 +5,7 @@ import { isCasting, playOnReceiver } from '../../playback/application/casting.ts
 import { fixtureCastSession, fixturePlayer } from '../../playback/application/fixture_player.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
 import { PlayerSession } from './player_session.ts'
-import { setSleepTimer, sleepMinutesLeft } from './sleep_timer.ts'
+import { goOnWithSleepTimer, setSleepTimer, sleepMinutesLeft } from './sleep_timer.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
 
@@ -56,6 +56,21 @@ test('it goes on while the machine sleeps, and gives the connection back; a key 
   await player.togglePlayPause()
   tv.engine.start()
   expect([player.state.phase, tv.engines.length, tv.engine.opened.length]).toEqual(['playing', 2, 1])
+})
+
+test('a program that is loaded anew goes on counting', async () => {
+  setSleepTimer(tv.c, 30)
+  minutes(20)
+  await tv[Symbol.asyncDispose]()
+  tv = await fixturePlayer()
+  goOnWithSleepTimer(tv.c)
+  const player = tv.c.read(paneController(0))
+  await player.open(tv.sources.news)
+  tv.engine.start()
+  minutes(9)
+  expect(player.state.phase).toBe('playing')
+  minutes(1)
+  expect(player.state.phase).toBe('paused')
 })
 
 test('what a receiver plays ends too, and waits here where it was', async () => {
