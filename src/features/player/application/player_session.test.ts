@@ -62,6 +62,9 @@ const player = () => tv.c.read(paneController(0))
 /** What plays, once it is that. */
 const plays = (address: string) => expect.poll(() => tv.engines.at(-1)?.opened.at(-1)).toBe(`http://tv.test/${address}`)
 
+/** Until the engine of this number has its source. */
+const opens = (count: number) => expect.poll(() => tv.engines[count - 1]?.opened.length).toBe(1)
+
 test('zapping goes round the channels that may be seen, at once, and takes the address with it', async () => {
   const session = open({ itemId: 1 })
   await plays('news.ts')
@@ -160,7 +163,7 @@ test.each(['another page', 'a reload'])('$0 comes between: what has an end goes 
   vi.stubGlobal('removeEventListener', loaded.removeEventListener.bind(loaded))
   const recording = { itemId: id, recordingId: id }
   const session = open(recording)
-  await expect.poll(() => tv.engines.length).toBe(1)
+  await opens(1)
   tv.engine.start(7_200_000)
   await player().seekTo(5_400_000)
   if (what === 'a reload') loaded.dispatchEvent(new Event('pagehide'))
@@ -168,13 +171,13 @@ test.each(['another page', 'a reload'])('$0 comes between: what has an end goes 
   await expect.poll(() => player().state.phase).toBe('idle')
   if (what === 'a reload') open(recording)
   else stop = session.start()
-  await expect.poll(() => tv.engines.length).toBe(2)
+  await opens(2)
   tv.engine.start(7_200_000)
   await expect.poll(() => tv.engine.seeks).toEqual([5_400_000])
   // Whoever opens it himself sees its beginning.
   stop()
   open(recording)
-  await expect.poll(() => tv.engines.length).toBe(3)
+  await opens(3)
   expect(player().positionMs).toBe(0)
 })
 
@@ -194,7 +197,7 @@ test('a film goes on where a receiver was that played on after its page had gone
   const film = { itemId: 1, movieId: 1 }
   for (const [i, seeks] of [5_400_000, 600_000].entries()) {
     open(film)
-    await expect.poll(() => tv.engines.length).toBe(i + 1)
+    await opens(i + 1)
     tv.engine.start(7_200_000)
     await expect.poll(() => tv.engine.seeks).toEqual([seeks])
     await player().seekTo(600_000)
