@@ -59,8 +59,9 @@ export class FilmContent implements MediaContent {
     const durationSeconds = this.#durationSeconds
     // The browser could go nowhere in it.
     const isBetterCopied = isSequential && durationSeconds !== null && !needsFfmpeg(plan, this.#context.request.decodes)
-    const isPlain =
-      this.#hasKnownForm && isReadable && !isBetterCopied && plan.subtitle === null && isFirstOfKind(plan.audio)
+    const isRefused = choice.isRefused && this.#tracks !== noTracks
+    const isAsBrowsersWish = this.#hasKnownForm && isReadable && !isRefused && !isBetterCopied
+    const isPlain = isAsBrowsersWish && plan.subtitle === null && isFirstOfKind(plan.audio)
     return {
       form: isPlain ? ('file' as const) : ('transportStream' as const),
       durationSeconds,
@@ -74,11 +75,17 @@ export class FilmContent implements MediaContent {
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), request.decodes, tell)
     const input = { address: `${ownAddress}film`, fromSeconds: choice.atSeconds }
     const conversion = conversionOf(plan, request.decodes, { isRefused: choice.isRefused })
-    const video = conversion.video && { ...conversion.video, copies: conversion.video.copies && !this.#isAvi }
+    const video = conversion.video && {
+      ...conversion.video,
+      copies: conversion.video.copies && !this.#isAvi,
+      filter: copyFilters[plan.video!.mime],
+    }
+    // The browser doesn't say which of them is damaged.
+    const audio = conversion.audio && { ...conversion.audio, copies: conversion.audio.copies && !choice.isRefused }
     const { isSequential } = this.#file
     const stopping = new AbortController()
     const begin = async (runSignal: AbortSignal) => {
-      const parts = convertedStream({ ...conversion, video, input }, tell, runSignal)
+      const parts = convertedStream({ ...conversion, video, audio, input }, tell, runSignal)
       return { first: await parts.next(), parts }
     }
     let begun = await begin(AbortSignal.any([signal, stopping.signal])).catch((error: unknown) => {
@@ -110,6 +117,11 @@ export class FilmContent implements MediaContent {
 
 /** Some seconds on a good line, when all up to a place must be read. */
 const mostReadOnBytes = 64 * 1024 * 1024
+
+const copyFilters: Readonly<Record<string, string>> = {
+  'video/avc': 'h264_mp4toannexb',
+  'video/hevc': 'hevc_mp4toannexb',
+}
 
 /** Codecs that Chromium plays out of a file. */
 const readable = new Set([

@@ -118,6 +118,12 @@ export class PlaybackPlace {
     this.#record.flush()
   }
 
+  /** The source has played to its end. */
+  finish() {
+    this.#resume.clear()
+    this.#record.finish()
+  }
+
   #startAt(source: PlaybackSource, positionMs: number | null) {
     const isByAddress = source.kind === 'catchup' && this.#record.durationMs === 0 && positionMs
     this.#startMs = isByAddress ? startsLaterByMs(source, positionMs) : 0

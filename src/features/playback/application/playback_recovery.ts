@@ -119,7 +119,7 @@ export class PlaybackRecovery {
 
   #onCompletion(source: PlaybackSource, engine: PlayerEngine) {
     if (sourceTraits(source).finite) {
-      this.#place.flush()
+      this.#place.finish()
       this.#now.happened({ what: 'ended' })
     } else if (this.#isMoving(engine)) {
       AppLogger.info('live completed while playing — watching for a real end')

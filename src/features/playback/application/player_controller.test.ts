@@ -470,6 +470,14 @@ test('a film whose last second is broken has ended, and doesn’t begin again', 
   expect([player.state.phase, tv.engine.opened.length]).toEqual(['ended', 1])
 })
 
+test('a film that ends before its time was watched, also once it is left', async () => {
+  await watch('film', 7_200_000)
+  await playFor(2)
+  tv.engine.completions.emit()
+  await player.stop()
+  expect(await storedProgress()).toEqual([['movie', 1, '77', 7_200_000, 7_200_000]])
+})
+
 test('how far a film was watched is stored every 30 s, and when it is left', async () => {
   await watch('film', 3_600_000)
   await playFor(29)

@@ -69,9 +69,15 @@ export class ViewingRecord {
     this.save()
   }
 
-  save() {
+  save(positionMs = this.#positionMs() ?? 0) {
     const key = this.#source && watchProgressKey(this.#source)
-    if (key) saveProgress(this.#container, key, this.#positionMs() ?? 0, this.#durationMs)
+    if (key) saveProgress(this.#container, key, positionMs, this.#durationMs)
+  }
+
+  /** All has played, though its file may be shorter than it says. */
+  finish() {
+    clearInterval(this.#timer)
+    this.save(this.#durationMs)
   }
 
   #markChannel(id: number) {

@@ -10,6 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { prepareTests } from '../../../host/prepare_tests.ts'
+import { serveForTest } from '../../../platform/node/fixture_server.ts'
 import type { EngineOptions } from './create_engine.ts'
 import type { StreamFailureKind } from '../../../core/errors/failure_table.ts'
 import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
@@ -93,6 +94,9 @@ async function serve(files: Readonly<Record<string, Buffer | string>>) {
 
 const errors = () =>
   page.evaluate(() => main.events.filter(({ name }) => name === 'error').map(({ value }) => value as StreamFailure))
+
+const ends = () =>
+  page.evaluate(() => main.events.map(({ name }) => name).filter((name) => name === 'completed' || name === 'error'))
 
 test('picture and sound of everything that providers send', async () => {
   for (const { what, address, codecs, width = 1280, through = 'Chromium' } of [
@@ -466,9 +470,39 @@ test('a film whose connection once broke still comes to its end', async () => {
   await open(film('1.mp4'))
   await untilItPlays()
   await page.evaluate(() => main.engine.seek(59_000))
-  const ends = () =>
-    page.evaluate(() => main.events.map(({ name }) => name).filter((name) => name === 'completed' || name === 'error'))
   await expect.poll(ends).toEqual(['completed'])
+})
+
+test('a film that is cut short or damaged plays to its end', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qorvane-film-'))
+  const path = join(folder, 'film.mp4')
+  const picture = '-f lavfi -i testsrc2=s=320x180:r=25:d=4 -c:v libx264 -preset ultrafast'
+  execFileSync('ffmpeg', `-v error -f lavfi -i sine=d=4 ${picture} -c:a aac -movflags +faststart ${path}`.split(' '))
+  const whole = await readFile(path)
+  await rm(folder, { recursive: true })
+  const half = whole.length >> 1
+  const films = [
+    { what: 'cut short', bytes: whole.subarray(0, half), endMs: 1500 },
+    { what: 'damaged', bytes: Buffer.from(whole).fill(0, half, half + 20_000), endMs: 3500 },
+  ]
+  for (const { what, bytes, endMs, hasRanges } of films.flatMap((one) => [
+    { ...one, hasRanges: true },
+    { ...one, what: `${one.what}, without ranges`, hasRanges: false },
+  ])) {
+    const { origin } = await serveForTest(({ headers }, response) => {
+      const from = hasRanges ? Number(/^bytes=(\d+)-/.exec(headers.range ?? '')?.[1] ?? 0) : 0
+      if (from >= bytes.length) return void response.writeHead(416).end()
+      const range = `bytes ${from}-${bytes.length - 1}/${bytes.length}`
+      response.writeHead(hasRanges ? 206 : 200, {
+        'Content-Length': bytes.length - from,
+        ...(hasRanges && { 'Content-Range': range }),
+      })
+      response.end(bytes.subarray(from))
+    })
+    await open(`${origin}/film.mp4`)
+    await expect.poll(ends, { message: what }).toEqual(['completed'])
+    expect((await played()).positionMs, what).toBeGreaterThan(endMs)
+  }
 })
 
 test('a film that is refused in the middle says why', async () => {

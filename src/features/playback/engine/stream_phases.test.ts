@@ -45,8 +45,13 @@ const conditions: Record<string, { state?: object; event?: object }> = {
   'a choice was made meanwhile': { state: { wanted: { atSeconds: 90 } } },
   'it is a film, in its middle': { event: { source: film } },
   'nothing follows': { state: { rest: 'nothing' } },
+  'nothing follows a place in a film': { state: { rest: 'nothing', aimSeconds: 60 } },
   'the rest has failed': { state: { rest: failure } },
   "the first pictures can't be decoded": { event: { failure: undecodable, at: { ...at, playedSeconds: 0 } } },
+  "a picture of a file can't be decoded": {
+    state: { source: { ...live, form: 'file' } },
+    event: { failure: undecodable },
+  },
   "a file's player asks in vain": { state: { source: { ...live, form: 'file' }, rest: failure, secondsInVain: 4 } },
 }
 

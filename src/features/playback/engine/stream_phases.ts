@@ -136,6 +136,8 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       if (state.phase === 'asked') return { ...state, early: 'foundNothing' }
       if (state.phase !== 'starting') return state
       if (state.rest === 'more') return withNextPlayer(state)
+      // The file of a film may be shorter than it says.
+      if (state.rest === 'nothing' && state.aimSeconds) return { ...state, phase: 'over', aimSeconds: null }
       return failed(state, failureOf(state) ?? streamFailure('ended', 'the stream ended before its first picture'))
     case 'ranOut': {
       if (!hasSource(state)) return state
@@ -153,7 +155,9 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       const isDecoding = failure.kind === 'decode'
       // Chromium's decoder can't begin with each picture that others begin with.
       const isStart = isTransportStream(state) && at.playedSeconds < firstSeconds
-      if (isDecoding && isStart && !state.isRefused) return refused(state, at)
+      // And of a file it gives up at any damaged picture.
+      const isFile = state.source.form === 'file'
+      if (isDecoding && (isStart || isFile) && !state.isRefused) return refused(state, at)
       return failed(state, (!isDecoding && failureOf(state)) || failure)
     }
 
