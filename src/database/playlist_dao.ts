@@ -20,6 +20,8 @@ import {
 import type { Rows } from './table.ts'
 
 const purgeBatchSize = 20_000
+/** So long a deleted playlist keeps its content for a portal that doesn't answer. */
+const portalPatienceMs = 21 * 24 * 3_600_000
 /** Others write in between. */
 const pagesAtOnce = 250
 /** What refers to others goes first, or one row would take thousands with it. */
@@ -172,15 +174,16 @@ export class PlaylistDao {
 
   /**
    * Marks the playlists deleted before the cutoff for their purge: from here on they can't be restored. One with a running
-   * recording, or of whose deletion the portal has still to be told, waits. Gives all marked ones, older marks included.
+   * recording waits, and one of whose deletion the portal has still to be told, for some weeks. Gives all marked ones, older
+   * marks included.
    */
   claimForPurge(cutoff: Date): number[] {
     const now = new Date()
     this.#db.run(
       `UPDATE playlists SET purge_started_at = ?
-       WHERE deleted_at < ? AND pending_op IS NULL AND purge_started_at IS NULL
+       WHERE deleted_at < CASE WHEN pending_op IS NULL THEN ? ELSE ? END AND purge_started_at IS NULL
          AND NOT EXISTS (SELECT 1 FROM recordings r WHERE r.playlist_id = playlists.id AND r.status = 'running')`,
-      [now, cutoff],
+      [now, cutoff, new Date(cutoff.getTime() - portalPatienceMs)],
     )
     const claimed = 'SELECT id FROM playlists WHERE purge_started_at IS NOT NULL'
     this.#db.run(
@@ -190,9 +193,14 @@ export class PlaylistDao {
     return this.#db.values(claimed).flat() as number[]
   }
 
+  /** For when there is no portal that could be told. */
+  forgetDeletionsToTell(cutoff: Date) {
+    this.#db.run('UPDATE playlists SET pending_op = NULL WHERE deleted_at < ? AND pending_op IS NOT NULL', [cutoff])
+  }
+
   /**
    * Deletes some rows of a claimed playlist, or gives some of their room back to the disk; in the end the playlist goes, too.
-   * False when that is done.
+   * False when that is done. Its own row stays while the portal has to be told: it would bring the playlist back.
    */
   purgeStep(id: number): boolean {
     this.#db.run(
@@ -206,7 +214,7 @@ export class PlaylistDao {
       if (this.#db.run(`DELETE FROM ${name} WHERE rowid IN (${some})`, [id, purgeBatchSize]).changes > 0) return true
     }
     if (this.#giveRoomBack()) return true
-    this.#db.run('DELETE FROM playlists WHERE id = ?', [id])
+    this.#db.run('DELETE FROM playlists WHERE id = ? AND pending_op IS NULL', [id])
     return false
   }
 

@@ -1,5 +1,5 @@
 import { AppLogger } from '../core/log/logger.ts'
-import { serverOf } from '../core/network/server_address.ts'
+import { storedServer } from '../core/network/server_address.ts'
 import {
   playlists,
   type CategoryRow,
@@ -64,7 +64,7 @@ export interface XtreamCredentials {
 
 export function playlistFromRow(row: StoredPlaylist): Playlist {
   return mended(row, {
-    host: row.host && (serverOf(row.host) ?? row.host),
+    host: row.host && storedServer(row.host),
     kind: known(playlistKinds, row.kind) ?? 'm3u_url',
     sortMode: known(channelSortModes, row.sortMode) ?? 'defaultOrder',
   })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { serverOf } from './server_address.ts'
+import { serverOf, storedServer } from './server_address.ts'
 
 test.each([
   ['https://host', 'https://host'],
@@ -16,4 +16,14 @@ test.each([
   ['http://host:port', null],
 ])('the server of "%s" is %s', (address, server) => {
   expect(serverOf(address)).toBe(server)
+})
+
+test.each([
+  ['provider.tv:8080', 'http://provider.tv:8080'],
+  [' provider.tv/c/ ', 'http://provider.tv'],
+  ['https://provider.tv:8080/', 'https://provider.tv:8080'],
+  ['ftp://provider.tv', 'ftp://provider.tv'],
+  ['', ''],
+])('"%s" from elsewhere is the server %s', (address, server) => {
+  expect(storedServer(address)).toBe(server)
 })

@@ -27,8 +27,9 @@ test('logos that may still come are asked for again, four at a time', async () =
     },
     async (ms) => waits.push(ms),
   )
+  const { signal } = new AbortController()
   const logos = Array.from({ length: 6000 }, (_, i) => `logo ${i}`)
-  await prefetcher.prefetchLogos([...Object.keys(failures), ...logos], null)
+  await prefetcher.prefetchLogos([...Object.keys(failures), ...logos], null, signal)
   const count = (address: string) => asked.filter((other) => other === address).length
   expect(Object.keys(failures).map(count)).toEqual([1, 4, 4, 1])
   expect(waits.toSorted()).toEqual([1000, 1000, 2000, 2000, 4000, 4000])
@@ -36,7 +37,7 @@ test('logos that may still come are asked for again, four at a time', async () =
   expect(mostOpen).toBe(4)
 
   asked.length = 0
-  await Promise.all([prefetcher.prefetchLogos(logos, null), prefetcher.prefetchLogos(['newer'], null)])
+  await Promise.all([prefetcher.prefetchLogos(logos, null, signal), prefetcher.prefetchLogos(['newer'], null, signal)])
   expect(asked.length).toBeLessThan(10)
   expect(asked).toContain('newer')
 })

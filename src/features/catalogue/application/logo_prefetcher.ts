@@ -24,11 +24,11 @@ export class LogoPrefetcher {
     this.#wait = wait
   }
 
-  /** Takes the place of a run that is still on its way. Never fails. */
-  async prefetchLogos(addresses: readonly string[], server: string | null) {
+  /** Takes the place of a run that is still on its way, and ends with the signal. Never fails. */
+  async prefetchLogos(addresses: readonly string[], server: string | null, ending: AbortSignal) {
     this.#running.abort()
     this.#running = new AbortController()
-    const { signal } = this.#running
+    const signal = AbortSignal.any([this.#running.signal, ending])
     if (addresses.length > maxLogos) {
       const dropped = addresses.length - maxLogos
       AppLogger.warn(`logo prefetch: capping ${addresses.length} distinct URLs to ${maxLogos} (${dropped} dropped)`)

@@ -161,9 +161,24 @@ export class PlaylistRefreshes {
     }
   }
 
+  /** Until the user deletes the playlist, or turns to another one. */
   async #fetchLogos(playlist: Playlist) {
-    const addresses = await this.#runtime.database.channels.listLogoUrls(playlist.id)
-    await this.#logos.prefetchLogos(addresses, pictureServerOf(playlist))
+    const { channels, playlists } = this.#runtime.database
+    const addresses = await channels.listLogoUrls(playlist.id)
+    const leaving = new AbortController()
+    let last: number | null | undefined
+    const stop = playlists.findLastUsedId.watch(
+      [],
+      (used) => {
+        if (last !== undefined && used !== last && used !== playlist.id) leaving.abort()
+        last = used
+      },
+      () => leaving.abort(),
+    )
+    await whileWanted(this.#runtime, playlist.id, (_, deleting) =>
+      this.#logos.prefetchLogos(addresses, pictureServerOf(playlist), AbortSignal.any([leaving.signal, deleting])),
+    )
+    stop()
   }
 
   #refreshRest(playlist: Playlist) {

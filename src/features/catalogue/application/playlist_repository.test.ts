@@ -5,6 +5,7 @@ import { startProvider, type SampleProvider } from '../../../../tools/provider/p
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { HttpClient } from '../../../core/network/http.ts'
 import { pictureServerOf } from '../../../core/network/images.ts'
+import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { XtreamAuthException } from '../import_errors.ts'
@@ -109,6 +110,24 @@ test('a playlist deleted while it is refreshed stays as it was', async () => {
   expect(await refresh).toMatchObject({ channelsAdded: 0 })
   expect(await runtime.database.channels.countChannels(id)).toBe(0)
   expect(refreshedGuides).toEqual([])
+})
+
+test.each(['deleted', 'left for another one'])('no more logos are fetched of a playlist that is %s', async (how) => {
+  const { playlists } = runtime.database
+  const [id, other] = [await addPlaylist({ lastUsedAt: now }), await addPlaylist()]
+  const asked = Promise.withResolvers<AbortSignal>()
+  const prefetchLogo = async (_address: string, _server: string | null, signal: AbortSignal) => {
+    asked.resolve(signal)
+    await untilAborted(signal)
+  }
+  Object.assign(runtime.platform.images, { prefetchLogo })
+  await repository.refreshPlaylist(id)
+  await repository.untilIdle(id)
+  const signal = await asked.promise
+  expect(signal.aborted).toBe(false)
+  if (how === 'deleted') await repository.softDeletePlaylist(id)
+  else await playlists.updatePlaylist(other, { lastUsedAt: new Date(now.getTime() + 5000) })
+  await untilAborted(signal)
 })
 
 test('a connection is only changed when it works', async () => {

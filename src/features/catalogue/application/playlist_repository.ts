@@ -178,6 +178,7 @@ export class PlaylistRepository {
   /** Deletes for good what was deleted before the cutoff; answers how many playlists that were. */
   async purgeSoftDeleted(cutoff: Date): Promise<number> {
     const { playlists } = this.#runtime.database
+    if (!this.#portal.isOn) await playlists.forgetDeletionsToTell(cutoff)
     const claimed = await playlists.claimForPurge(cutoff)
     // In small steps, each a transaction of its own: others write in between.
     for (const id of claimed) while (await playlists.purgeStep(id)) await yieldToEventLoop()

@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { HttpFailure } from '../../../core/network/http.ts'
+import { storedServer } from '../../../core/network/server_address.ts'
 import { defaultPlaylistSetting } from '../../../core/settings/app_settings.ts'
 import type { Container } from '../../../core/state/container.ts'
 import type { ReachedServer } from '../../../platform/contracts.ts'
@@ -30,7 +31,7 @@ async function findProvider(c: Container) {
   try {
     const playlists = await c.read(appDatabase).playlists.selectLivePlaylists()
     const used = choosePlaylist(playlists, [c.read(selectedPlaylistId), c.read(defaultPlaylistSetting)])
-    return used?.kind === 'xtream' && used.host ? { host: used.host, playlist: used.name } : null
+    return used?.kind === 'xtream' && used.host ? { host: storedServer(used.host), playlist: used.name } : null
   } catch (error) {
     AppLogger.warn('network probe: the provider in use is not known', error)
     return null

@@ -28,6 +28,9 @@ const fieldsOf: Record<Playlist['kind'], readonly FieldName[]> = {
   m3u_url: ['url'],
 }
 
+/** What the web portal takes, in characters. */
+const longestOnPortal: Record<FieldName, number> = { host: 255, username: 120, password: 120, url: 1024 }
+
 /** Changes where a playlist comes from; its channels and what the user made of them stay. Answers true once it has. */
 export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
   const c = useContainer()
@@ -49,6 +52,12 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
     username: text.usernameHint,
     password: text.passwordHint,
     url: 'https://provider.example/playlist.m3u',
+  }
+  const findError = (name: FieldName) => {
+    const longest = playlist.remoteSource === null ? Infinity : longestOnPortal[name]
+    // What was pasted may have lost its end.
+    if (values[name].length >= longest) return text.longest(longest)
+    return name === 'host' || name === 'url' ? addressError(values[name], text.badAddress) : undefined
   }
   const canSave = (playlist.kind === 'xtream' ? readLogin(values) : readListAddress(values.url)) !== null
 
@@ -97,7 +106,8 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
             label={text[name]}
             hint={hints[name]}
             kind={name === 'host' || name === 'url' ? 'address' : 'text'}
-            error={name === 'host' || name === 'url' ? addressError(values[name], text.badAddress) : undefined}
+            error={findError(name)}
+            maxLength={playlist.remoteSource === null ? undefined : longestOnPortal[name]}
             autofill={name === 'username' ? 'username' : undefined}
             obscure={name === 'password' && !isPasswordShown}
             value={values[name]}
@@ -146,6 +156,12 @@ const texts = defineTexts({
     ar: 'إخفاء كلمة المرور',
   },
   saveChanges: { en: 'Save changes', fr: 'Enregistrer', es: 'Guardar cambios', ar: 'حفظ التغييرات' },
+  longest: {
+    en: (count: number) => `At most ${count} characters, for a playlist that is on the web too`,
+    fr: (count) => `${count} caractères au plus, pour une playlist qui est aussi sur le web`,
+    es: (count) => `${count} caracteres como máximo, para una lista que también está en la web`,
+    ar: (count) => `${count} حرفًا على الأكثر، لقائمة تشغيل موجودة على الويب أيضًا`,
+  },
   updated: { en: 'Connection updated', fr: 'Connexion mise à jour', es: 'Conexión actualizada', ar: 'تم تحديث الاتصال' },
   refused: {
     en: "That login was rejected — your saved connection wasn't changed. Check the details and try again.",

@@ -35,6 +35,7 @@ export interface OutboxRun {
   readonly failure?: unknown
 }
 
+/** At a time. What the portal refuses again and again keeps nothing else from going out. */
 const mostSent = 10
 /** So long the user can still undo a deletion. */
 const holdBackMs = 10_000
@@ -62,9 +63,8 @@ export class PlaylistOutbox {
       if (waitMs > 0) waits.push(waitMs)
       // Without the user's word nothing new goes there.
       else if (row.deletedAt || row.remoteId !== null || playlistsOnWebToldSetting.readFrom(this.#runtime.settings)) {
-        if (entries.length === mostSent) {
-          // The rest follows soon, unless the portal takes nothing now.
-          if (entries.some(({ outcome }) => outcome !== 'retryLater')) waits.push(0)
+        if (entries.filter(({ outcome: past }) => past !== 'retryLater').length === mostSent) {
+          waits.push(0) // the rest follows soon
           break
         }
         let outcome: PlaylistPushOutcome = 'retryLater'
@@ -149,9 +149,10 @@ export class PlaylistOutbox {
     } catch (error) {
       if (isRefusal(error, 'playlist_locked')) {
         await this.#runtime.database.transaction((db) => {
-          const back = db.playlists.restoreDeleted(sent.id)
+          // One whose content has gone already comes anew with the portal's list.
+          db.playlists.restoreDeleted(sent.id)
           const link = { remoteId, remoteSource: sent.remoteSource ?? 'portal' }
-          if (back) db.playlists.updatePlaylist(sent.id, { ...link, remoteLocked: true, pendingOp: null })
+          db.playlists.updatePlaylist(sent.id, { ...link, remoteLocked: true, pendingOp: null })
         })
         return 'refusedLocked'
       }

@@ -123,6 +123,64 @@ test('more playlists than are sent at a time all reach the portal', async () => 
   expect(listed().toSorted()).toEqual(all.toSorted())
 })
 
+test('what the portal refuses again and again keeps nothing else from it', async () => {
+  for (let i = 0; i < 10; i++) {
+    const { id } = addRemote({ name: `${i}`, manage_source: 'reseller' })
+    const pending = { remoteSource: 'reseller', remoteId: id, pendingOp: 'update', pendingSince: new Date(0) }
+    await addLocal({ name: `Mine ${i}`, ...pending })
+  }
+  await addLocal({ name: 'New' })
+  await sync.queueLocalPlaylistsForWeb()
+  await vi.waitUntil(() => listed().includes('New'))
+})
+
+test("a reseller's new password arrives though he refuses the user's new name", async () => {
+  const { id, entry } = await addShared()
+  portal.change(entry, { manage_source: 'reseller' })
+  await sync.pullServerPlaylists()
+  await repository.renamePlaylist(id, 'Mine')
+  await sync.requestRun()
+  portal.change(entry, { name: 'His', password: 'new' })
+  await sync.pullServerPlaylists()
+  expect(await rowOf(id)).toMatchObject({ name: 'Mine', password: 'new' })
+})
+
+test.each(['provider.tv:8080', 'http://provider.tv:8080/', ' provider.tv:8080/c/ '])(
+  'a server that the web calls "%s" is one and the same',
+  async (host) => {
+    const { id, entry } = await addShared()
+    portal.change(entry, { host })
+    await sync.pullServerPlaylists()
+    expect((await rowOf(id))!.host).toBe('http://provider.tv:8080')
+  },
+)
+
+test('a deletion of which no portal can be told costs no room for long, and is never undone', async () => {
+  const { id, entry } = await addShared()
+  const { channels, playlists } = runtime.database
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
+  portal.faults.add('unavailable')
+  await playlists.softDelete(id, daysAgo(20), 'delete')
+  await repository.purgeSoftDeleted(daysAgo(7))
+  expect(await channels.countChannels(id)).toBe(80)
+  await playlists.updatePlaylist(id, { deletedAt: daysAgo(30) })
+  await repository.purgeSoftDeleted(daysAgo(7))
+  expect(await channels.countChannels(id)).toBe(0)
+  await sync.pullServerPlaylists().catch(() => {})
+  portal.faults.clear()
+  await sync.pullServerPlaylists()
+  expect([await names(), listed()]).toEqual([[], []])
+  await repository.purgeSoftDeleted(daysAgo(7))
+  expect(await rowOf(id)).toBeNull()
+
+  // The portal's address has been taken out of the settings.
+  const left = await addLocal({ remoteSource: 'portal', remoteId: entry.id })
+  await playlists.softDelete(left, daysAgo(8), 'delete')
+  begin(null)
+  await repository.purgeSoftDeleted(daysAgo(7))
+  expect(await rowOf(left)).toBeNull()
+})
+
 test('a change that waits outlives a deletion that is undone', async () => {
   const { id } = await addShared()
   portal.faults.add('unavailable')

@@ -57,7 +57,9 @@ function applyEntry(
   const isNew = !isThere || row.deletedAt !== null || differs(row, marks)
   if (isNew) db.playlists.updatePlaylist(id, marks)
   const current = isNew ? db.playlists.findPlaylistRow(id)! : row
-  return current.pendingOp === null && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
+  // What this device has changed goes there first. A reseller's playlist takes no change: it still has to get his new login.
+  const isSettled = current.pendingOp === null || !entry.isOwn
+  return isSettled && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
 }
 
 /** There may be thousands, as a rule with nothing new, and each write reaches whoever watches them. */
@@ -112,7 +114,7 @@ function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry)
   const isThere = row.remoteUpdatedAt !== null && imported === connectionFingerprint({ ...local, ...wanted })
   const changes = {
     ...wanted,
-    name: entry.name,
+    name: row.pendingOp === null ? entry.name : row.name,
     refreshedCredentialKey: imported,
     remoteUpdatedAt: isThere ? entry.updatedAt : null,
   }

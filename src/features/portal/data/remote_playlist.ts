@@ -1,3 +1,4 @@
+import { storedServer, withScheme } from '../../../core/network/server_address.ts'
 import { isObject } from '../../../core/network/response_body.ts'
 import type { PlaylistKind } from '../../../database/records.ts'
 import { nameOrHost } from '../../catalogue/xtream_address.ts'
@@ -34,8 +35,12 @@ export function readRemotePlaylist(value: unknown): RemotePlaylist {
   const orNull = <T>(key: string, is: (value: unknown) => value is T) =>
     value[key] == null ? null : read(key, is, null)
   // One that is refused for its control characters would keep all others from coming.
-  const addressOrNull = (key: string) => orNull(key, isText)?.replaceAll(/\p{Cc}/gu, '') ?? null
-  const [host, m3uUrl] = [addressOrNull('host'), addressOrNull('m3u_url')]
+  const addressOrNull = (key: string) => {
+    const text = orNull(key, isText)
+    return text && withScheme(text.replaceAll(/\p{Cc}/gu, ''))
+  }
+  const [address, m3uUrl] = [addressOrNull('host'), addressOrNull('m3u_url')]
+  const host = address && storedServer(address)
   return {
     remoteId: orNull('id', isWhole),
     name: nameOrHost(read('name', isText, null), host ?? m3uUrl),
