@@ -46,7 +46,7 @@ export function ControlsPage() {
             <div style={{ display: 'flex', gap: 12 }}>
               <CircleIconButton icon="favorites" label="Favorite" onSelect={nothing} />
               <CircleIconButton icon="play" label="Play" onSelect={nothing} />
-              <PressableSurface label="Search" onSelect={nothing} highlight="spotlight" radius={6}>
+              <PressableSurface label="Search" onSelect={nothing} radius={6}>
                 <Icon name="search" size={24} />
               </PressableSurface>
             </div>

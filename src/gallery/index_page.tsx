@@ -13,7 +13,6 @@ export function Index() {
           <PressableSurface
             key={name}
             node={zone.nodeFor(name)}
-            highlight="spotlight"
             radius={12}
             onSelect={() => navigator.open(`/${name}`)}
             style={{ margin: 16, padding: 16, background: 'var(--surface)' }}

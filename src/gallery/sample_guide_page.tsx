@@ -60,7 +60,7 @@ const keyOf = ({ start }: Programme) => `t${start}`
 const placeOf = ({ start, end }: Programme) => ({ start: start * pixelsPerMinute, end: end * pixelsPerMinute })
 const clock = (time: number) => `${Math.floor(time / 60)}:${String(time % 60).padStart(2, '0')}`
 const drawProgramme = ({ title, start }: Programme, node: FocusNode) => (
-  <PressableSurface node={node} label={title} highlight="soft" radius={12} onSelect={() => {}} className={styles.tile}>
+  <PressableSurface node={node} label={title} radius={12} onSelect={() => {}} className={styles.tile}>
     <div className={styles.title}>{title}</div>
     <div className={styles.time}>{clock(start)}</div>
   </PressableSurface>

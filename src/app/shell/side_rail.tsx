@@ -131,7 +131,6 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
                       label={text[name]}
                       selected={itemBranch === branch}
                       onSelect={() => open(name, itemBranch)}
-                      highlight="soft"
                       radius={12}
                       focusScale={1.2}
                       tvFocusScale={1.25}

@@ -18,8 +18,8 @@ export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'
 }
 
 /**
- * The program's button: a surface that brightens and rises under the focus. A style of the caller's may set its colours
- * `--fill`, `--line` and `--ink`, each also as `…-focused`, and its `--lift`.
+ * The program's button: a surface that rises under the focus. A style of the caller's may set its colours at rest
+ * (`--fill`, `--line` and `--ink`) and its `--lift`.
  */
 export function FocusSurfaceButton({
   children,
@@ -60,7 +60,7 @@ export function CircleIconButton({
   )
 }
 
-/** An answer to a notice; under the focus both look the same. */
+/** An answer to a notice. */
 export function NoticeActionPill({
   primary = false,
   ...press

@@ -19,7 +19,6 @@ export function MenuRow({
     <PressableSurface
       {...press}
       label={label}
-      highlight="spotlight"
       radius={8}
       className={classNames(styles.row, isDestructive && styles.destructive)}
     >

@@ -50,7 +50,7 @@ export function PosterTile({
       onSelect={onSelect}
       onLongPress={onLongPress}
       tvFocusScale={1.1}
-      highlight="spotlight"
+      highlight="picture"
       radius={6}
       className={classNames(styles.tile, compact && styles.compact)}
     >

@@ -19,7 +19,7 @@ import styles from './pressable_surface.module.css'
 const longPressMs = 500
 const readingMs = 500
 
-const highlights = { plain: undefined, spotlight: styles.spotlight, soft: styles.soft }
+const highlights = { fill: 'focusFill', picture: styles.picture, own: undefined }
 
 export interface PressableProps {
   children: ReactNode
@@ -41,7 +41,7 @@ export interface PressableProps {
   /** How much the surface grows under the focus: on phones and tablets, and on televisions. */
   focusScale?: number
   tvFocusScale?: number
-  /** `spotlight` glows from inside and lifts; `soft` glows less and fills. */
+  /** How the focus shows: rows, buttons and icons are filled, pictures framed. `own`: something within it tells. */
   highlight?: keyof typeof highlights
   /** Shrinks slightly under the finger. */
   pressIn?: boolean
@@ -71,7 +71,7 @@ export function PressableSurface({
   disabled = false,
   focusScale = 1,
   tvFocusScale = 1,
-  highlight = 'plain',
+  highlight = 'fill',
   pressIn = false,
   radius = 0,
   label,

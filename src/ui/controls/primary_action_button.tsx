@@ -43,7 +43,14 @@ function LargeButton({
 }) {
   const { actionGlyphSize } = useLayoutMetrics()
   return (
-    <PressableSurface label={label} onSelect={onSelect} autofocus={autofocus} radius={6} className={styles.surface}>
+    <PressableSurface
+      highlight="own"
+      label={label}
+      onSelect={onSelect}
+      autofocus={autofocus}
+      radius={6}
+      className={styles.surface}
+    >
       <ActionButtonFace
         label={text}
         trailing={<Icon name={icon} size={actionGlyphSize} mirrored />}

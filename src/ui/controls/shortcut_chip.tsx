@@ -15,7 +15,6 @@ export function ShortcutChip({
     <PressableSurface
       {...press}
       label={label}
-      highlight="spotlight"
       pressIn
       radius={12}
       className={classNames(styles.chip, atStart && styles.atStart)}

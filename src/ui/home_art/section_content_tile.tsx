@@ -84,6 +84,7 @@ export function SectionContentTile({
   return (
     <div ref={entrance} className={styles.entrance}>
       <PressableSurface
+        highlight="own"
         node={node}
         label={label}
         onSelect={onSelect}

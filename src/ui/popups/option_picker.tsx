@@ -82,7 +82,6 @@ export function OptionList<Value>({
               node={zone.nodeFor(itemKeys[i]!)}
               label={option.label}
               selected={i === current}
-              highlight="spotlight"
               radius={12}
               className={styles.option}
               onSelect={() => onChoose(option)}

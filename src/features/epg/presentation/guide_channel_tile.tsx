@@ -24,14 +24,7 @@ export function GuideChannelTile({
 }) {
   const { title } = normalisedTitle(channel)
   return (
-    <PressableSurface
-      node={node}
-      label={title}
-      highlight="soft"
-      radius={12}
-      className={styles.tile}
-      onSelect={onSelect}
-    >
+    <PressableSurface node={node} label={title} radius={12} className={styles.tile} onSelect={onSelect}>
       {logoSize > 0 && <ChannelLogoTile name={title} address={channel.logoUrl} size={logoSize} />}
       <span className={styles.texts}>
         <span className={styles.name} dir="auto">

@@ -110,7 +110,6 @@ export const GuideRow = memo(function GuideRow({
         <PressableSurface
           node={node}
           label={normalisedTitle(channel).title + text.noGuide}
-          highlight="soft"
           radius={12}
           className={styles.empty}
           onSelect={() => playLive(navigator, channel)}

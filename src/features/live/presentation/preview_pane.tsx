@@ -72,6 +72,7 @@ function PreviewCard({ channel, zone }: { channel: ListedChannel; zone: FocusZon
       <FocusSurfaceButton
         node={zone.nodeFor('preview')}
         label={text.watchFullScreen}
+        highlight="picture"
         radius={16}
         className={styles.surface}
         onSelect={() => openChannelPlayer(c, navigator, channel)}

@@ -34,7 +34,6 @@ export function PlaylistCard({
       <PressableSurface
         node={node}
         label={remoteLocked ? name + text.locked : name}
-        highlight="spotlight"
         radius={16}
         className={styles.card}
         onSelect={openActions}

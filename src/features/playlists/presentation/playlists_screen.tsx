@@ -186,7 +186,7 @@ function PlaylistRow({ playlist, node }: { playlist: Playlist; node: FocusNode }
 function AddRow(press: { node: FocusNode; onSelect: () => void }) {
   const { addPlaylist } = texts(useLanguage())
   return (
-    <PressableSurface {...press} label={addPlaylist} highlight="spotlight" radius={16} className={styles.add}>
+    <PressableSurface {...press} label={addPlaylist} radius={16} className={styles.add}>
       <span className={styles.plus}>
         <Icon name="add" size={20} />
       </span>
@@ -205,7 +205,6 @@ function RunningImportRow({ node }: { node: FocusNode }) {
     <PressableSurface
       node={node}
       label={title}
-      highlight="spotlight"
       radius={16}
       className={styles.import}
       onSelect={() => {

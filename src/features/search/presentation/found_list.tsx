@@ -150,6 +150,7 @@ function FoundChannel({ channel, node }: { channel: ListedChannel; node: FocusNo
   const labelOf = useChannelRowLabel()
   return (
     <PressableSurface
+      highlight="own"
       label={labelOf(channel, false)}
       node={node}
       onSelect={() => openChannelPlayer(c, navigator, channel)}
@@ -169,13 +170,7 @@ function FoundTitle({
 }: Pick<FoundMovie, 'title' | 'posterUrl' | 'year' | 'genre'> & { node: FocusNode; onSelect: () => void }) {
   const about = [year && year > 0 ? String(year) : '', genre].filter(Boolean).join(' · ')
   return (
-    <PressableSurface
-      {...press}
-      label={title}
-      highlight="spotlight"
-      radius="var(--card-radius)"
-      className={styles.card}
-    >
+    <PressableSurface {...press} label={title} radius="var(--card-radius)" className={styles.card}>
       <div className={styles.poster}>
         <NetworkImage address={posterUrl} kind="art" placeholder={<PosterPlaceholder title={title} />} />
       </div>

@@ -47,6 +47,7 @@ export function AccentPicker({ columns, above, below }: { columns: number; above
               node={zone.nodeFor(keyOf(name))}
               label={text.spoken(accentNames(language)[name])}
               selected={name === current}
+              highlight="picture"
               focusScale={1.1}
               tvFocusScale={1.1}
               radius="50%"

@@ -35,7 +35,7 @@ export function ContinueCard({
       onSelect={onSelect}
       onLongPress={onLongPress}
       tvFocusScale={1.1}
-      highlight="spotlight"
+      highlight="picture"
       radius={6}
       className={styles.card}
     >

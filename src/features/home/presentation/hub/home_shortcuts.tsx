@@ -38,6 +38,7 @@ export function HomeRail({ first, onSelect }: ShortcutsProps) {
       {(zone) =>
         homeShortcuts.map((item) => (
           <PressableSurface
+            highlight="own"
             key={item}
             node={zone.nodeFor(item)}
             label={labels[item]}
