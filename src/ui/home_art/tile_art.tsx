@@ -1,4 +1,4 @@
-import { memo, type CSSProperties, type ReactNode } from 'react'
+import { memo, useState, type CSSProperties, type ReactNode } from 'react'
 import { NetworkImage } from '../images/network_image.tsx'
 import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
 import { HeroArtRotator } from './hero_art_rotator.tsx'
@@ -20,12 +20,19 @@ export const LiveTileArt = memo(function LiveTileArt({ channels }: { channels: r
 
 const movieStrengths = [0.9, 0.55, 0.7, 0.45, 0.8, 0.5, 0.65, 0.4]
 
+/** Of more posters than fit, the others stand in for those that can't be had. */
 export const MoviesTileArt = memo(function MoviesTileArt({ posters }: { posters: readonly string[] }) {
+  const [shown, onMissing] = usePresent(posters, movieStrengths.length)
   return (
     <TileArt className={styles.movies}>
       {movieStrengths.map((strength, i) => (
         <div key={i} className={styles.poster}>
-          <NetworkImage address={posters[i]} kind="art" placeholder={<AccentPlaceholderCard strength={strength} />} />
+          <NetworkImage
+            address={shown[i]}
+            kind="art"
+            placeholder={<AccentPlaceholderCard strength={strength} />}
+            onMissing={() => onMissing(shown[i]!)}
+          />
         </div>
       ))}
     </TileArt>
@@ -43,19 +50,28 @@ export const SeriesTileArt = memo(function SeriesTileArt({
   lead: readonly string[]
   row: readonly string[]
 }) {
+  const [small, onMissing] = usePresent(row, mostInRow)
   return (
     <TileArt className={styles.series}>
       {lead.length > 0 ? <HeroArtRotator pictures={lead} /> : <SeriesSkeleton />}
       <div className={styles.row} data-wide={lead.length === 0 || undefined}>
-        {Array.from({ length: Math.min(row.length, mostInRow) || 3 }, (_, i) => (
+        {Array.from({ length: small.length || 3 }, (_, i) => (
           <div key={i} className={styles.still} style={{ '--strength': seriesStrengths[i] ?? 0.22 } as CSSProperties}>
-            <NetworkImage address={row[i]} kind="art" position="50% 15%" />
+            <NetworkImage address={small[i]} kind="art" position="50% 15%" onMissing={() => onMissing(small[i]!)} />
           </div>
         ))}
       </div>
     </TileArt>
   )
 })
+
+/** The first pictures, and in the place of each that is missing one of the others. */
+function usePresent(pictures: readonly string[], most: number) {
+  const [missing, setMissing] = useState<ReadonlySet<string>>(new Set())
+  const others = pictures.slice(most).filter((picture) => !missing.has(picture))
+  const shown = pictures.slice(0, most).map((picture) => (missing.has(picture) && others.shift()) || picture)
+  return [shown, (picture: string) => setMissing((old) => new Set(old).add(picture))] as const
+}
 
 function TileArt({ className, children }: { className: string | undefined; children: ReactNode }) {
   const { artPadding, artGap } = useLayoutMetrics()

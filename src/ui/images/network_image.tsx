@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { cachedImageAddress, type ImageKind } from '../../core/network/images.ts'
+import { hidingGround } from './logo_ground.ts'
 import { whenMotionRests } from './resting_pictures.ts'
 import styles from './network_image.module.css'
 
@@ -14,6 +15,8 @@ interface NetworkImageProps {
   /** Free space around the picture, on the colour of surfaces. */
   inset?: number
   placeholder?: ReactNode
+  /** There is no such picture. */
+  onMissing?: () => void
 }
 
 /**
@@ -27,17 +30,28 @@ export function NetworkImage({
   position = '',
   inset = 0,
   placeholder,
+  onMissing,
 }: NetworkImageProps) {
   const ref = useRef<HTMLSpanElement>(null)
+  const latestMissing = useRef(onMissing)
+  useLayoutEffect(() => {
+    latestMissing.current = onMissing
+  })
   useLayoutEffect(() => {
     if (!address || !isWebImageAddress(address)) return
     const frame = ref.current!
     const image = Object.assign(new Image(), { className: styles.image, decoding: 'async', draggable: false })
     Object.assign(image.style, { objectFit: fit, objectPosition: position })
-    if (inset > 0) Object.assign(image.style, { padding: `${inset}px`, background: 'var(--surface)' })
+    if (inset > 0) Object.assign(image.style, { padding: `${inset}px`, background: 'var(--ground, var(--surface))' })
+    const show = () => {
+      frame.dataset.loaded = kind
+      const hidingOn = kind === 'logo' && hidingGround(image)
+      if (hidingOn) image.dataset.hiddenOn = hidingOn
+    }
+    image.onerror = () => latestMissing.current?.()
     image.onload = () => {
       if (frame.dataset.loaded !== undefined) return
-      frame.dataset.loaded = kind
+      show()
       // A transition in the style would tell the whole page of its every step, and posters come by the dozen: each that
       // fades is a layer of its own meanwhile.
       if (!('lowTier' in document.documentElement.dataset)) image.animate({ opacity: [0, 1] }, 120)
@@ -47,11 +61,12 @@ export function NetworkImage({
       frame.append(image)
       image.src = cachedImageAddress(address, kind)
       // It may be in memory still.
-      if (image.complete && image.naturalWidth > 0) frame.dataset.loaded = kind
+      if (image.complete && image.naturalWidth > 0) show()
     })
     return () => {
       callOff()
       image.onload = null
+      image.onerror = null
       delete frame.dataset.loaded
       // An element that is gone goes on loading, and with it one of the few connections.
       image.removeAttribute('src')

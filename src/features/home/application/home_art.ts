@@ -93,10 +93,13 @@ export const homeArt = provider('homeArt', (ref: Ref<Async<HomeArt>>): Async<Hom
   if (titles.status !== 'data') return withLast(titles, ref.current())
   return mapData(titles, ([newMovies, bestMovies, otherMovies, newSeries, otherSeries]) => {
     const recentSeries = [...dated(newSeries), ...otherSeries]
+    const seriesArt = pictures(recentSeries, 16, coverFirst)
+    const { lead, row } = splitPosterFan(seriesArt)
     return {
       channels: channels.status === 'data' ? channels.value : (channels.last?.value ?? []),
-      movies: pictures([...dated(newMovies), ...bestMovies, ...otherMovies], 8, posterFirst),
-      series: splitPosterFan(pictures(recentSeries, 10, coverFirst)),
+      // Of both more than are seen: some can't be had.
+      movies: pictures([...dated(newMovies), ...bestMovies, ...otherMovies], 16, posterFirst),
+      series: { lead, row: [...row, ...seriesArt.slice(lead.length + row.length)] },
       seriesPosters: pictures(recentSeries, 5, posterFirst),
       backdrops: {
         movies: pictures(bestMovies.length > 0 ? bestMovies : otherMovies, 1, coverFirst)[0] ?? null,

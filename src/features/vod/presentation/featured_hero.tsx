@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
+import { cachedImageAddress } from '../../../core/network/images.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { BlurredCover } from '../../../ui/backdrop/blurred_cover.tsx'
@@ -32,22 +33,48 @@ export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean })
       upcoming={next ? [next] : []}
       height={height}
       art={(item) => <FeaturedArt item={item} />}
-      caption={(item) => <FeaturedTextBlock item={item} />}
+      caption={(item) => (
+        <div className={styles.caption}>
+          <FeaturedTextBlock item={item} />
+          <FeaturedPoster item={item} />
+        </div>
+      )}
     />
   )
 }
 
-/** A poster stands whole beside the words, before its own blurred colours. */
+/** Of a poster, this wide place would show a strip: it lends its colours only. */
 function FeaturedArt({ item: { backdrop, hasRealBackdrop } }: { item: FeaturedItem }) {
-  if (hasRealBackdrop || !backdrop) return <NetworkImage address={backdrop} kind="art" />
+  const isPoster = useIsUpright(backdrop, !hasRealBackdrop)
+  return backdrop && isPoster ? <BlurredCover address={backdrop} /> : <NetworkImage address={backdrop} kind="art" />
+}
+
+/** It stands whole beside the words. */
+function FeaturedPoster({ item: { backdrop, hasRealBackdrop } }: { item: FeaturedItem }) {
+  const isPoster = useIsUpright(backdrop, !hasRealBackdrop)
+  if (!backdrop || !isPoster) return null
   return (
-    <>
-      <BlurredCover address={backdrop} />
-      <div className={styles.poster}>
-        <NetworkImage address={backdrop} kind="art" />
-      </div>
-    </>
+    <div className={styles.poster} aria-hidden>
+      <NetworkImage address={backdrop} kind="art" />
+    </div>
   )
+}
+
+/** Many providers send the poster as backdrop, too. The picture is in memory by the time that it is featured. */
+function useIsUpright(address: string | null, expected: boolean) {
+  const [isUpright, setUpright] = useState(expected)
+  useLayoutEffect(() => {
+    if (!address) return
+    const image = new Image()
+    const look = () => setUpright(image.naturalHeight > image.naturalWidth)
+    image.src = cachedImageAddress(address, 'art')
+    if (image.complete && image.naturalWidth > 0) look()
+    else image.onload = look
+    return () => {
+      image.onload = null
+    }
+  }, [address])
+  return isUpright
 }
 
 function FeaturedTextBlock({ item }: { item: FeaturedItem }) {

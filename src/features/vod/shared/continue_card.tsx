@@ -39,7 +39,13 @@ export function ContinueCard({
       radius={6}
       className={styles.card}
     >
-      <NetworkImage address={backdropOf(entry)} kind="art" placeholder={<PosterPlaceholder title={title} />} />
+      {/* Of a poster, what is between the places where titles stand. */}
+      <NetworkImage
+        address={backdropOf(entry)}
+        kind="art"
+        position="50% 40%"
+        placeholder={<PosterPlaceholder title={title} />}
+      />
       <div className={styles.texts}>
         <div className={styles.title} dir="auto">
           {title}
