@@ -73,18 +73,21 @@ test('a program that starts slowly plays its own channel, whatever is opened mea
   const address = (channel: number) => `http://host/live/me/secret/${channel}.ts`
   for (const channel of [1, 2]) await players.launch('vlc', { ...stream, address: address(channel) })
   const played = () => readFile(join(folder, 'played'), 'utf8').catch(() => '')
-  await expect.poll(played, { timeout: 10_000 }).toBe(`${address(1)}\n${address(2)}\n`)
+  await expect.poll(played).toBe(`${address(1)}\n${address(2)}\n`)
 })
 
 test('as long as a program has a stream its account has one less, and its login is right', async () => {
-  await install('vlc')
+  const playing = join(folder, 'playing')
+  await writeFile(playing, '')
+  await install('vlc', `while [ -e ${playing} ]; do sleep 0.1; done`)
   const provider = await serveForTest((_, response) => response.writeHead(403).end())
   const address = `${provider.origin}/live/me/secret/1.ts`
   const open = () => connections.use(address, {}, new AbortController().signal).client({ url: address })
   await expect(open()).rejects.toMatchObject({ failure: { kind: 'auth' } })
   await players.launch('vlc', { ...stream, address })
   expect(connections.countOpen(address)).toBe(1)
-  await expect.poll(() => connections.countOpen(address), { timeout: 10_000 }).toBe(0)
+  await rm(playing)
+  await expect.poll(() => connections.countOpen(address)).toBe(0)
   await expect(open()).rejects.toMatchObject({ failure: { kind: 'concurrent', mayPass: true } })
 })
 

@@ -1,15 +1,22 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { streamFailureOf } from '../../core/errors/stream_failure.ts'
 import { HttpFailure, type HttpRequest, type HttpResponse } from '../../core/network/http.ts'
+import { pause } from '../../core/pause.ts'
 import { ProvenLogins } from './proven_logins.ts'
 import { ProviderConnections } from './provider_connections.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
+
+const wait = (ms: number) => pause(ms, new AbortController().signal)
+
+/** Lets as much time pass as it takes. */
+async function until(isReached: () => boolean) {
+  while (!isReached()) await vi.advanceTimersByTimeAsync(50)
+}
 
 /** A provider that allows some connections for each login, and notices late that one has ended. */
 class SlowProvider {
@@ -148,7 +155,11 @@ test('a login with which a stream was open when the program ended is still right
   provider.connections = provider.connect({ logins: await ProvenLogins.load(path) })
   provider.open(channel(1))
   await vi.advanceTimersByTimeAsync(600_000)
-  await vi.waitFor(async () => expect(JSON.stringify(await readFile(path, 'utf8'))).toMatch(/\d{13}/))
+  // The newest time is written last.
+  await vi.waitFor(async () => {
+    const [provenAt] = Object.values(JSON.parse(await readFile(path, 'utf8')) as Record<string, number>)
+    expect(Date.now() - provenAt!).toBeLessThan(120_000)
+  })
   provider.connections = provider.connect({ logins: await ProvenLogins.load(path) })
   expect(await refusalOf(provider.open(channel(2)))).toBe('concurrent, may pass')
   expect(await readFile(path, 'utf8')).not.toMatch(/demo|secret/)
@@ -245,7 +256,7 @@ test('of two pictures a recording ends one, though the provider is late to notic
   const recording = provider.open(channel(3), { recording: { maxConnections: 2 } })
   const outcomes: unknown[] = []
   recording.outcome.then((outcome) => outcomes.push(outcome)).catch(() => {}) // never fails
-  await vi.waitUntil(() => outcomes.length > 0, { timeout: 10_000 })
+  await until(() => outcomes.length > 0)
   expect([outcomes, displaced.length]).toEqual([[200], 1])
 })
 
@@ -291,11 +302,11 @@ for (const maxConnections of [1, null]) {
     expect(await watchAgain()).toBe(200)
     const told = vi.fn()
     record(provider, maxConnections, channel(9), told).catch(told)
-    await vi.waitFor(() => expect(displaced).toHaveBeenCalled())
+    await until(() => displaced.mock.calls.length > 0)
     expect(await watchAgain()).toBe('concurrent')
-    await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith('refused'), { timeout: 45_000 })
+    await until(() => told.mock.lastCall?.[0] === 'refused')
     expect(await watchAgain()).toBe(200)
-    await vi.waitFor(() => expect(told.mock.calls.length).toBeGreaterThan(10), { timeout: 90_000 })
+    await until(() => told.mock.calls.length > 10)
     expect(displaced).toHaveBeenCalledTimes(1)
   })
 }

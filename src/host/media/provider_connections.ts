@@ -1,9 +1,9 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { failureTable } from '../../core/errors/failure_table.ts'
 import { StreamError, streamFailure, type StreamFailure } from '../../core/errors/stream_failure.ts'
 import { knownLimit } from '../../core/network/connection_share.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
+import { pause } from '../../core/pause.ts'
 import type { ForeignStream, HostLookupService } from '../../platform/contracts.ts'
 import { ProvenLogins } from './proven_logins.ts'
 import { noticedMs, ProviderAccount, type AccountStream } from './provider_account.ts'
@@ -163,7 +163,8 @@ export class ProviderConnections {
     await ended
     // One that has just ended may still count.
     const hasRoom = (knownLimit(connectionLimit) ?? 0) > account.openStreams.length + 1
-    if (!hasRoom) await wait(Math.max(0, noticedMs - (performance.now() - account.leftAt)))
+    if (!hasRoom)
+      await pause(Math.max(0, noticedMs - (performance.now() - account.leftAt)), new AbortController().signal)
     return true
   }
 
@@ -218,7 +219,8 @@ async function openPatiently<T>(
         throw new StreamError(told)
       }
     }
-    await wait(pauseMs, undefined, { signal })
+    await pause(pauseMs, signal)
+    if (signal.aborted) throw new HttpFailure('cancelled', 'left while the provider was asked again')
   }
 }
 
