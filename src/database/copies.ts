@@ -16,6 +16,9 @@ type CopiedTable = HeartedTable | 'episodes'
 /** The provider's name and number: for GROUP BY, where a list is to show each title once. */
 export const identityOf = (table: HeartedTable) => identities[table].map((column) => `${table}.${column}`).join()
 
+/** Rows of one name whose numbers differ are different titles. Other tables have no copies. */
+export const numberColumnOf = (table: string) => (isHearted(table) ? identities[table][1] : 'id')
+
 /** For `id IN (…)`: the row with this id, and its copies. */
 export const copiesOf = (table: CopiedTable, id = '?') =>
   `SELECT copy.id FROM ${table} own JOIN ${table} copy ON ${areCopies(table)} WHERE own.id = ${id}`

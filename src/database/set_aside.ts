@@ -4,6 +4,7 @@
  */
 import { listNumbers } from './bulk_work.ts'
 import type { Connection } from './connection.ts'
+import { numberColumnOf } from './copies.ts'
 import { firstFrom } from './list_changes.ts'
 import { stampNow } from './newest_stamp.ts'
 import type { Row } from './replacement.ts'
@@ -28,8 +29,10 @@ export interface SetAsideRow {
 export function setAside(db: Connection, table: Table, ids: readonly number[], condition: string, nameColumn?: string) {
   const fields = Object.entries(table.columns).map(([key, { name }]) => `'${key}', "${name}"`)
   const newest = `SELECT max(id) FROM ${table.name}`
+  const number = numberColumnOf(table.name)
   const namesakes = nameColumn
-    ? `SELECT 1 FROM ${table.name} o WHERE o.playlist_id = t.playlist_id AND o.${nameColumn} = t.${nameColumn} AND o.id <> t.id`
+    ? `SELECT 1 FROM ${table.name} o
+       WHERE o.playlist_id = t.playlist_id AND o.${nameColumn} = t.${nameColumn} AND o.${number} <> t.${number}`
     : 'SELECT 1 WHERE 0'
   db.run(
     `INSERT OR REPLACE INTO set_aside_rows (table_name, row_id, playlist_id, fields, newest_id, had_namesakes, since)

@@ -307,7 +307,8 @@ test('a film, series or channel in two categories has one heart and one place, w
   const ofDay = (day: number): ProviderList => {
     const withNew = <E extends Entry>(entries: E[]): E[] => {
       const all = inOne(entries).slice(0, day % 4 === 3 ? entries.length / 2 : undefined)
-      return [...all.filter((_, i) => (i + day * 3) % 10 === 0).map((one) => ({ ...one, group: 'New' })), ...all]
+      const listed = [...all.filter((_, i) => (i + day * 3) % 10 === 0).map((one) => ({ ...one, group: 'New' })), ...all]
+      return day < 7 ? listed : listed.map((one) => ({ ...one, id: (one.id * 7919) % 100_003 }))
     }
     const { channels, movies, series } = plain
     return { ...plain, channels: withNew(channels), movies: withNew(movies), series: withNew(series) }
