@@ -281,7 +281,10 @@ test('hiding answers the channels that it has hidden', () => {
 
 test('movies by rating, as a number, and movies with artwork', () => {
   const { objects } = testDatabase()
-  const movie = (more: object) => ({ playlistId: 1, providerStreamId: '1', title: 'Film', streamUrl: 'x', ...more })
+  let number = 0
+  const movie = (more: object) => {
+    return { playlistId: 1, providerStreamId: `${++number}`, title: 'Film', streamUrl: 'x', ...more }
+  }
   objects.movies.insertMovies([
     movie({ rating: '9.5', posterUrl: '', coverBigUrl: null }),
     movie({ rating: '10', posterUrl: 'http://host/poster', sortOrder: 2 }),
@@ -400,10 +403,16 @@ test('films and series have the same lists, each in its order, without excluded 
     { categoryId: null, rating: 'good', day: 2, sortOrder: 3 },
   ].map(({ day, ...title }) => ({ ...title, playlistId: 1, at: new Date(Date.UTC(2024, 0, day)) }))
   objects.movies.insertMovies(
-    titles.map(({ at, ...film }) => ({ ...film, providerStreamId: '1', title: 'Film', streamUrl: 'x', addedAt: at })),
+    titles.map(({ at, ...film }, i) => ({
+      ...film,
+      providerStreamId: `${i}`,
+      title: 'Film',
+      streamUrl: 'x',
+      addedAt: at,
+    })),
   )
   objects.series.insertSeries(
-    titles.map(({ at, ...show }) => ({ ...show, providerSeriesId: '1', name: 'Show', lastModifiedAt: at })),
+    titles.map(({ at, ...show }, i) => ({ ...show, providerSeriesId: `${i}`, name: 'Show', lastModifiedAt: at })),
   )
   for (const dao of [objects.movies, objects.series]) {
     const ids = (rows: Iterable<ListedTitle>) => [...rows].map(({ id }) => id)

@@ -16,6 +16,16 @@ type CopiedTable = HeartedTable | 'episodes'
 /** The provider's name and number: for GROUP BY, where a list is to show each title once. */
 export const identityOf = (table: HeartedTable) => identities[table].map((column) => `${table}.${column}`).join()
 
+/**
+ * For the first rows of a long list, each title once. Its last two values are how many. So few stand in more than three
+ * categories that three times as many rows are enough.
+ */
+export function eachOnce(table: HeartedTable, where: string, order = ''): string {
+  const [name] = identities[table]
+  return `FROM (SELECT * FROM ${table} WHERE ${where} ORDER BY ${order} sort_order, ${name} LIMIT 3 * ?) AS ${table}
+    GROUP BY ${identityOf(table)} ORDER BY ${order} min(sort_order), ${name} LIMIT ?`
+}
+
 /** Rows of one name whose numbers differ are different titles. Other tables have no copies. */
 export const numberColumnOf = (table: string) => (isHearted(table) ? identities[table][1] : 'id')
 

@@ -2,7 +2,7 @@ import { foldForSearch } from '../core/text/fold.ts'
 import { whereCategoryVisible } from './category_filters.ts'
 import { listedChannelColumns, type ListedChannel } from './channel_dao.ts'
 import type { Connection } from './connection.ts'
-import { identityOf } from './copies.ts'
+import { eachOnce } from './copies.ts'
 import { movies, series } from './schema.ts'
 import { pick, type RecordOf, type Rows, type Shape } from './table.ts'
 
@@ -30,10 +30,10 @@ export class SearchDao {
       listedChannelColumns,
       eachOnce(
         'channels',
-        `is_hidden = 0 AND ${whereCategoryVisible}
+        `playlist_id = ? AND is_hidden = 0 AND ${whereCategoryVisible}
          AND (instr(name_folded, ?) OR custom_name <> '' AND instr(fold_for_search(custom_name), ?))`,
       ),
-      [playlistId, excludedCategoryIds, wanted, wanted],
+      [playlistId, excludedCategoryIds, wanted, wanted, mostFound, mostFound],
     )
   }
 
@@ -52,19 +52,13 @@ export class SearchDao {
     text: string,
     excludedCategoryIds: readonly number[],
   ): Rows<RecordOf<S>> {
-    return this.#db.select(columns, eachOnce(table, `${whereCategoryVisible} AND instr(name_folded, ?)`), [
-      playlistId,
-      excludedCategoryIds,
-      foldedQuery(text),
-    ])
+    return this.#db.select(
+      columns,
+      eachOnce(table, `playlist_id = ? AND ${whereCategoryVisible} AND instr(name_folded, ?)`),
+      [playlistId, excludedCategoryIds, foldedQuery(text), mostFound, mostFound],
+    )
   }
 }
-
-/** What stands in several categories is found once. Few enough do that three times as many rows give all that is shown. */
-const eachOnce = (table: 'channels' | 'movies' | 'series', where: string) =>
-  `FROM (SELECT * FROM ${table} WHERE playlist_id = ? AND ${where}
-         ORDER BY sort_order, name_folded LIMIT ${mostFound * 3}) AS ${table}
-   GROUP BY ${identityOf(table)} ORDER BY min(sort_order), name_folded LIMIT ${mostFound}`
 
 /** None when nothing is left to look for: every name holds an empty text, and none holds null. */
 const foldedQuery = (text: string) => foldForSearch(text).trim() || null

@@ -1,6 +1,6 @@
 import { whereCategoryVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
-import { copiesOf, identityOf } from './copies.ts'
+import { copiesOf, eachOnce, identityOf } from './copies.ts'
 import { movies, series } from './schema.ts'
 import { pick, type RecordOf, type Rows } from './table.ts'
 
@@ -102,19 +102,23 @@ export class TitleDao {
 
   listNewestTitles(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
     const order = `${newestFirst[this.#table]} DESC,`
-    return this.#list(`playlist_id = ? AND ${whereCategoryVisible}`, order, [playlistId, excludedCategoryIds, limit])
+    return this.#listOnce(`playlist_id = ? AND ${whereCategoryVisible}`, order, [
+      playlistId,
+      excludedCategoryIds,
+      limit,
+    ])
   }
 
   /** Unrated ones are left out. */
   listTopRatedTitles(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
     const where = `playlist_id = ? AND ${isRated} AND ${whereCategoryVisible}`
-    return this.#list(where, bestFirst, [playlistId, excludedCategoryIds, limit])
+    return this.#listOnce(where, bestFirst, [playlistId, excludedCategoryIds, limit])
   }
 
   /** Titles with a picture, in the provider's order. */
   listTitlesWithArt(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
     const where = `playlist_id = ? AND (poster_url <> '' OR cover_big_url <> '') AND ${whereCategoryVisible}`
-    return this.#list(where, '', [playlistId, excludedCategoryIds, limit])
+    return this.#listOnce(where, '', [playlistId, excludedCategoryIds, limit])
   }
 
   listTopRatedInCategory(playlistId: number, categoryId: number, limit: number): Rows<ListedTitle> {
@@ -125,6 +129,12 @@ export class TitleDao {
   countByCategory(playlistId: number): [categoryId: number | null, count: number][] {
     const counts = `SELECT category_id, count(*) FROM ${this.#table} WHERE playlist_id = ? GROUP BY category_id`
     return this.#db.values(counts, [playlistId]) as [number | null, number][]
+  }
+
+  /** Of all categories. The last value is the limit. */
+  #listOnce(where: string, order: string, values: readonly unknown[]): Rows<ListedTitle> {
+    const table = this.#table
+    return this.#db.select(titleColumns[table], eachOnce(table, where, order), [...values, values.at(-1)])
   }
 
   #list(where: string, order: string, values: readonly unknown[]): Rows<ListedTitle> {

@@ -307,7 +307,10 @@ test('a film, series or channel in two categories has one heart and one place, w
   const ofDay = (day: number): ProviderList => {
     const withNew = <E extends Entry>(entries: E[]): E[] => {
       const all = inOne(entries).slice(0, day % 4 === 3 ? entries.length / 2 : undefined)
-      const listed = [...all.filter((_, i) => (i + day * 3) % 10 === 0).map((one) => ({ ...one, group: 'New' })), ...all]
+      const listed = [
+        ...all.filter((_, i) => (i + day * 3) % 10 === 0).map((one) => ({ ...one, group: 'New' })),
+        ...all,
+      ]
       return day < 7 ? listed : listed.map((one) => ({ ...one, id: (one.id * 7919) % 100_003 }))
     }
     const { channels, movies, series } = plain
@@ -364,6 +367,8 @@ test('a film, series or channel in two categories has one heart and one place, w
       const expected = [...hearts[kind as 'movies'].intersection(present(kind as 'movies'))].toSorted()
       expect(await namesOf(dao.listFavorites(1, [])), `favourite ${kind} on day ${day}`).toEqual(expected)
     }
+    const newest = await namesOf(movies.listNewestTitles(1, [], 20))
+    expect([newest.length, new Set(newest).size]).toEqual([20, 20])
     for (const { name } of list.movies.slice(0, 6)) {
       expect((await namesOf(search.searchMovies(1, name, []))).filter((found) => found === name)).toEqual([name])
       for (const id of await idsOf('movies', name)) {
