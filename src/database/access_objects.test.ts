@@ -379,6 +379,22 @@ test('a film that leaves "New" while it plays from there keeps its place in the 
   expect(positions()).toEqual([null, 3000, 1000])
 })
 
+for (const { list, index } of [
+  { list: ({ channels }: AccessObjects) => channels.listFavorites(1, []), index: 'idx_channels_pl_fav_sort' },
+  { list: ({ channels }: AccessObjects) => channels.listRecentChannels(1), index: 'idx_channels_pl_last_watched' },
+  { list: ({ movies }: AccessObjects) => movies.listFavorites(1, []), index: 'idx_movies_pl_fav' },
+  { list: ({ series }: AccessObjects) => series.listFavorites(1, []), index: 'idx_series_pl_fav' },
+]) {
+  test(`${index} leads to the few rows of a list, however long the playlist is`, () => {
+    const { db, objects } = testDatabase()
+    const select = vi.spyOn(db, 'select')
+    list(objects)
+    const [, rest, values] = select.mock.lastCall!
+    const steps = db.values(`EXPLAIN QUERY PLAN SELECT * ${rest}`, values).map((step) => step[3])
+    expect(steps).toContainEqual(expect.stringContaining(`INDEX ${index} `))
+  })
+}
+
 test('indexes can make way for a bulk insert', () => {
   const { db, objects } = testDatabase()
   const indexes = () => db.values("SELECT name, sql FROM sqlite_schema WHERE type = 'index' ORDER BY name")

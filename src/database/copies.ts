@@ -13,8 +13,11 @@ const identities = {
 type HeartedTable = keyof typeof identities
 type CopiedTable = HeartedTable | 'episodes'
 
-/** The provider's name and number: for GROUP BY, where a list is to show each title once. */
-export const identityOf = (table: HeartedTable) => identities[table].map((column) => `${table}.${column}`).join()
+/**
+ * The provider's name and number: for GROUP BY, where a list is to show each title once. With the plus SQLite looks for the few
+ * rows first: by the index of names, it would read the whole playlist for them.
+ */
+export const identityOf = (table: HeartedTable) => identities[table].map((column) => `+${table}.${column}`).join()
 
 /**
  * For the first rows of a long list, each title once. Its last two values are how many. So few stand in more than three
