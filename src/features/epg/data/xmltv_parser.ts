@@ -245,7 +245,9 @@ function offsetSeconds(text: string): number {
   if (text === '') return 0
   const sign = text[0]
   if (sign !== '+' && sign !== '-') return (zoneHours[text.toUpperCase()] ?? Number.NaN) * 3600
-  const digits = text.slice(1).replaceAll(' ', '')
+  const told = text.slice(1).replaceAll(' ', '')
+  // "+01" names the hours alone.
+  const digits = told.length === 1 || told.length === 2 ? `${told.padStart(2, '0')}00` : told
   if (digits.length !== 4) return Number.NaN
   const seconds = (digitPair(digits, 0) * 60 + digitPair(digits, 2)) * 60
   return sign === '+' ? seconds : -seconds
