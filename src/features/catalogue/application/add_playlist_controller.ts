@@ -42,16 +42,24 @@ export class AddPlaylistController {
   readonly #refreshes: PlaylistRefreshes
   readonly #guides: GuideRefresher
   readonly #portal: PortalSender
+  readonly #pausesMs: readonly number[]
   #newest: Submission | null = null
   #shown: PlaylistImport = { result: null, progress: noProgress }
   #wakeWatchers = Promise.withResolvers<void>()
 
-  constructor(runtime: WorkerRuntime, refreshes: PlaylistRefreshes, guides: GuideRefresher, portal = noPortal) {
+  constructor(
+    runtime: WorkerRuntime,
+    refreshes: PlaylistRefreshes,
+    guides: GuideRefresher,
+    portal = noPortal,
+    pausesMs: readonly number[] = resumePausesMs,
+  ) {
     this.#runtime = runtime
     this.#database = runtime.database
     this.#refreshes = refreshes
     this.#guides = guides
     this.#portal = portal
+    this.#pausesMs = pausesMs
   }
 
   /** Ends when the import does; how it went is told by `watch`. */
@@ -79,12 +87,15 @@ export class AddPlaylistController {
   /** Nobody waits before a form that could be mended: the playlist stays, whatever happens. */
   async #finish(submission: Submission, id: number): Promise<AddPlaylistResult> {
     submission.playlistId = id
-    const pauses = resumePausesMs.values()
+    const pauses = this.#pausesMs.values()
     for (;;) {
       const [result] = await Promise.allSettled([this.#import(submission, id)])
-      const isMissing = result.status === 'rejected' && !(result.reason instanceof XtreamNetworkException)
+      const isUnreached = result.status === 'rejected' && result.reason instanceof XtreamNetworkException
+      const isWaiting = isUnreached || (await this.#database.playlists.listIncomplete()).includes(id)
       const pause = pauses.next()
-      if (isMissing || pause.done || !(await this.#database.playlists.listIncomplete()).includes(id)) {
+      if (!isWaiting || pause.done || (result.status === 'rejected' && !isUnreached)) {
+        // Each start would else tell the same failure. Only a provider that can't be reached may have channels tomorrow.
+        if (!isUnreached) await this.#database.playlists.updatePlaylist(id, { isIncomplete: false })
         if (result.status === 'rejected') throw result.reason
         return result.value
       }

@@ -19,7 +19,7 @@ import {
 } from './playlist_import_state.ts'
 import { PlaylistRefreshes } from './playlist_refreshes.ts'
 import { PlaylistLimitReached } from './playlist_refusals.ts'
-import type { PlaylistDraft } from './playlist_repository.ts'
+import { addPlaylist, type PlaylistDraft } from './playlist_repository.ts'
 
 let provider: SampleProvider
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -140,6 +140,20 @@ test('what the end of the program has interrupted goes on with the next start', 
   expect(await playlists.listIncomplete()).toEqual([])
   await playlists.softDelete(id!, new Date())
   await first
+})
+
+test.each([
+  { what: 'refuses the login', fault: 'refusedLogin', setting: {}, channels: 0 },
+  { what: 'breaks off once', fault: 'brokenBody', setting: { only: 'get_live_streams', times: 1 }, channels: 80 },
+] as const)('an interrupted import whose provider $what keeps its playlist', async ({ fault, setting, channels }) => {
+  const { database } = runtime
+  const guide = { refreshPlaylist: async () => ({ channelsImported: 1, programmesImported: 9 }) }
+  const refreshes = new PlaylistRefreshes(runtime, guide)
+  const id = await addPlaylist(database, account())
+  provider.faults.set(fault, setting)
+  await new AddPlaylistController(runtime, refreshes, guide, undefined, [10]).resume([id])
+  expect(await database.channels.countChannels(id)).toBe(channels)
+  expect([await playlistCount(), await database.playlists.listIncomplete()]).toEqual([1, []])
 })
 
 test.each([
