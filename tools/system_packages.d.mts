@@ -2,6 +2,8 @@
 export function findBrowsers(): string[]
 /** The best of them. */
 export function findChromium(): string | undefined
+/** Where the program with this name is on the PATH. */
+export function findProgram(name: string): string | undefined
 /** The browser's engine without a window, where it is installed; else the browser itself. */
 export function findTestBrowser(): string | undefined
 /** Whether tests can look at the real window. */

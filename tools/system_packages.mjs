@@ -161,7 +161,7 @@ function knownToApt(names) {
   return (name) => !known || known.includes(name)
 }
 
-function findProgram(name) {
+export function findProgram(name) {
   const file = process.platform === 'win32' ? `${name}.exe` : name
   return process.env.PATH.split(delimiter)
     .map((folder) => join(folder, file))

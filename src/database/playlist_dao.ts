@@ -123,7 +123,7 @@ export class PlaylistDao {
   }
 
   /** Hides the playlist until its purge. The operation is what the portal has to be told. */
-  softDelete(id: number, at: Date, pendingOp?: string | null) {
+  softDelete(id: number, at = stampNow(this.#db), pendingOp?: string | null) {
     this.updatePlaylist(id, { updatedAt: at, deletedAt: at, ...(pendingOp && { pendingOp, pendingSince: at }) })
     // Its account is used no longer, not even by what records.
     this.#db.run("UPDATE recordings SET cancel_requested_at = ? WHERE playlist_id = ? AND status = 'running'", [at, id])
@@ -146,10 +146,6 @@ export class PlaylistDao {
 
   newestStamp(): Date {
     return newestStamp(this.#db)
-  }
-
-  stampNow(): Date {
-    return stampNow(this.#db)
   }
 
   /** It is now the one that the user chose last. */

@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { access, constants, readdir, readFile, rm } from 'node:fs/promises'
-import { delimiter, join } from 'node:path'
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { findProgram } from '../../tools/system_packages.mjs'
 import { AppLogger } from '../core/log/logger.ts'
 import { isPlayableStreamAddress } from '../core/network/allowed_addresses.ts'
 import { NewestRun } from '../core/state/newest_run.ts'
+import { within } from '../core/state/within.ts'
 import type { ExternalPlayer, ExternalPlayersService, ForeignStream } from '../platform/contracts.ts'
 import { KeptValue } from './kept_value.ts'
 import type { ProviderConnections } from './media/provider_connections.ts'
@@ -62,7 +64,7 @@ export class ExternalPlayers implements ExternalPlayersService {
 
   async #launch(player: ExternalPlayer, stream: ForeignStream, isNewest: () => boolean) {
     // Nothing ends for a program that isn't there.
-    if (!(await isInstalled(commandFor(player, stream)[0]))) return 'notInstalled'
+    if (!findProgram(commandFor(player, stream)[0])) return 'notInstalled'
     const address = isNewest() ? await this.#addressOf(stream) : null
     // Another one is wanted by now.
     if (!isNewest()) return 'started'
@@ -71,13 +73,11 @@ export class ExternalPlayers implements ExternalPlayersService {
     // A group of its own, which outlives ours.
     const started = spawn(program, args, { stdio: 'ignore', detached: true })
     started.unref()
-    const error = await Promise.race([
-      new Promise<Error>((resolve) => started.once('error', resolve)),
-      new Promise<Error | null>((resolve) =>
-        started.once('exit', (code) => resolve(code === 0 ? null : new Error(`it ended with ${code}`))),
-      ),
-      wait(startMs, null),
-    ])
+    const failing = new Promise<Error | null>((resolve) => {
+      started.once('error', resolve)
+      started.once('exit', (code) => resolve(code === 0 ? null : new Error(`it ended with ${code}`)))
+    })
+    const error = await within(startMs, failing)
     if (!error) {
       const { pid } = started
       if (isPlayableStreamAddress(stream.address)) this.#count({ pid: pid!, startedAt: await startOf(pid!), stream })
@@ -108,7 +108,7 @@ export class ExternalPlayers implements ExternalPlayersService {
       for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
         if (closing.signal.aborted) return
         signalAll(player, signal)
-        await Promise.race([ended, wait(farewellMs)])
+        await within(farewellMs, ended)
       }
     }
     this.#keep([...this.#running, player])
@@ -175,12 +175,6 @@ async function startOf(pid: number): Promise<string | null> {
   const told = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '')
   // Its name comes first, in brackets, and may hold anything.
   return told.slice(told.lastIndexOf(')') + 2).split(' ')[19] ?? null
-}
-
-async function isInstalled(program: string): Promise<boolean> {
-  const folders = (process.env['PATH'] ?? '').split(delimiter)
-  const found = await Promise.allSettled(folders.map((folder) => access(join(folder, program), constants.X_OK)))
-  return found.some(({ status }) => status === 'fulfilled')
 }
 
 /** What a program can't take, such as further headers, is left out. */

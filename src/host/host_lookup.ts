@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { DohResolver } from '../core/network/doh_resolver.ts'
 import { resolveStreamHost } from '../core/network/stream_host.ts'
+import { within } from '../core/state/within.ts'
 import type { HostLookupService } from '../platform/contracts.ts'
 
 export class HostLookup implements HostLookupService {
@@ -23,8 +23,8 @@ export class HostLookup implements HostLookupService {
 /** Does the system know an IPv4 address of the host, within three seconds? */
 export async function systemResolvesHost(host: string): Promise<boolean> {
   try {
-    const addresses = await Promise.race([lookup(host, { all: true }), sleep(3000, [], { ref: false })])
-    return addresses.some(({ family }) => family === 4)
+    const addresses = await within(3000, lookup(host, { all: true }))
+    return (addresses ?? []).some(({ family }) => family === 4)
   } catch {
     return false // an unknown name
   }

@@ -4,8 +4,8 @@ import { readFile, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocket, WebSocketServer } from 'ws'
+import { within } from '../core/state/within.ts'
 import { holdsKey, keyCookieName, listenOnLoopback, ownHost, refuse } from './loopback.ts'
 
 const types: Record<string, string> = {
@@ -118,7 +118,7 @@ export async function servePage({
       // A page that is being told why it is left hears it to the end: broken off, it would wait for the next start.
       const told = [...sockets.clients].filter(({ readyState }) => readyState === WebSocket.CLOSING)
       const heard = told.map((client) => new Promise((resolve) => client.once('close', resolve)))
-      await Promise.race([Promise.all(heard), sleep(farewellMs, null, { ref: false })])
+      await within(farewellMs, Promise.all(heard))
       for (const client of sockets.clients) client.terminate()
       server.closeAllConnections()
       await closed

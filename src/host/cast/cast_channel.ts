@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { connect, type TLSSocket } from 'node:tls'
 import { AppLogger } from '../../core/log/logger.ts'
+import { within } from '../../core/state/within.ts'
 
 /** JSON as receivers speak it: always with a type. */
 export interface CastMessage {
@@ -93,10 +94,7 @@ export class CastChannel {
       })
     })
     this.send(topic, to, { ...message, requestId })
-    const late = Promise.withResolvers<void>()
-    const timer = setTimeout(late.resolve, withinMs)
-    const given = await Promise.race([answer, this.closed, late.promise])
-    clearTimeout(timer)
+    const given = await within(withinMs, Promise.race([answer, this.closed]))
     this.#waiting.delete(requestId)
     if (!given) throw new Error(`the receiver didn't answer ${message.type}`)
     return given

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { AppLogger, logDebug } from '../../core/log/logger.ts'
 import { redactUrl } from '../../core/log/redaction.ts'
 import { isPlayableStreamAddress } from '../../core/network/allowed_addresses.ts'
 import { NewestRun } from '../../core/state/newest_run.ts'
 import { untilAborted } from '../../core/state/until_aborted.ts'
+import { within } from '../../core/state/within.ts'
 import type {
   CastContent,
   CastDevice,
@@ -266,7 +266,7 @@ export class Casting implements CastingService {
       if (!session.isOver) AppLogger.warn(`cast: endSession failed: ${String(error)}`)
     }
     channel.close()
-    await Promise.race([channel.closed, wait(1000)])
+    await within(1000, channel.closed)
     this.#ended(session)
   }
 

@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactUrl } from '../../../core/log/redaction.ts'
+import { pause } from '../../../core/pause.ts'
 import { playlistsOnWebToldSetting } from '../../../core/settings/app_settings.ts'
 import { data, failed, loading, type Async } from '../../../core/state/async.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
@@ -69,7 +70,7 @@ export class AddPlaylistController {
       AppLogger.info(`submit: addPlaylist draft kind=${kind} (host ${redactUrl(host)}, m3u ${redactUrl(m3uUrl)})`)
       const id = await addPlaylist(this.#database, draft)
       submission.playlistId = id
-      if (submission.cancelRequested) await this.#database.playlists.softDelete(id, new Date())
+      if (submission.cancelRequested) await this.#database.playlists.softDelete(id)
       try {
         return await this.#import(submission, id)
       } catch (error) {
@@ -92,16 +93,14 @@ export class AddPlaylistController {
       const [result] = await Promise.allSettled([this.#import(submission, id)])
       const isUnreached = result.status === 'rejected' && result.reason instanceof XtreamNetworkException
       const isWaiting = isUnreached || (await this.#database.playlists.listIncomplete()).includes(id)
-      const pause = pauses.next()
-      if (!isWaiting || pause.done || (result.status === 'rejected' && !isUnreached)) {
+      const next = pauses.next()
+      if (!isWaiting || next.done || (result.status === 'rejected' && !isUnreached)) {
         // Each start would else tell the same failure. Only a provider that can't be reached may have channels tomorrow.
         if (!isUnreached) await this.#database.playlists.updatePlaylist(id, { isIncomplete: false })
         if (result.status === 'rejected') throw result.reason
         return result.value
       }
-      await whileWanted(this.#runtime, id, (_, ending) =>
-        Promise.race([untilAborted(ending), new Promise<void>((resolve) => setTimeout(resolve, pause.value))]),
-      )
+      await whileWanted(this.#runtime, id, (_, ending) => pause(next.value, ending))
     }
   }
 
@@ -128,7 +127,7 @@ export class AddPlaylistController {
     AppLogger.info(
       `submit: cancel requested — ${playlistId === null ? 'no active import' : `playlist id=${playlistId}`}`,
     )
-    if (playlistId !== null) await this.#database.playlists.softDelete(playlistId, new Date())
+    if (playlistId !== null) await this.#database.playlists.softDelete(playlistId)
   }
 
   /** Tells the import as it stands and after each change, packed by `packImport`, until the signal aborts. */
@@ -264,7 +263,7 @@ export class AddPlaylistController {
   /** The import's own failure is what the user hears of, not that of clearing up. */
   async #discard(id: number) {
     try {
-      await this.#database.playlists.softDelete(id, new Date())
+      await this.#database.playlists.softDelete(id)
     } catch (error) {
       AppLogger.warn(`submit: playlist id=${id} could not be removed`, error)
     }

@@ -92,7 +92,7 @@ export class PlaylistRepository {
     await this.#runtime.database.transaction((db) => {
       refuseLocked(db, id, 'deleted')
       const row = db.playlists.findPlaylistRow(id)
-      db.playlists.softDelete(id, db.playlists.stampNow(), row && this.#portal.isOn ? deletionMark(row) : null)
+      db.playlists.softDelete(id, undefined, row && this.#portal.isOn ? deletionMark(row) : null)
     })
     this.#portal.changed()
   }

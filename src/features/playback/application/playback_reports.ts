@@ -3,6 +3,7 @@ import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { recordError } from '../../../core/errors/error_log.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { state, type Container } from '../../../core/state/container.ts'
+import { within } from '../../../core/state/within.ts'
 import type { Channel } from '../../../database/records.ts'
 import type { PlaybackStats } from '../player_engine.ts'
 
@@ -40,13 +41,7 @@ export function reportPlaybackError(c: Container, { message, code, number, chann
 
 /** Whether the network answers: so the user learns whose fault a failure is. */
 export async function askForReachability(c: Container): Promise<StreamFailure['reachability']> {
-  const late = new Promise<StreamFailure['reachability']>((resolve) => setTimeout(resolve, probeTimeoutMs, 'unknown'))
   const answer = c.read(platform).networkHealth.probeOnce()
-  return Promise.race([
-    late,
-    answer.then(
-      (isReachable) => (isReachable ? 'reachable' : 'unreachable'),
-      () => 'unknown' as const,
-    ),
-  ])
+  const isReachable = await within(probeTimeoutMs, answer).catch(() => null)
+  return isReachable === null ? 'unknown' : isReachable ? 'reachable' : 'unreachable'
 }

@@ -32,7 +32,7 @@ export function applyServerPlaylists(db: DatabaseTransaction, entries: readonly 
   const listed = new Set(known.map(({ remoteId }) => remoteId))
   for (const { id, remoteId, deletedAt, pendingOp } of db.playlists.listByRemoteSources(['portal', 'reseller'])) {
     const isGone = remoteId !== null && !listed.has(remoteId) && deletedAt === null && pendingOp === null
-    if (isGone) db.playlists.softDelete(id, db.playlists.stampNow())
+    if (isGone) db.playlists.softDelete(id)
   }
   return refreshes
 }

@@ -1,5 +1,6 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import { pause } from '../../../core/pause.ts'
+import { within } from '../../../core/state/within.ts'
 import { whenSet } from '../../../core/wall_clock.ts'
 import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
@@ -24,7 +25,6 @@ const usualPatience = {
   /** By then a channel has come that comes at all, as a rule. */
   streamMs: 8000,
 }
-const wait = (ms: number) => pause(ms, new AbortController().signal)
 
 /** What the page asks of recordings beyond their rows. Lives in the `recordings` worker, so a capture outlives the page. */
 export class RecordingControl {
@@ -125,7 +125,9 @@ export class RecordingControl {
   async attend(id: number, tellNothing: () => void): Promise<RecordingAnswer | null> {
     const late = this.#late.get(id)
     this.#late.delete(id)
-    const silence = wait(this.#patience.streamMs).then(() => this.#engine.hasNothingOf(id) && tellNothing())
+    const silence = pause(this.#patience.streamMs, new AbortController().signal).then(
+      () => this.#engine.hasNothingOf(id) && tellNothing(),
+    )
     const [answer] = await Promise.all([late ?? null, silence])
     return answer
   }
@@ -142,7 +144,7 @@ export class RecordingControl {
       return outcome
     })
     try {
-      const outcome = await Promise.race([halted, wait(this.#patience.answerMs)])
+      const outcome = await within(this.#patience.answerMs, halted)
       if (outcome) return outcome
     } catch (error) {
       AppLogger.warn(`recording ${id} can't be halted now`, error)
@@ -165,7 +167,7 @@ export class RecordingControl {
       AppLogger.warn(`recording ${id} could not be deleted`, error)
       return false
     })
-    return (await Promise.race([deleted, wait(this.#patience.answerMs)])) ?? 'pending'
+    return (await within(this.#patience.answerMs, deleted)) ?? 'pending'
   }
 
   async #delete(id: number): Promise<boolean> {
@@ -298,7 +300,7 @@ export class RecordingControl {
       recording,
       database.transaction((db) => createRecording(db, request, now, id)),
     )
-    const answer = await Promise.race([followed, wait(this.#patience.answerMs)])
+    const answer = await within(this.#patience.answerMs, followed)
     if (answer) return answer
     followed.catch(() => {}) // who attends hears of it
     this.#late.set(id, followed)
