@@ -90,9 +90,10 @@ test('nobody on this machine learns from ffmpeg how to read a stream', async () 
   expect(event).toMatchObject({ type: 'source', form: 'transportStream' })
   const cookie = `${keyCookieName(pagePort)}=${key}`
   const port = await media.port()
-  await ask('/one/stream', { cookie, origin: `http://${ownHost(key, pagePort)}` })
+  const stream = ask('/one/stream', { cookie, origin: `http://${ownHost(key, pagePort)}` })
   const read = await vi.waitUntil(() => /ffprobe .* (http:\S+)/.exec(commandLines)?.[1])
   expect(read).not.toContain(`:${port}`)
   expect(await ask(read, { host: new URL(read).host })).toBe(407)
   await leave()
+  await stream
 })
