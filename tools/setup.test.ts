@@ -79,9 +79,12 @@ test('a set-up that was cut off blocks no later one, whatever the clock says; on
   const tomorrow = new Date(Date.now() + 86_400_000)
   utimesSync(lock, tomorrow, tomorrow)
   const said = vi.spyOn(console, 'log').mockImplementation(() => {})
+  let seconds = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => 1000 * (seconds += 3))
   const ran: string[] = []
   let second: Promise<void> | undefined
   await locked(lock, async () => {
+    clock.mockRestore()
     ran.push('first begins')
     second = locked(lock, async () => void ran.push('second'))
     await vi.waitUntil(() => said.mock.calls.length === 2)
