@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
 import { portalPage } from './page.ts'
 import { newKey, Portal, type NewEntry, type PortalDevice, type PortalEntry, type PortalFault } from './portal.ts'
 
@@ -48,7 +49,11 @@ async function answer(portal: Portal, request: IncomingMessage, response: Server
     if (has('slow')) sendSlowly(response, answerText)
     else response.end(answerText)
   }
-  if (has('silent')) return
+  if (has('silent')) {
+    // One that speaks again knows nothing of what it was asked before.
+    while (has('silent') && !response.destroyed) await wait(100)
+    return request.socket.destroy()
+  }
   if (has('unavailable') || (has('readOnly') && method !== 'GET'))
     return send(503, { ok: false, error: { code: 'server_error', message: 'Later' } })
   if (has('noJson')) return response.end('<html>Welcome</html>')

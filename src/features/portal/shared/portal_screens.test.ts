@@ -203,6 +203,7 @@ test('a refused key is told as that, a silent portal can be left, and what was d
   await page.getByRole('button', { name: 'Mine', exact: true }).waitFor()
   device().entries = device().entries.filter(({ name }) => name !== 'Last used')
   portal.faults.clear()
-  await page.goto(new URL('/home', page.url()).href)
+  // The user comes back from another window.
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await page.getByText('Deleted on 127.0.0.1, and so gone from this device: Mine').waitFor()
 })
