@@ -8,10 +8,10 @@ import { pictureServerOf } from '../../../core/network/images.ts'
 import { untilAborted } from '../../../core/state/until_aborted.ts'
 import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
-import { XtreamAuthException } from '../import_errors.ts'
+import { XtreamAuthException, XtreamServerException } from '../import_errors.ts'
 import { PlaylistRefreshes } from './playlist_refreshes.ts'
 import { PlaylistLocked, PlaylistNotFound } from './playlist_refusals.ts'
-import { PlaylistRepository } from './playlist_repository.ts'
+import { getPlaylist, PlaylistRepository, refreshFirst } from './playlist_repository.ts'
 
 let provider: SampleProvider
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -223,4 +223,21 @@ test('deleted playlists can come back for seven days', async () => {
   expect(await repository.restorePlaylist(young)).toBe(true)
   expect(await repository.restorePlaylist(old)).toBe(false)
   expect((await playlists.selectLivePlaylists()).map(({ id }) => id)).toEqual([young])
+})
+
+test('a login that the user changes during the first refresh stays, whatever comes of that', async () => {
+  const m3uUrl = `${provider.address}/get.php?username=demo&password=demo`
+  const id = await addPlaylist({ kind: 'm3u_url', host: null, username: null, password: null, m3uUrl })
+  const asked: unknown[] = []
+  const first = refreshFirst(runtime, id, async ({ kind, password }) => {
+    asked.push([kind, password])
+    await runtime.database.playlists.updatePlaylist(id, { password: 'new' })
+    throw new XtreamServerException(500, 'busy')
+  })
+  await expect(first).rejects.toThrow('busy')
+  expect(asked).toEqual([
+    ['xtream', 'demo'],
+    ['xtream', 'new'],
+  ])
+  expect(await getPlaylist(runtime.database, id)).toMatchObject({ kind: 'xtream', password: 'new', m3uUrl: null })
 })

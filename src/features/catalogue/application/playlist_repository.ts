@@ -16,6 +16,7 @@ import type { XtreamUserInfo } from '../data/xtream_answers.ts'
 import { parseXtreamGetPhpUrl, readListAddress, readLogin } from '../xtream_address.ts'
 import { playlistXtreamClient, type XtreamClient } from '../data/xtream_client.ts'
 import { PlaylistImportException } from '../import_errors.ts'
+import { connectionFingerprint } from './connection_fingerprint.ts'
 import { Flights } from './flights.ts'
 import type { PlaylistRefreshes, RefreshReport } from './playlist_refreshes.ts'
 import {
@@ -239,25 +240,37 @@ export async function refreshFirst<T>(
   id: number,
   refresh: (playlist: Playlist) => Promise<T>,
 ): Promise<T> {
-  const { playlists } = runtime.database
-  const playlist = await getPlaylist(runtime.database, id)
+  const { database } = runtime
+  const playlist = await getPlaylist(database, id)
   const login = playlist.m3uUrl === null ? null : parseXtreamGetPhpUrl(playlist.m3uUrl)
+  let form = playlist
   let { account, refusal } = await askBehindList(login && playlistXtreamClient(runtime, { ...playlist, ...login }))
   if (login && account) {
     // While the channels come.
     const isElsewhere = hasStreamsElsewhere(createPlaylistHttpClient(runtime, playlist), playlist.m3uUrl!, login)
-    await playlists.updatePlaylist(id, { kind: 'xtream', ...login, m3uUrl: null })
+    form = { ...playlist, kind: 'xtream', ...login, m3uUrl: null }
     try {
-      const report = await refresh(await getPlaylist(runtime.database, id))
+      const report = await refresh(await changeForm(database, playlist, form))
       if (!(await within(listPatienceMs, isElsewhere))) return report
     } catch (error) {
       if (!(error instanceof PlaylistImportException)) throw error
       refusal = error
     }
-    const { kind, host, username, password, m3uUrl } = playlist
-    await playlists.updatePlaylist(id, { kind, host, username, password, m3uUrl })
   }
-  return refresh(playlist).catch(tellFirst(refusal))
+  return refresh(await changeForm(database, form, playlist)).catch(tellFirst(refusal))
+}
+
+/** Answers the playlist as it is then: somebody may have given it another connection since, which stays. */
+function changeForm(database: WorkerDatabase, known: Playlist, wanted: Playlist): Promise<Playlist> {
+  return database.transaction(({ playlists }) => {
+    const row = playlists.findPlaylistRow(known.id)
+    if (!row) throw new PlaylistNotFound(known.id)
+    const present = playlistFromRow(row)
+    if (known === wanted || connectionFingerprint(present) !== connectionFingerprint(known)) return present
+    const { kind, host, username, password, m3uUrl } = wanted
+    playlists.updatePlaylist(known.id, { kind, host, username, password, m3uUrl })
+    return { ...present, kind, host, username, password, m3uUrl }
+  })
 }
 
 /** Large lists take their time, and the channels are there already. */
