@@ -2,19 +2,33 @@ const side = 24
 const known = new Map<string, 'dark' | 'light' | null>()
 let context: CanvasRenderingContext2D | null = null
 
-/** The ground on which the logo can't be seen, if there is one: channels send black letters as well as white ones. */
-export function hidingGround(logo: HTMLImageElement): 'dark' | 'light' | null {
-  const found = known.get(logo.src)
-  if (found !== undefined) return found
+/**
+ * Tells the ground on which a logo can't be seen, if there is one: channels send black letters as well as white ones. At once,
+ * where that is known.
+ */
+export function findHidingGround(address: string, tell: (ground: 'dark' | 'light') => void) {
+  const found = known.get(address)
+  if (found) tell(found)
+  if (found !== undefined) return
+  look(address)
+    .then((ground) => {
+      known.set(address, ground)
+      if (ground) tell(ground)
+    })
+    .catch(() => {}) // it is gone from the browser's memory, and may be seen
+}
+
+/** As a file the browser unpacks it beside the page, which a large logo would hold up. */
+async function look(address: string) {
+  const file = await (await fetch(address)).blob()
+  const picture = await createImageBitmap(file, { resizeWidth: side, resizeHeight: side })
   context ??= Object.assign(document.createElement('canvas'), { width: side, height: side }).getContext('2d', {
     willReadFrequently: true,
-  })
-  if (!context) return null
+  })!
   context.clearRect(0, 0, side, side)
-  context.drawImage(logo, 0, 0, side, side)
-  const ground = groundHiding(context.getImageData(0, 0, side, side).data)
-  known.set(logo.src, ground)
-  return ground
+  context.drawImage(picture, 0, 0)
+  picture.close()
+  return groundHiding(context.getImageData(0, 0, side, side).data)
 }
 
 /** Of pixels as red, green, blue and opacity. */

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { cachedImageAddress, type ImageKind } from '../../core/network/images.ts'
-import { hidingGround } from './logo_ground.ts'
+import { findHidingGround } from './logo_ground.ts'
 import { whenMotionRests } from './resting_pictures.ts'
 import styles from './network_image.module.css'
 
@@ -45,8 +45,7 @@ export function NetworkImage({
     if (inset > 0) Object.assign(image.style, { padding: `${inset}px`, background: 'var(--ground, var(--surface))' })
     const show = () => {
       frame.dataset.loaded = kind
-      const hidingOn = kind === 'logo' && hidingGround(image)
-      if (hidingOn) image.dataset.hiddenOn = hidingOn
+      if (kind === 'logo') findHidingGround(image.src, (ground) => (image.dataset.hiddenOn = ground))
     }
     image.onerror = () => latestMissing.current?.()
     image.onload = () => {
