@@ -1,15 +1,12 @@
-import { join } from 'node:path'
-import { ProcessLock } from '../src/host/launcher/process_lock.ts'
+import { takeFolder } from '../src/host/launcher/instance.ts'
 import { makeProgramFolder } from '../src/host/program_folder.ts'
 import { Mistake } from './by_hand.ts'
 
 /** The program's folder, for this process alone until it ends. It ends at once where the program itself runs. */
 export function takeProgramFolder(): string {
   const home = makeProgramFolder()
-  const lock = new ProcessLock(join(home, 'instance.lock'))
-  if (!lock.tryTake()) {
-    throw new Mistake(`Qorvane is running on ${home}: close it first, or set QORVANE_HOME to another folder.`)
-  }
+  const lock = takeFolder(home)
+  if (!lock) throw new Mistake(`Qorvane is running on ${home}: close it first, or set QORVANE_HOME to another folder.`)
   process.on('exit', () => lock.release())
   return home
 }
