@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { HttpFailure, type HttpClient, type HttpResponse } from '../../core/network/http.ts'
+import { isFromConverter } from './ffmpeg.ts'
 
 /** A film or recording that can be read from any place. */
 export interface FilmFile {
@@ -27,18 +28,17 @@ export function lengthOf({ headers }: HttpResponse): number {
 /** Answers with the part that is asked for. */
 export async function sendFilm(
   file: FilmFile,
-  { headers, url }: IncomingMessage,
+  request: IncomingMessage,
   response: ServerResponse,
   signal: AbortSignal,
 ) {
   const { size } = file
-  const [, from = '', to = ''] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? '') ?? []
+  const [, from = '', to = ''] = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '') ?? []
   const start = Number(from)
   const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
   if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
   // ffmpeg looks at the end of a film, but can do without. It would wait for gigabytes, and the page for it.
-  const isProgram = URL.canParse(url!)
-  if (isProgram && start > 0 && file.canBeginAt && !(await file.canBeginAt(start))) {
+  if (isFromConverter(request) && start > 0 && file.canBeginAt && !(await file.canBeginAt(start))) {
     return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
   }
   const hasRanges = size !== Infinity && (!file.isSequential || start > 0)

@@ -6,7 +6,7 @@ import type { MediaChange, MediaEvent, MediaRequest, MediaService } from '../../
 import { holdsKey, listenOnLoopback, ownHost, refuse, type Listening } from '../loopback.ts'
 import type { RecordingPriority } from './provider_connections.ts'
 import { StreamRelay } from './stream_relay.ts'
-import { converterHost } from './ffmpeg.ts'
+import { converterHost, isFromConverter } from './ffmpeg.ts'
 import { MediaSession, type SessionServices } from './media_session.ts'
 
 /** What answers at the media port, for one stream or player. */
@@ -120,7 +120,7 @@ export class MediaServer implements MediaService {
 
   async #answer(request: IncomingMessage, response: ServerResponse) {
     const { host = '', origin } = request.headers
-    if (URL.canParse(request.url!)) return this.#answerConverter(request, response)
+    if (isFromConverter(request)) return this.#answerConverter(request, response)
     const address = new URL(request.url!, 'http://host')
     const name = address.pathname.split('/')[1]!
     const source = this.#sources.get(name)
