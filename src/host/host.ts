@@ -213,6 +213,8 @@ export async function startHost({
       const threads = [...Object.values(database), ...workers.map(({ thread }) => thread)]
       await Promise.all(threads.map((thread) => thread.close()))
       await castingClosed
+      // What was said last, such as a setting, would be lost with the program.
+      await Promise.all([preferences.written, recordingAlarms.written, ofLastRun.logins.written])
     },
   }
 }

@@ -16,14 +16,15 @@ export class PreferencesFile implements PreferencesService {
   readonly #path: string
   readonly #listeners = new Set<(change: PreferenceChange) => void>()
   #values: Promise<Values> | null = null
-  #writing: Promise<unknown> = Promise.resolve()
+  /** Ends when the last word is on the disk, or can't be. */
+  written: Promise<unknown> = Promise.resolve()
 
   constructor(path: string) {
     this.#path = path
   }
 
   async readAll() {
-    await this.#writing
+    await this.written
     return Object.fromEntries(await this.#load())
   }
 
@@ -43,7 +44,7 @@ export class PreferencesFile implements PreferencesService {
 
   /** One write after another, each with all values stored so far. */
   #store(change: PreferenceChange): Promise<boolean> {
-    const write = this.#writing.then(async () => {
+    const write = this.written.then(async () => {
       const next = new Map(await this.#load())
       if (change.value === undefined) next.delete(change.key)
       else next.set(change.key, change.value)
@@ -61,7 +62,7 @@ export class PreferencesFile implements PreferencesService {
       for (const listener of this.#listeners) listener(change)
       return true
     })
-    this.#writing = write.catch(() => {}) // the caller of this write hears of its failure
+    this.written = write.catch(() => {}) // the caller of this write hears of its failure
     return write
   }
 

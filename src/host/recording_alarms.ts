@@ -34,7 +34,8 @@ export class RecordingAlarms implements RecordingAlarmsService {
   readonly #path: string
   readonly #changed: () => void
   #kept: Kept
-  #writing: Promise<unknown> = Promise.resolve()
+  /** Ends when the last word is on the disk, or can't be. */
+  written: Promise<unknown> = Promise.resolve()
   #ring: ((recordingId: number) => void) | null = null
   /** Recordings whose alarm the listener has heard. */
   readonly #rung = new Set<string>()
@@ -109,8 +110,8 @@ export class RecordingAlarms implements RecordingAlarmsService {
     const had = this.hasAny
     this.#kept = { ...this.#kept, ...change }
     if (had !== this.hasAny) this.#changed()
-    const writing = this.#writing.then(() => replaceFile(this.#path, JSON.stringify(this.#kept)))
-    this.#writing = writing.catch(() => {}) // who asked for it hears of it
+    const writing = this.written.then(() => replaceFile(this.#path, JSON.stringify(this.#kept)))
+    this.written = writing.catch(() => {}) // who asked for it hears of it
     return writing
   }
 

@@ -16,7 +16,8 @@ export class ProvenLogins {
   /** Milliseconds since 1970, by the login's print: the file holds no passwords. */
   readonly #provenAt: Map<string, number>
   #writtenAt = 0
-  #writing: Promise<unknown> = Promise.resolve()
+  /** Ends when the last word is on the disk, or can't be. */
+  written: Promise<unknown> = Promise.resolve()
 
   /** Without a path they are forgotten with the program. */
   constructor(path: string | null = null, provenAt: Record<string, number> = {}) {
@@ -52,7 +53,7 @@ export class ProvenLogins {
     if (path === null) return
     this.#writtenAt = Date.now()
     const recent = JSON.stringify(Object.fromEntries([...this.#provenAt].filter(([, at]) => isRecent(at))))
-    this.#writing = this.#writing
+    this.written = this.written
       .then(() => replaceFile(path, recent))
       .catch((error: unknown) => AppLogger.info(`the logins that work were not noted: ${String(error)}`))
   }
