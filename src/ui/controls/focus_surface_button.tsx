@@ -26,7 +26,7 @@ export function FocusSurfaceButton({
   icon,
   isIconMirrored,
   tone = 'surface',
-  radius = 12,
+  radius = 'var(--pill-radius)',
   className,
   ...press
 }: FocusSurfaceButtonProps) {
@@ -44,7 +44,7 @@ export function FocusSurfaceButton({
 
 /** The one thing to do on an empty or failed screen. */
 export function AccentPillButton(props: Omit<FocusSurfaceButtonProps, 'tone' | 'radius' | 'children'>) {
-  return <FocusSurfaceButton {...props} tone="accent" radius="var(--pill-radius)" />
+  return <FocusSurfaceButton {...props} tone="accent" />
 }
 
 /** A glyph on a translucent circle, for use over pictures. The label is only spoken. */
@@ -54,7 +54,7 @@ export function CircleIconButton({
   ...press
 }: { icon: IconName; isIconMirrored?: boolean } & Omit<PressableProps, 'children' | 'radius'>) {
   return (
-    <FocusSurfaceButton {...press} radius="var(--pill-radius)" className={styles.round}>
+    <FocusSurfaceButton {...press} className={styles.round}>
       <Icon name={icon} size={24} mirrored={isIconMirrored} />
     </FocusSurfaceButton>
   )
@@ -65,12 +65,5 @@ export function NoticeActionPill({
   primary = false,
   ...press
 }: { primary?: boolean } & Omit<FocusSurfaceButtonProps, 'tone' | 'radius' | 'children'>) {
-  return (
-    <FocusSurfaceButton
-      {...press}
-      tone={primary ? 'accent' : 'surface'}
-      radius="var(--pill-radius)"
-      className={styles.notice}
-    />
-  )
+  return <FocusSurfaceButton {...press} tone={primary ? 'accent' : 'surface'} className={styles.notice} />
 }

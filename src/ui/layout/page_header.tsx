@@ -28,7 +28,13 @@ export function PageHeader({
   node.isWayOut = true
   return (
     <header className={styles.header}>
-      <FocusSurfaceButton node={node} label={buttonTexts.back[useLanguage()]} onSelect={onBack} className={styles.back}>
+      <FocusSurfaceButton
+        node={node}
+        label={buttonTexts.back[useLanguage()]}
+        onSelect={onBack}
+        radius={12}
+        className={styles.back}
+      >
         <Icon name="back" size={television ? 26 : 20} mirrored />
       </FocusSurfaceButton>
       <div className={styles.texts}>

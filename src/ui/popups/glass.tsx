@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react'
 import styles from './glass.module.css'
 
-/** The frosted frame of a sheet that floats; what doesn't fit scrolls: open it with `{ background: 'transparent' }`. */
+/** The frame of a sheet that floats; what doesn't fit scrolls: open it with `{ background: 'transparent' }`. */
 export function GlassSheet({
   title,
   children,

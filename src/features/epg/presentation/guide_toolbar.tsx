@@ -66,7 +66,6 @@ export function GuideToolbar({
               <FocusSurfaceButton
                 node={zone.nodeFor('day')}
                 label={text.day(label(shownDay))}
-                radius="var(--pill-radius)"
                 className={styles.button}
                 onSelect={() => void chooseDay().catch(reportError)}
               >
@@ -85,7 +84,6 @@ export function GuideToolbar({
               node={zone.nodeFor('now')}
               label={text.jumpToNow}
               tone="clear"
-              radius="var(--pill-radius)"
               className={styles.now}
               onSelect={() => void page.goToNow().catch(reportError)}
             >
@@ -95,7 +93,6 @@ export function GuideToolbar({
             <FocusSurfaceButton
               node={zone.nodeFor('epgOnly')}
               label={isFiltered ? text.showAllChannels : text.showOnly}
-              radius="var(--pill-radius)"
               className={styles.filter}
               selected={isFiltered}
               onSelect={() => c.set(epgOnlyFilterState, !isFiltered)}
@@ -107,7 +104,6 @@ export function GuideToolbar({
           <FocusSurfaceButton
             node={zone.nodeFor('close')}
             label={text.closeGuide}
-            radius="var(--pill-radius)"
             className={styles.close}
             autofocus
             onSelect={() => navigator.back()}

@@ -171,7 +171,6 @@ function ProgrammeActions({
       label={label}
       icon={icon}
       tone={i === 0 ? 'accent' : 'surface'}
-      radius="var(--pill-radius)"
       className={styles.action}
       // The first one that does something yet.
       autofocus={action !== 'remind' && (i === 0 || actions[0]![0] === 'remind')}

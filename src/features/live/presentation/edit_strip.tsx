@@ -83,7 +83,6 @@ export function EditStrip() {
               label={label}
               selected={isOn}
               tone={isMain ? 'accent' : 'surface'}
-              radius="var(--pill-radius)"
               className={styles.tool}
               onSelect={run}
             >

@@ -82,7 +82,6 @@ export function MarkedBar() {
             node={zone.nodeFor(key)}
             label={label}
             tone={key === 'hide' ? 'accent' : 'clear'}
-            radius="var(--pill-radius)"
             className={styles.button}
             onSelect={run}
           />

@@ -32,7 +32,6 @@ export function UprightToolbar() {
       <div className={styles.toolbar}>
         <FocusSurfaceButton
           label={text.filter}
-          radius="var(--pill-radius)"
           className={styles.category}
           onSelect={() => void showAppBottomSheet(navigator, () => <CategoryPicker />).catch(reportError)}
         >
@@ -43,7 +42,6 @@ export function UprightToolbar() {
         </FocusSurfaceButton>
         <FocusSurfaceButton
           label={text.search}
-          radius="var(--pill-radius)"
           className={styles.search}
           onSelect={() => navigator.open(searchLocation('channels'))}
         >
@@ -52,7 +50,6 @@ export function UprightToolbar() {
         <FocusSurfaceButton
           label={isEdited ? text.doneEditing : text.editChannels}
           tone={isEdited ? 'accent' : 'surface'}
-          radius="var(--pill-radius)"
           className={styles.edit}
           onSelect={() => (isEdited ? finishEditing(c) : startEditing(c))}
         >

@@ -67,6 +67,7 @@ function PinSheet({ title, subtitle, wrongText, ...question }: PinSheetOptions) 
                   key={key}
                   node={zone.nodeFor(`key.${key}`)}
                   label={key === 'cancel' || key === 'erase' ? text[key] : key}
+                  radius={12}
                   className={styles.key}
                   onSelect={key === 'cancel' || key === 'erase' ? press[key] : () => entry.type(key)}
                 >

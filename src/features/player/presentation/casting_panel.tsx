@@ -63,13 +63,12 @@ export function CastingPanel({ backLabel, onBack }: { backLabel: string; onBack:
               <Icon name="failed" size={36} className={styles.failed} />
               <h2 className={styles.cannotCast}>{text.cannotCast}</h2>
               <p className={styles.reason}>{text.cannotDecode}</p>
-              <FocusSurfaceButton icon="stop" label={text.stop} radius="var(--pill-radius)" autofocus onSelect={stop} />
+              <FocusSurfaceButton icon="stop" label={text.stop} autofocus onSelect={stop} />
             </div>
           ) : (
             <div className={styles.controls}>
               <FocusSurfaceButton
                 label={isPlaying ? text.pause : text.play}
-                radius="var(--pill-radius)"
                 className={classNames(styles.control, !canPause && styles.idle)}
                 autofocus
                 // It keeps the focus: the next button ends all.
@@ -79,7 +78,6 @@ export function CastingPanel({ backLabel, onBack }: { backLabel: string; onBack:
               </FocusSurfaceButton>
               <FocusSurfaceButton
                 label={text.stop}
-                radius="var(--pill-radius)"
                 className={classNames(styles.control, isEnding ? styles.idle : styles.stop)}
                 onSelect={stop}
               >

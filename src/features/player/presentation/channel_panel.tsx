@@ -145,6 +145,7 @@ function CategoriesHeader() {
   return (
     <FocusSurfaceButton
       label={text.showCategories(name)}
+      radius={12}
       className={styles.header}
       onSelect={() => focusZone(railZone)}
     >

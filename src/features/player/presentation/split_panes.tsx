@@ -97,7 +97,7 @@ function SplitPane({ id, page }: { id: number; page: PlayerPage }) {
         <div className={styles.message} role="status">
           <strong>{status.title}</strong>
           <span>{status.message}</span>
-          {isFocused && <FocusSurfaceButton icon="refresh" label={text.tryAgain} radius={8} onSelect={retry} />}
+          {isFocused && <FocusSurfaceButton icon="refresh" label={text.tryAgain} onSelect={retry} />}
         </div>
       )}
       <div className={styles.name}>

@@ -96,7 +96,7 @@ function UpNextCard({
         </div>
         <div className={styles.countdown}>{text.playingIn(seconds)}</div>
         <div className={styles.buttons}>
-          <FocusSurfaceButton label={text.cancel} radius="var(--pill-radius)" onSelect={onCancel} />
+          <FocusSurfaceButton label={text.cancel} onSelect={onCancel} />
           <AccentPillButton
             node={playNode}
             autofocus

@@ -137,7 +137,6 @@ function AddPlaylistWizard() {
                 node={addButton}
                 label={text.addPlaylist}
                 tone={canSubmit ? 'accent' : 'surface'}
-                radius="var(--pill-radius)"
                 disabled={!canSubmit}
                 className={styles.add}
                 onSelect={() => void submit().catch(reportError)}

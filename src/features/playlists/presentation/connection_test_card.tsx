@@ -63,12 +63,7 @@ export function ConnectionTestCard({
         )}
       </div>
       {(status === 'error' || (status === 'pending' && keepsRetry)) && (
-        <FocusSurfaceButton
-          label={text.testConnection}
-          radius="var(--pill-radius)"
-          className={styles.retry}
-          onSelect={retry}
-        >
+        <FocusSurfaceButton label={text.testConnection} className={styles.retry} onSelect={retry}>
           <Icon name="refresh" size={18} />
           <span className="typeBodyStrong">{text.retry}</span>
         </FocusSurfaceButton>

@@ -43,15 +43,9 @@ export function ImportProgressPanel({ runInBackground }: { runInBackground: () =
       </div>
       <div className={styles.actions}>
         <ActionRowOrColumn spacing={8}>
-          <FocusSurfaceButton
-            label={text.runInBackground}
-            radius="var(--pill-radius)"
-            autofocus
-            onSelect={runInBackground}
-          />
+          <FocusSurfaceButton label={text.runInBackground} autofocus onSelect={runInBackground} />
           <FocusSurfaceButton
             label={text.cancel}
-            radius="var(--pill-radius)"
             className={styles.cancel}
             // It takes effect when the running phase has ended.
             disabled={isCancelling}
@@ -138,7 +132,7 @@ export function ImportResultPage({ result, close }: { result: AddPlaylistResult;
         </ul>
       )}
       <div className={styles.actions}>
-        <FocusSurfaceButton label={text.done} tone="accent" radius="var(--pill-radius)" autofocus onSelect={close} />
+        <FocusSurfaceButton label={text.done} tone="accent" autofocus onSelect={close} />
       </div>
     </ImportPage>
   )
@@ -169,7 +163,7 @@ export function ImportFailurePage({
     >
       <p className={styles.message}>{message()}</p>
       <div className={styles.actions}>
-        <FocusSurfaceButton label={text.close} radius="var(--pill-radius)" autofocus onSelect={close} />
+        <FocusSurfaceButton label={text.close} autofocus onSelect={close} />
       </div>
     </ImportPage>
   )

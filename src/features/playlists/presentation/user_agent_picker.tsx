@@ -48,6 +48,7 @@ export function UserAgentPicker({
         <FocusSurfaceButton
           label={`User-Agent: ${current}`}
           autofocus={autofocus}
+          radius={12}
           className={styles.choice}
           onSelect={choose}
         >

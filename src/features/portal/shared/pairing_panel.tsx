@@ -120,6 +120,7 @@ function CopyRow({
   return (
     <FocusSurfaceButton
       label={label}
+      radius={12}
       className={styles.copyRow}
       onSelect={() => {
         copyValue().catch(reportError)

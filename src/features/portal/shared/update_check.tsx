@@ -56,7 +56,6 @@ export function UpdateCheckButton() {
     <FocusSurfaceButton
       label={label}
       tone="clear"
-      radius="var(--pill-radius)"
       cancels={now !== 'idle'}
       onSelect={() => {
         const done = now === 'idle' ? checkForUpdates(c) : c.read(portalSync).cancelCheck()

@@ -53,6 +53,7 @@ export function RecordingRow({
       <FocusSurfaceButton
         node={cardNode}
         label={title}
+        radius={12}
         className={styles.card}
         onSelect={isPlayable(recording) && !isMasked ? play : openActions}
         onLongPress={openActions}
@@ -83,7 +84,6 @@ export function RecordingRow({
         node={dotsNode}
         label={title + texts(language).actions}
         tone="clear"
-        radius={8}
         className={styles.more}
         onSelect={openActions}
       >

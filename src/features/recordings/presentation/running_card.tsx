@@ -46,6 +46,7 @@ export function RunningCard({
     <FocusSurfaceButton
       node={node}
       label={`${text.recordingNow}: ${title}`}
+      radius={12}
       className={styles.card}
       onSelect={() => stop(focusedAt.current)}
       onTap={() => stop(shownAt)}

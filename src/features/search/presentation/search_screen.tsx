@@ -51,7 +51,12 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
         data-compact={(keyboardHeight > 0 && screenHeight < 500) || undefined}
         style={{ paddingInline: margin, paddingBlockStart: margin, paddingBlockEnd: keyboardHeight }}
       >
-        <FocusSurfaceButton label={text.back} onSelect={() => navigator.popOrGoHome()} className={styles.back}>
+        <FocusSurfaceButton
+          label={text.back}
+          onSelect={() => navigator.popOrGoHome()}
+          radius={12}
+          className={styles.back}
+        >
           <Icon name="back" size={television ? 26 : 20} mirrored />
         </FocusSurfaceButton>
         <h1 className={styles.title}>{text.title}</h1>

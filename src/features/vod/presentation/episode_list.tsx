@@ -145,12 +145,7 @@ function SeasonRow({ season, count, isOpen, ...press }: Season & { node: FocusNo
   const text = texts(useLanguage())
   const episodes = text.episodes(count)
   return (
-    <FocusSurfaceButton
-      {...press}
-      label={`${text.season(season)} (${episodes})`}
-      selected={isOpen}
-      radius="var(--pill-radius)"
-    >
+    <FocusSurfaceButton {...press} label={`${text.season(season)} (${episodes})`} selected={isOpen}>
       <b>{text.season(season)}</b>
       <span className={styles.quiet}>{episodes}</span>
       <Icon name={isOpen ? 'expand' : 'open'} size={18} mirrored={!isOpen} />
@@ -177,7 +172,7 @@ function EpisodeRow({
     .join(' · ')
   const state = isInProgress(episode) ? 'resume' : positionMs > 0 && durationMs > 0 ? 'watched' : 'playEpisode'
   return (
-    <FocusSurfaceButton {...press} label={text[state](episodeNumber, title)} className={styles.episode}>
+    <FocusSurfaceButton {...press} label={text[state](episodeNumber, title)} radius={12} className={styles.episode}>
       <span className={styles.picture}>
         <NetworkImage
           address={thumbnailUrl || poster}

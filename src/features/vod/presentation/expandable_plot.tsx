@@ -39,7 +39,6 @@ export function ExpandablePlot({
             <FocusSurfaceButton
               node={region.nodeFor('more')}
               tone="clear"
-              radius={8}
               label={isOpen ? text.less : text.more}
               className={styles.button}
               onSelect={() => setOpen(!isOpen)}

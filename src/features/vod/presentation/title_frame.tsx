@@ -131,7 +131,7 @@ export function TitleFrame({
                   onSelect={toggleFavorite}
                 />
                 {actions.map(({ id, ...action }) => (
-                  <FocusSurfaceButton key={id} {...action} node={zone.nodeFor(id)} radius="var(--pill-radius)" />
+                  <FocusSurfaceButton key={id} {...action} node={zone.nodeFor(id)} />
                 ))}
               </>
             )}
