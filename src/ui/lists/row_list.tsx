@@ -223,13 +223,15 @@ function Viewport<T>({
   // A finger flings a list further within a frame than a key steps.
   const isTelevision = useLayout(isTvLayout)
   const rowsBeyond = isTelevision ? 1 : 3
+  // What stands above the rows would cut the first one in two.
+  const isWholeAtTop = isTelevision || header !== undefined
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {
-    const sizes = { rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop: isTelevision }
+    const sizes = { rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop }
     pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, beginsAt })
     // `beginsAt` is only asked for a new list.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
-  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, rowsBeyond, isTelevision, list])
+  }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop, list])
   const length = `${rows.length * rowHeight + padding + paddingEnd}px`
   useLayoutEffect(() => across?.configure(viewport.current!, sizes), [across, sizes])
   useLayoutEffect(() => {
@@ -261,8 +263,8 @@ function Viewport<T>({
       <div
         className={styles.length}
         style={{
-          // On a television it ends where a row begins at the top.
-          blockSize: isTelevision ? `calc(100% + round(up, ${length} - 100% - 1px, ${rowHeight}px))` : length,
+          // It ends where a row begins at the top.
+          blockSize: isWholeAtTop ? `calc(100% + round(up, ${length} - 100% - 1px, ${rowHeight}px))` : length,
         }}
       >
         {column && (

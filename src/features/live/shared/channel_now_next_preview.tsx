@@ -34,7 +34,7 @@ export function ChannelNowNextPreview({
     <div className={styles.preview} data-compact={compact || undefined}>
       <GuideChannelHeader channel={channel} />
       {children}
-      <NowNextPanel channel={channel} keepsRoom={compact} paddingEnd={compact ? 0 : bottomInset} />
+      <NowNextPanel channel={channel} keepsRoom={compact} roomBelow={compact ? 0 : bottomInset} />
     </div>
   )
 }
@@ -54,12 +54,13 @@ function GuideChannelHeader({ channel }: { channel: ListedChannel }) {
 function NowNextPanel({
   channel: { playlistId, providerStreamId },
   keepsRoom,
-  paddingEnd,
+  roomBelow,
 }: {
   channel: ListedChannel
   /** Or the list below would move under the finger. */
   keepsRoom: boolean
-  paddingEnd: number
+  /** For the bar of a phone: words would stand behind it. */
+  roomBelow: number
 }) {
   const key = { playlistId, providerChannelId: providerStreamId }
   const now = valueOr(useWatch(watchCurrentProgramme(key)), null)
@@ -68,7 +69,7 @@ function NowNextPanel({
   const hasNoGuide = useWatch(activeGuideRevision(playlistId), isKnownEmpty)
   if (!now && (!keepsRoom || hasNoGuide)) return null
   return (
-    <div className={styles.guide} style={{ paddingBlockEnd: paddingEnd }}>
+    <div className={styles.guide} style={{ marginBlockEnd: roomBelow }}>
       {now && <NowProgrammeCard programme={now} />}
       {now && next && (
         <>

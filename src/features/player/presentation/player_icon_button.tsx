@@ -1,10 +1,11 @@
+import type { CSSProperties } from 'react'
 import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { PressableSurface } from '../../../ui/controls/pressable_surface.tsx'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import styles from './player_icon_button.module.css'
 
-/** A round button of the player's controls: only its glyph is seen until it is pointed at or has the focus. */
+/** A round button of the player's controls. It tells its name while it has the focus, and always where there is room. */
 export function PlayerIconButton({
   icon,
   label,
@@ -28,7 +29,7 @@ export function PlayerIconButton({
         label={label}
         radius="var(--pill-radius)"
         className={styles.button}
-        style={{ inlineSize: primary ? 64 : 48, blockSize: primary ? 64 : 48 }}
+        style={{ '--size': primary ? '64px' : '48px' } as CSSProperties}
         onSelect={() => {
           Promise.resolve(onSelect()).catch(reportError)
         }}
