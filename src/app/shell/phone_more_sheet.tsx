@@ -62,7 +62,7 @@ const texts = defineLabels({
   more: buttonTexts.more,
   guide: { en: 'GUIDE', fr: 'GUIDE', es: 'GUÍA', ar: 'الدليل' },
   favorites: { en: 'FAVORITES', fr: 'FAVORIS', es: 'FAVORITOS', ar: 'المفضّلة' },
-  catchup: { en: 'CATCHUP', fr: 'REPLAY', es: 'DIFERIDO', ar: 'مؤجل' },
+  catchup: { en: 'CATCH-UP', fr: 'REPLAY', es: 'DIFERIDO', ar: 'مؤجل' },
   recordings: { en: 'RECORDINGS', fr: 'ENREG.', es: 'GRABACIONES', ar: 'التسجيلات' },
   playlists: { en: 'PLAYLISTS', fr: 'PLAYLISTS', es: 'LISTAS', ar: 'قوائم التشغيل' },
   settings: { en: 'SETTINGS', fr: 'RÉGLAGES', es: 'AJUSTES', ar: 'الإعدادات' },

@@ -6,6 +6,7 @@ import type { HeroArtLayout } from './hero_art_layout.ts'
 import { HeroArtStage } from './hero_art_stage.tsx'
 import styles from './poster_fan.module.css'
 import { TiltedPosterCard } from './tilted_poster_card.tsx'
+import { usePresent } from './use_present.ts'
 
 const looks = {
   movies: { accent: '#452452', tint: '#ffd184', shade: undefined, warm: true, overlap: 0.32 },
@@ -20,23 +21,27 @@ const darkness = [0, 0.08, 0.08, 0.18, 0.18]
 export function PosterFan({
   section,
   posters,
+  most = 5,
   layout,
   text,
   band,
 }: {
   section: keyof typeof looks
+  /** The others stand in for those that can't be had. */
   posters: readonly string[]
+  most?: number
   layout: HeroArtLayout
   text: ReactNode
   band?: ReactNode
 }) {
   const { accent, tint, shade, warm, overlap } = looks[section]
   const outwards = isRightToLeft() ? -1 : 1
+  const [shown, onMissing] = usePresent(posters, most)
   return (
     <HeroArtStage
       layout={layout}
-      art={{ kind: 'fan', count: Math.min(posters.length || 3, 5), overlap }}
-      stage={<FanStage accent={accent} picture={posters[0]} shade={shade} warm={warm} />}
+      art={{ kind: 'fan', count: shown.length || 3, overlap }}
+      stage={<FanStage accent={accent} picture={shown[0]} shade={shade} warm={warm} />}
       text={text}
       band={band}
     >
@@ -48,7 +53,7 @@ export function PosterFan({
           glow={index === 0 ? tint : `color-mix(in srgb, ${tint} 25%, transparent)`}
         >
           <div className={styles.poster} style={{ '--empty': accent } as CSSProperties}>
-            <NetworkImage address={posters[index]} kind="art" />
+            <NetworkImage address={shown[index]} kind="art" onMissing={() => onMissing(shown[index]!)} />
             <div className={styles.dark} style={{ opacity: darkness[index] }} />
           </div>
         </TiltedPosterCard>

@@ -1,10 +1,11 @@
-import { memo, useState, type CSSProperties, type ReactNode } from 'react'
+import { memo, type CSSProperties, type ReactNode } from 'react'
 import { NetworkImage } from '../images/network_image.tsx'
 import { useLayoutMetrics } from '../layout/layout_metrics.tsx'
 import { HeroArtRotator } from './hero_art_rotator.tsx'
 import { LiveLogoWall } from './live_logo_wall.tsx'
 import type { ChannelLogo } from './logo_places.ts'
 import styles from './tile_art.module.css'
+import { usePresent } from './use_present.ts'
 
 // The art of the home hub's three tiles, except on upright phones. It takes its colour from `--section`. The hub renders
 // with each move of the focus; its pictures don't.
@@ -64,14 +65,6 @@ export const SeriesTileArt = memo(function SeriesTileArt({
     </TileArt>
   )
 })
-
-/** The first pictures, and in the place of each that is missing one of the others. */
-function usePresent(pictures: readonly string[], most: number) {
-  const [missing, setMissing] = useState<ReadonlySet<string>>(new Set())
-  const others = pictures.slice(most).filter((picture) => !missing.has(picture))
-  const shown = pictures.slice(0, most).map((picture) => (missing.has(picture) && others.shift()) || picture)
-  return [shown, (picture: string) => setMissing((old) => new Set(old).add(picture))] as const
-}
 
 function TileArt({ className, children }: { className: string | undefined; children: ReactNode }) {
   const { artPadding, artGap } = useLayoutMetrics()

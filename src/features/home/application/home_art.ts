@@ -100,7 +100,7 @@ export const homeArt = provider('homeArt', (ref: Ref<Async<HomeArt>>): Async<Hom
       // Of both more than are seen: some can't be had.
       movies: pictures([...dated(newMovies), ...bestMovies, ...otherMovies], 16, posterFirst),
       series: { lead, row: [...row, ...seriesArt.slice(lead.length + row.length)] },
-      seriesPosters: pictures(recentSeries, 5, posterFirst),
+      seriesPosters: pictures(recentSeries, 10, posterFirst),
       backdrops: {
         movies: pictures(bestMovies.length > 0 ? bestMovies : otherMovies, 1, coverFirst)[0] ?? null,
         series: otherSeries.find(({ posterUrl }) => posterUrl)?.posterUrl ?? null,

@@ -3,7 +3,7 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { importFailureMessage, userMessageForError } from '../../../core/errors/user_messages.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { localizations } from '../../../core/translations/app_localizations.ts'
-import { defineTexts, type Language } from '../../../core/translations/languages.ts'
+import { defineTexts, formatCount, type Language } from '../../../core/translations/languages.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { SpinningIcon } from '../../../ui/controls/marks.tsx'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
@@ -99,6 +99,11 @@ export function ImportResultPage({ result, close }: { result: AddPlaylistResult;
   const progress = useWatch(importProgressState)
   const [areWarningsShown, showWarnings] = useState(false)
   const { channelsAdded, categoriesAdded, durationMs } = result.report
+  const { movieCount, seriesCount } = localizations(language)
+  const titles = [
+    { count: progress.movies.count, some: movieCount },
+    { count: progress.series.count, some: seriesCount },
+  ].flatMap(({ count, some }) => (count > 0 ? some(count, formatCount(language, count)) : []))
   const warnings = [
     ...result.warnings.map((error) => text.partlyFailed + userMessageForError(error, context)),
     // The playlist is there without them, which the user would otherwise find out on an empty page.
@@ -112,6 +117,7 @@ export function ImportResultPage({ result, close }: { result: AddPlaylistResult;
       <p className={styles.message}>
         {localizations(language).playlistImportSummary(channelsAdded, categoriesAdded, durationMs)}
       </p>
+      {titles.length > 0 && <p className={styles.message}>{titles.join(' · ')}</p>}
       {warnings.length > 0 && (
         <FocusSurfaceButton
           label={warningsLabel}

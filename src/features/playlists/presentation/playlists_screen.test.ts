@@ -134,6 +134,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   releaseMovies()
   await page.getByRole('heading', { name: 'Playlist added' }).waitFor()
   await page.getByText('Imported 80 channels in 8 categories').waitFor()
+  await page.getByText('60 movies · 20 series').waitFor()
   await focus(page, 'Done')
   await press(page, 'Enter')
 

@@ -159,9 +159,9 @@ const texts = defineTexts({
   title: { en: 'Search', fr: 'Recherche', es: 'Búsqueda', ar: 'بحث' },
   clear: { en: 'Clear', fr: 'Effacer', es: 'Borrar', ar: 'مسح' },
   hint: {
-    en: 'Search channels and movies',
-    fr: 'Rechercher des chaînes et des films',
-    es: 'Buscar canales y películas',
-    ar: 'ابحث في القنوات والأفلام',
+    en: 'Search channels, movies and series',
+    fr: 'Rechercher des chaînes, films et séries',
+    es: 'Buscar canales, películas y series',
+    ar: 'ابحث في القنوات والأفلام والمسلسلات',
   },
 })

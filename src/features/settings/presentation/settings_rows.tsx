@@ -131,14 +131,16 @@ export function PaneContent({ rowKey, children }: { rowKey: string; children: Re
   return pane && isExplained && createPortal(<div className={styles.pane}>{children}</div>, pane)
 }
 
-export function HelpCard({ title, body, current }: { title: string; body?: string; current?: string }) {
+export function HelpCard({ title, body, current }: { title?: string; body?: string; current?: string }) {
   const text = texts(useLanguage())
   return (
     <div className={styles.help}>
       {current && <CurrentValueLabel value={current} caption={text.current} />}
-      <h2 className={styles.helpTitle} dir="auto">
-        {title}
-      </h2>
+      {title && (
+        <h2 className={styles.helpTitle} dir="auto">
+          {title}
+        </h2>
+      )}
       <p className={styles.helpBody}>{body}</p>
     </div>
   )

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useState, type ReactNode } from 'react'
 import { isNarrowLayout, isNarrowPortrait } from '../../../core/device/layout.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
+import { defineTexts } from '../../../core/translations/languages.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
 import { sectionAccents, type SectionAccent } from '../../../ui/backdrop/section_accents.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
@@ -98,8 +99,8 @@ function WidePage({ section, rail }: { section: SettingsSection; rail: ReactNode
   const isExplaining = useWatch(explainedRow, (key) => key !== null)
   const screen = useLayout((one) => one)
   const ofScreen = settingsLayout(screen)
+  const { moveOn } = texts(useLanguage())
   const layout = section === 'appearance' ? appearanceLayout(ofScreen) : ofScreen
-  const { label, subtitle } = sectionTexts(useLanguage())[section]
   return (
     <div className={styles.wide} style={{ paddingBlock: `${layout.top}px ${layout.bottom}px` }}>
       <div style={{ inlineSize: layout.railWidth, marginInlineEnd: layout.railGap + layout.side }}>{rail}</div>
@@ -112,7 +113,7 @@ function WidePage({ section, rail }: { section: SettingsSection; rail: ReactNode
             </PaneContext>
           </div>
           <aside className={styles.pane} style={{ inlineSize: layout.panelWidth }} hidden={layout.panelWidth === 0}>
-            {!isExplaining && <HelpCard title={label} body={subtitle} />}
+            {!isExplaining && <HelpCard body={moveOn} />}
             <div ref={setPane} />
           </aside>
         </div>
@@ -152,3 +153,12 @@ function SectionPage({ section, width }: { section: SettingsSection; /** Room fo
       return <AboutPage />
   }
 }
+
+const texts = defineTexts({
+  moveOn: {
+    en: 'Move onto a setting to see what it changes.',
+    fr: 'Va sur un réglage pour voir ce qu’il change.',
+    es: 'Ve a un ajuste para ver qué cambia.',
+    ar: 'انتقل إلى إعداد لترى ما الذي يغيّره.',
+  },
+})

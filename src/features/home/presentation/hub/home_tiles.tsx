@@ -108,7 +108,13 @@ function tileArt(tile: HomeTile, { channels, movies, series, seriesPosters }: Ho
   if (words !== null) {
     const stage = { text: words, layout: uprightTileLayout }
     if (tile === 'live') return <LogoPlateStage {...stage} channels={channels} />
-    return <PosterFan {...stage} section={tile} posters={tile === 'movies' ? movies.slice(0, 4) : seriesPosters} />
+    return (
+      <PosterFan
+        {...stage}
+        section={tile}
+        {...(tile === 'movies' ? { posters: movies, most: 4 } : { posters: seriesPosters })}
+      />
+    )
   }
   if (tile === 'live') return <LiveTileArt channels={channels} />
   return tile === 'movies' ? <MoviesTileArt posters={movies} /> : <SeriesTileArt {...series} />
