@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { CSSProperties, ReactNode } from 'react'
 import { isNarrowLayout } from '../../../core/device/layout.ts'
 import { valueOr, type Async } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
@@ -31,10 +31,15 @@ export function ChannelNowNextPreview({
 }) {
   const bottomInset = useShellBottomInset()
   return (
-    <div className={styles.preview} data-compact={compact || undefined}>
+    <div
+      className={styles.preview}
+      data-compact={compact || undefined}
+      // For the bar of a phone: words would stand behind it.
+      style={{ '--room-below': `${compact ? 0 : bottomInset}px` } as CSSProperties}
+    >
       <GuideChannelHeader channel={channel} />
       {children}
-      <NowNextPanel channel={channel} keepsRoom={compact} roomBelow={compact ? 0 : bottomInset} />
+      <NowNextPanel channel={channel} keepsRoom={compact} />
     </div>
   )
 }
@@ -54,13 +59,10 @@ function GuideChannelHeader({ channel }: { channel: ListedChannel }) {
 function NowNextPanel({
   channel: { playlistId, providerStreamId },
   keepsRoom,
-  roomBelow,
 }: {
   channel: ListedChannel
   /** Or the list below would move under the finger. */
   keepsRoom: boolean
-  /** For the bar of a phone: words would stand behind it. */
-  roomBelow: number
 }) {
   const key = { playlistId, providerChannelId: providerStreamId }
   const now = valueOr(useWatch(watchCurrentProgramme(key)), null)
@@ -69,7 +71,7 @@ function NowNextPanel({
   const hasNoGuide = useWatch(activeGuideRevision(playlistId), isKnownEmpty)
   if (!now && (!keepsRoom || hasNoGuide)) return null
   return (
-    <div className={styles.guide} style={{ marginBlockEnd: roomBelow }}>
+    <div className={styles.guide}>
       {now && <NowProgrammeCard programme={now} />}
       {now && next && (
         <>
