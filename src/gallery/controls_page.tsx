@@ -89,7 +89,7 @@ export function ControlsPage() {
           <Group title="Home rail">
             <div style={{ display: 'grid', gap: 8, inlineSize: 280 }}>
               {paintedIconNames.slice(1, 5).map((name) => (
-                <PressableSurface key={name} label={name} onSelect={nothing} radius={6}>
+                <PressableSurface key={name} highlight="own" label={name} onSelect={nothing} radius={6}>
                   <ActionButtonFace label={name} leading={<PaintedIcon name={name} size={26} />} stretched />
                 </PressableSurface>
               ))}

@@ -182,3 +182,41 @@ test('arrows pass over what is disabled, and the header leads back to where the 
   await states.keyboard.press('ArrowDown')
   expect(await focused(states)).toBe('rows')
 })
+
+test.each(['appleDark', 'light'])(
+  'whatever has the focus looks the same, and nothing beside it is as bright: %s',
+  async (theme) => {
+    const page = await gallery.open('controls', { theme })
+    await expect.poll(() => focused(page)).toBe('Get started')
+    const fills = await page.evaluate(() => {
+      const context = document.createElement('canvas').getContext('2d', { willReadFrequently: true })!
+      const ground = getComputedStyle(document.body).backgroundColor
+      /** How far the element's fill is from the colour of the page. */
+      const distance = (element: Element) => {
+        for (const colour of [ground, getComputedStyle(element).backgroundColor]) {
+          context.fillStyle = colour
+          context.fillRect(0, 0, 1, 1)
+        }
+        const seen = [...context.getImageData(0, 0, 1, 1).data]
+        context.fillStyle = ground
+        context.fillRect(0, 0, 1, 1)
+        const page = context.getImageData(0, 0, 1, 1).data
+        return seen.reduce((sum, part, i) => sum + Math.abs(part - page[i]!), 0)
+      }
+      const brightest = (button: Element) => Math.max(...[button, ...button.querySelectorAll('*')].map(distance))
+      document.head.append(
+        Object.assign(document.createElement('style'), { textContent: '* { transition: none !important }' }),
+      )
+      document.querySelector('[data-focused]')!.removeAttribute('data-focused')
+      return [...document.querySelectorAll<HTMLElement>('[role=button]')].map((button) => {
+        const atRest = brightest(button)
+        button.dataset.focused = ''
+        const withFocus = brightest(button)
+        delete button.dataset.focused
+        return { atRest, withFocus }
+      })
+    })
+    expect(new Set(fills.map(({ withFocus }) => withFocus)).size).toBe(1)
+    expect(Math.max(...fills.map(({ atRest }) => atRest))).toBeLessThan(fills[0]!.withFocus / 2)
+  },
+)
