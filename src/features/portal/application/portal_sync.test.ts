@@ -145,13 +145,14 @@ test("a reseller's new password arrives though he refuses the user's new name", 
   expect(await rowOf(id)).toMatchObject({ name: 'Mine', password: 'new' })
 })
 
-test.each(['provider.tv:8080', 'http://provider.tv:8080/', ' provider.tv:8080/c/ '])(
+test.each(['localhost', 'http://localhost/', ' localhost/c/ '])(
   'a server that the web calls "%s" is one and the same',
-  async (host) => {
+  async (written) => {
     const { id, entry } = await addShared()
-    portal.change(entry, { host })
+    const { port } = new URL(provider.address)
+    portal.change(entry, { host: written.replace('localhost', `localhost:${port}`) })
     await sync.pullServerPlaylists()
-    expect((await rowOf(id))!.host).toBe('http://provider.tv:8080')
+    expect((await rowOf(id))!.host).toBe(`http://localhost:${port}`)
   },
 )
 
