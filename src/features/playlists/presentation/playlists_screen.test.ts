@@ -128,6 +128,9 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
 
   // A page that is loaded anew shows the import again.
   await page.goto(new URL('/playlists', page.url()).href)
+  await page.getByText('Loading movies').waitFor()
+  // Below it stands the playlist, which may have been there first.
+  if ((await page.locator('[data-focused]').getAttribute('aria-label')) === 'TV') await press(page, 'ArrowUp')
   await focus(page, 'Importing playlist…')
   await press(page, 'Enter')
   await focus(page, 'Run in background')
