@@ -1,4 +1,4 @@
-import { mkdtemp, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -11,9 +11,12 @@ import { servePage, type PageServer } from './page_server.ts'
 const key = 'the-key-of-this-start'
 let server: PageServer
 let own: string
+let folder: string
 
 beforeAll(async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'qorvane-page-'))
+  folder = await mkdtemp(join(tmpdir(), 'qorvane-page-'))
+  await mkdir(join(folder, 'assets'))
+  await writeFile(join(folder, 'assets', 'player-1.js'), 'first player')
   await writeFile(join(folder, 'index.html'), '<html><body>page</body></html>')
   await writeFile(join(folder, '..', 'secret.txt'), 'not ours to give')
   server = await servePage({
@@ -124,4 +127,12 @@ test('a page that is told why the program leaves it hears that to the end', asyn
   await ending.close()
   expect(await heard).toBe(4002)
   page.terminate()
+})
+
+test('an update leaves a running page its own parts', async () => {
+  await rm(join(folder, 'assets', 'player-1.js'))
+  await writeFile(join(folder, 'index.html'), '<html><body>next page</body></html>')
+  const cookie = `${keyCookieName(server.port)}=${key}`
+  expect(await ask('/assets/player-1.js', { cookie })).toMatchObject({ status: 200, body: 'first player' })
+  expect((await ask('/live', { cookie })).body).toContain('<body>page</body>')
 })

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
@@ -53,6 +53,7 @@ export async function servePage({
   attributes?: Record<string, string>
   onPage: (socket: WebSocket) => void
 }): Promise<PageServer> {
+  const built = await readBuilt(folder)
   const server = createServer((request, response) => {
     handle(request, response).catch(() => {
       if (response.headersSent) response.destroy()
@@ -96,7 +97,7 @@ export async function servePage({
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405)
     // Addresses such as /playlists, and wrong ones, belong to the page's own navigation.
     const isVisit = extname(address.pathname) === '' || request.headers.accept?.includes('text/html') === true
-    await sendFile(response, folder, address.pathname, isVisit, policy, attributes)
+    await sendFile(response, folder, built, address.pathname, isVisit, policy, attributes)
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
@@ -126,17 +127,32 @@ export async function servePage({
   }
 }
 
+/**
+ * The page as it is at the start, by path. An update replaces the folder while this host may still record for hours: its
+ * page then goes on with its own parts, which it loads when it first needs them, and not with those of the next version.
+ */
+async function readBuilt(folder: string): Promise<ReadonlyMap<string, Buffer>> {
+  const assets = await readdir(join(folder, 'assets')).catch(() => [])
+  const names = ['index.html', ...assets.filter((name) => !name.endsWith('.map')).map((name) => join('assets', name))]
+  const read = names.map(async (name) => [join(folder, name), await readFile(join(folder, name))] as const)
+  const files = await Promise.allSettled(read)
+  return new Map(files.flatMap((file) => (file.status === 'fulfilled' ? [file.value] : [])))
+}
+
 async function sendFile(
   response: ServerResponse,
   folder: string,
+  built: ReadonlyMap<string, Buffer>,
   pathname: string,
   isVisit: boolean,
   policy: string,
   attributes: Record<string, string>,
 ) {
   const path = join(folder, normalize(readPath(pathname)))
-  const isFile = (await stat(path).catch(() => null))?.isFile() ?? false
-  const isPage = !isFile && isVisit
+  const kept = built.get(path)
+  const isFile = kept !== undefined || ((await stat(path).catch(() => null))?.isFile() ?? false)
+  const html = built.get(join(folder, 'index.html'))
+  const isPage = !isFile && isVisit && html !== undefined
   if (!isFile && !isPage) return refuse(response, 404)
   response.writeHead(200, {
     'Content-Type': isPage ? types['.html'] : (types[extname(path)] ?? 'application/octet-stream'),
@@ -148,10 +164,10 @@ async function sendFile(
     'Cross-Origin-Opener-Policy': 'same-origin',
     'Cross-Origin-Resource-Policy': 'same-origin',
   })
+  if (kept) return void response.end(kept)
   if (!isPage) return void pipeline(createReadStream(path), response, () => {})
   const data = Object.entries(attributes).map(([name, value]) => ` data-${name}="${value}"`)
-  const html = await readFile(join(folder, 'index.html'), 'utf8')
-  response.end(html.replace('<html', `<html${data.join('')}`))
+  response.end(html.toString().replace('<html', `<html${data.join('')}`))
 }
 
 function readPath(pathname: string): string {
