@@ -485,8 +485,6 @@ test('a recording changes its status once, whoever comes later', () => {
     true,
     false,
   ])
-  expect(dao.countOtherRunning(cancelled, 1, now)).toBe(1)
-  expect(dao.countOtherRunning(cancelled, 1, window.scheduledEndAt)).toBe(0)
   expect(dao.deleteFinished(finished)).toBe(false)
   dao.setFilePath(finished, 'recordings/2.ts')
   expect(dao.transitionStatus(finished, 'running', 'completed', now, 'partial_gap')).toBe(true)

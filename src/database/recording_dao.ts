@@ -68,15 +68,6 @@ export class RecordingDao {
     )
   }
 
-  /** How many others record from the playlist now. One whose time is over is just ending. */
-  countOtherRunning(id: number, playlistId: number, now: Date): number {
-    const [row] = this.#db.values(
-      "SELECT count(*) FROM recordings WHERE playlist_id = ? AND status = 'running' AND id <> ? AND scheduled_end_at > ?",
-      [playlistId, id, now],
-    )
-    return row![0] as number
-  }
-
   isPathReferenced(relativePath: string): boolean {
     return this.#db.values('SELECT 1 FROM recordings WHERE file_path = ? LIMIT 1', [relativePath]).length > 0
   }

@@ -88,25 +88,6 @@ export const localizations = defineTexts({
     es: { one: '1 canal', other: '{n} canales' },
     ar: { one: 'قناة واحدة', two: 'قناتان', few: '{n} قنوات', other: '{n} قناة' },
   }),
-  providerStreamLimit: counted({
-    en: {
-      one: 'Your provider allows 1 stream at once.\nTap to watch it here.',
-      other: 'Your provider allows {n} streams at once.\nTap to watch it here.',
-    },
-    fr: 'Ton fournisseur autorise {n} flux à la fois.\nAppuie pour le regarder ici.',
-    es: {
-      one: 'Tu proveedor permite 1 flujo a la vez.\nToca para verlo aquí.',
-      other: 'Tu proveedor permite {n} flujos a la vez.\nToca para verlo aquí.',
-    },
-    ar: {
-      zero: 'لا يسمح مزودك بأي بث في آن واحد.\nاضغط لمشاهدته هنا.',
-      one: 'يسمح مزودك ببث واحد في آن واحد.\nاضغط لمشاهدته هنا.',
-      two: 'يسمح مزودك ببثين في آن واحد.\nاضغط لمشاهدته هنا.',
-      few: 'يسمح مزودك بـ{n} بثوث في آن واحد.\nاضغط لمشاهدته هنا.',
-      many: 'يسمح مزودك بـ{n} بثاً في آن واحد.\nاضغط لمشاهدته هنا.',
-      other: 'يسمح مزودك بـ{n} بث في آن واحد.\nاضغط لمشاهدته هنا.',
-    },
-  }),
 
   // Recordings
   savedRecordingsCount: counted({

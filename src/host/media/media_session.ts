@@ -3,7 +3,7 @@ import { hasPackets, mostBytesBeforePackets } from '../../core/network/transport
 import { EventEmitter, once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
+import { StreamError, streamFailure, streamFailureOf } from '../../core/errors/stream_failure.ts'
 import { mayOpen } from '../../core/network/allowed_addresses.ts'
 import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure } from '../../core/network/http.ts'
@@ -21,7 +21,6 @@ import { Pace } from './pace.ts'
 import { peek } from './peek.ts'
 import { RecordingContent } from './recording_content.ts'
 import type { ProviderConnections, ProviderStream } from './provider_connections.ts'
-import { mediaFailure } from './stream_failure.ts'
 import { interlacedAvc } from './track_plan.ts'
 
 /** What sessions need of the host. */
@@ -121,7 +120,7 @@ export class MediaSession {
       else await content.serve(request, response, address, closed.signal)
     } catch (error) {
       if (closed.signal.aborted) return
-      const { kind, httpStatus } = mediaFailure(error)
+      const { kind, httpStatus } = streamFailureOf(error, 'network')
       // Who reads a playlist tries again, and tells when it gives up. It finds the reason behind the status.
       if (!(content instanceof HlsContent)) this.#tellFailure(error)
       if (response.headersSent) response.destroy()
@@ -235,7 +234,7 @@ export class MediaSession {
   #tellFailure(error: unknown) {
     if (this.#context.signal.aborted || (error instanceof HttpFailure && error.kind === 'cancelled')) return
     if ((error as Error).name === 'AbortError') return
-    this.#context.tell({ type: 'failed', failure: mediaFailure(error) })
+    this.#context.tell({ type: 'failed', failure: streamFailureOf(error, 'network') })
   }
 }
 

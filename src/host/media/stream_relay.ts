@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { StreamFailure } from '../../core/errors/stream_failure.ts'
+import { streamFailureOf, type StreamFailure } from '../../core/errors/stream_failure.ts'
 import { isHlsList } from '../../core/network/hls_list.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import { refuse } from '../loopback.ts'
@@ -8,7 +8,6 @@ import { lengthOf, RemoteFile, sendFilm } from './film_file.ts'
 import { readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import { extensionOf, NamedAddresses } from './named_addresses.ts'
 import { peek } from './peek.ts'
-import { mediaFailure } from './stream_failure.ts'
 
 /**
  * Fetches all that one stream consists of for a player of its own mind. By itself libmpv tells of a refused login only
@@ -48,7 +47,7 @@ export class StreamRelay {
       // The player asks for another place of a film before it leaves the last one, which then ends.
       const isReplaced = error instanceof HttpFailure && error.kind === 'cancelled'
       if (closed.signal.aborted) return
-      if (!isReplaced) this.failure = mediaFailure(error)
+      if (!isReplaced) this.failure = streamFailureOf(error, 'network')
       if (response.headersSent) return void response.destroy()
       if (this.failure) response.statusMessage = this.failure.kind
       refuse(response, this.failure?.httpStatus ?? 502)
