@@ -1,6 +1,7 @@
+import { foldForSearch } from '../core/text/fold.ts'
 import { inGroups, listNumbers } from './bulk_work.ts'
 import type { Connection } from './connection.ts'
-import { EntriesByKey, keyInCategory, matchLists, type OldTraits, type Traits } from './match_lists.ts'
+import { matchLists, UnchangedEntries, type OldTraits, type Traits } from './match_lists.ts'
 import { ReturningMarks } from './returning_marks.ts'
 import { listSetAside, noteRenumbering, type SetAsideRow } from './set_aside.ts'
 import type { AnyReplacement, Row } from './replacement.ts'
@@ -28,6 +29,8 @@ export class Comparison {
   /** The columns that the list doesn't change, and the others. */
   readonly #kept: ReadonlySet<string>
   readonly #told: readonly string[]
+  /** Search has its own form of the names. It is made for new ones alone. */
+  readonly #foldsNames: boolean
   /** Of the entries. */
   #traits: readonly Traits[] = []
   /** The row of each entry; 0 where it will be a new one. */
@@ -46,13 +49,14 @@ export class Comparison {
     const { table, marks = [], keepsOrder } = replacement
     this.#kept = new Set(['id', ...marks, ...(keepsOrder ? ['sortOrder'] : [])])
     this.#told = Object.keys(table.columns).filter((key) => !this.#kept.has(key))
+    this.#foldsNames = 'nameFolded' in table.columns
   }
 
-  readonly newRow = (place: number): Row => ({
-    ...this.#rowAt(place),
-    ...this.replacement.scope,
-    ...this.#additions.get(place),
-  })
+  readonly newRow = (place: number): Row => {
+    const row = { ...this.#rowAt(place), ...this.replacement.scope, ...this.#additions.get(place) }
+    if (this.#foldsNames) row['nameFolded'] = this.#foldedName(row)
+    return row
+  }
 
   async run() {
     const { table, scope, keepsOrder } = this.replacement
@@ -71,7 +75,7 @@ export class Comparison {
   /** Answers whether the provider has numbered his streams anew. */
   async #findRows(ids: readonly number[]): Promise<boolean> {
     // As a rule, hardly anything has changed: then one look at each row is enough.
-    const unchanged = new EntriesByKey(this.#traits, this.inserts, keyInCategory)
+    const unchanged = new UnchangedEntries(this.#traits, this.inserts)
     const olds: Traits[] = []
     const orders: number[] = []
     const oldOf = new Int32Array(this.#entries.length).fill(-1)
@@ -208,6 +212,10 @@ export class Comparison {
       values.push(stored)
     }
     if (keys.length === 0) return
+    if (this.#foldsNames && keys.includes(this.replacement.nameColumn!)) {
+      keys.push('nameFolded')
+      values.push(this.#foldedName(row))
+    }
     this.#addUpdate(keys, [...values, old['id']])
   }
 
@@ -228,6 +236,8 @@ export class Comparison {
       },
     )
   }
+
+  #foldedName = (row: Row) => foldForSearch(row[this.replacement.nameColumn!] as string)
 
   #rowAt(place: number): Row {
     return this.replacement.rowOf(this.#entries[place], place)

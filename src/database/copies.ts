@@ -50,10 +50,12 @@ const isHearted = (table: string): table is HeartedTable => Object.hasOwn(identi
 export function shareHearts(db: Connection, table: string, playlistId: number) {
   if (!isHearted(table)) return
   const identity = identities[table].join()
+  const hearted = `SELECT ${identity} FROM ${table} WHERE playlist_id = ? AND is_favorite = 1`
+  if (db.values(`${hearted} LIMIT 1`, [playlistId]).length === 0) return
   // Thousands may have one name: so each is looked at once.
   db.run(
     `UPDATE ${table} SET is_favorite = 1 WHERE playlist_id = ? AND is_favorite = 0
-       AND (${identity}) IN (SELECT ${identity} FROM ${table} WHERE playlist_id = ? AND is_favorite = 1)`,
+       AND (${identity}) IN (${hearted})`,
     [playlistId, playlistId],
   )
 }

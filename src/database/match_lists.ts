@@ -63,8 +63,8 @@ export async function matchLists(
   oldOf: Int32Array = new Int32Array(entries.length).fill(-1),
 ): Promise<Matches> {
   if (!isRenumbered) {
-    pairUnchanged(olds, entries, oldOf, keyInCategory)
-    pairUnchanged(olds, entries, oldOf, keyAnywhere)
+    pairUnchanged(olds, entries, oldOf, isSameInCategory)
+    pairUnchanged(olds, entries, oldOf, isSameAnywhere)
   }
   const open = [openOlds(olds, oldOf), openEntries(oldOf)] as const
   if (open.some(({ length }) => length === 0)) return { oldOf, isRenumbered: false }
@@ -80,47 +80,53 @@ export async function matchLists(
   return { oldOf, isRenumbered: numbers.haveMoved }
 }
 
-const keyAnywhere = ({ name, stream, guideId }: Traits) => `${stream} ${guideId}\n${name}`
-export const keyInCategory = (traits: Traits) => `${traits.categoryId} ${keyAnywhere(traits)}`
+type Sameness = (old: Traits, entry: Traits) => boolean
 
-/** Hands out the entries with a key one after another. */
-export class EntriesByKey {
-  readonly #keyOf: (traits: Traits) => string
-  /** Entries with the same key form a chain; its first one waits for the next old row. */
-  readonly #waiting = new Map<string, number>()
+const isSameAnywhere: Sameness = (old, entry) =>
+  old.name === entry.name && old.stream === entry.stream && old.guideId === entry.guideId
+const isSameInCategory: Sameness = (old, entry) => old.categoryId === entry.categoryId && isSameAnywhere(old, entry)
+
+/** Hands out the entries that are the same as old ones, one after another. */
+export class UnchangedEntries {
+  readonly #entries: readonly Traits[]
+  readonly #isSame: Sameness
+  /** Entries with the same number form a chain, as a rule of one: to make a text of all traits takes three times as long. */
+  readonly #first = new Map<Traits['stream'], number>()
   readonly #next: Int32Array
 
-  constructor(entries: readonly Traits[], places: readonly number[], keyOf: (traits: Traits) => string) {
-    this.#keyOf = keyOf
+  constructor(entries: readonly Traits[], places: readonly number[], isSame = isSameInCategory) {
+    this.#entries = entries
+    this.#isSame = isSame
     this.#next = new Int32Array(entries.length)
     for (let i = places.length - 1; i >= 0; i--) {
       const place = places[i]!
-      const key = keyOf(entries[place]!)
-      this.#next[place] = this.#waiting.get(key) ?? -1
-      this.#waiting.set(key, place)
+      const { stream } = entries[place]!
+      this.#next[place] = this.#first.get(stream) ?? -1
+      this.#first.set(stream, place)
     }
   }
 
   /** -1 where there is none. */
   take(old: Traits): number {
-    const key = this.#keyOf(old)
-    const place = this.#waiting.get(key) ?? -1
-    if (place >= 0) this.#waiting.set(key, this.#next[place]!)
+    let before = -1
+    let place = this.#first.get(old.stream) ?? -1
+    while (place >= 0 && !this.#isSame(old, this.#entries[place]!)) {
+      before = place
+      place = this.#next[place]!
+    }
+    if (place < 0) return -1
+    if (before < 0) this.#first.set(old.stream, this.#next[place]!)
+    else this.#next[before] = this.#next[place]!
     return place
   }
 }
 
-/** Finds the entries of which nothing has changed that makes such a key. */
-function pairUnchanged(
-  olds: readonly Traits[],
-  entries: readonly Traits[],
-  oldOf: Int32Array,
-  keyOf: (traits: Traits) => string,
-) {
+/** Finds the entries of which nothing has changed that counts. */
+function pairUnchanged(olds: readonly Traits[], entries: readonly Traits[], oldOf: Int32Array, isSame: Sameness) {
   const places = openEntries(oldOf)
   const open = openOlds(olds, oldOf)
   if (places.length === 0 || open.length === 0) return
-  const unchanged = new EntriesByKey(entries, places, keyOf)
+  const unchanged = new UnchangedEntries(entries, places, isSame)
   for (const old of open) {
     const place = unchanged.take(olds[old]!)
     if (place >= 0) oldOf[place] = old

@@ -67,7 +67,7 @@ async function writeDifferences(db: Connection, comparison: Comparison) {
     await deleteOld()
   }
   forgetSetAside(db, table, scope.playlistId, [...back.keys()])
-  shareHearts(db, table.name, scope.playlistId)
+  if (inserts.length + updates.size > 0) shareHearts(db, table.name, scope.playlistId)
 }
 
 const begun = (kind: WatchProgressKind) => `SELECT content_id FROM watch_progress WHERE kind = '${kind}'`

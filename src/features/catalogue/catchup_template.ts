@@ -13,9 +13,7 @@ export interface ArchivedProgramme {
 export const shiftTemplate = '?utc={utc}&lutc={lutc}'
 
 /** Whether every word in it is known: with any other left in it, nothing plays. */
-export function isCatchupTemplate(template: string | null): boolean {
-  return !!template && template.matchAll(wordPattern).every(([, word]) => Object.hasOwn(words, word!))
-}
+export const isCatchupTemplate = (template: string | null): boolean => !!template && !unknownWord.test(template)
 
 /** None where a word is unknown. */
 export function fillCatchupTemplate(template: string, programme: ArchivedProgramme): string | null {
@@ -67,6 +65,9 @@ function partsOf(time: Time, letters: Record<string, string>): Record<string, Wo
     Object.entries(letters).map(([word, letter]) => [word, (programme) => formatted(time(programme), letter)]),
   )
 }
+
+/** One look at each template: an import has hundreds of thousands. */
+const unknownWord = new RegExp(String.raw`\{(?!(?:${Object.keys(words).join('|')})[:}])[^{}:]*(?::[^{}]*)?\}`)
 
 /** "Y-m-d" in UTC is "2024-03-03". */
 function formatted(time: Date, format: string): string {

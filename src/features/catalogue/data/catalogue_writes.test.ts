@@ -448,3 +448,22 @@ test('numbers that no program can hold do no harm', async () => {
     { tvArchiveDuration: 864_000_000_000 },
   ])
 })
+
+test('search finds a channel by the name that it has now', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  const refresh = async (...names: string[]) => {
+    answers.list = m3u(...names.map((name): [string, string, string] => ['', name, `http://host/${name.length}.ts`]))
+    await importM3u(runtime, playlist)
+  }
+  const find = async (text: string) =>
+    Array.from(await database.search.searchChannels(playlist.id, text, []), ({ name }) => name)
+  await refresh('One', 'Deux', 'Three')
+  await write("UPDATE channels SET is_favorite = 1 WHERE name = 'Deux'")
+  await refresh('One', 'Été!', 'Three')
+  expect([await find('deux'), await find('ete')]).toEqual([[], ['Été!']])
+  // It goes, and comes back.
+  await refresh('One', 'Three')
+  await refresh('One', 'Été!', 'Three')
+  expect(await find('ete')).toEqual(['Été!'])
+  expect(await rows('channels', 'name', 'is_favorite')).toMatchObject({ 'Été!': { is_favorite: 1 } })
+})

@@ -2,7 +2,6 @@
  * Each write puts the provider's new list in the place of the playlist's old one, keeps what the user did with it, and
  * answers how many rows are new.
  */
-import { foldForSearch } from '../../../core/text/fold.ts'
 import { streamNumber, xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
 import type { CategoryKind, Playlist } from '../../../database/records.ts'
 import { replaceRows } from '../../../database/replace_rows.ts'
@@ -75,10 +74,7 @@ export async function replaceChannels<Entry>(
     {
       table: channels,
       scope: { playlistId },
-      rowOf(entry: Entry, sortOrder) {
-        const channel = channelOf(entry)
-        return { ...channel, sortOrder, nameFolded: foldForSearch(channel.name) }
-      },
+      rowOf: (entry: Entry, sortOrder) => ({ ...channelOf(entry), sortOrder }),
       nameColumn: 'name',
       traitsOf({ name = '', providerStreamId = '', xtreamStreamId = null, streamUrl = '', categoryId }) {
         const number = kind === 'xtream' ? xtreamStreamIdOrDerived({ xtreamStreamId, streamUrl }) : null
@@ -112,10 +108,7 @@ export async function replaceMovies<Entry>(
     {
       table: movies,
       scope: { playlistId },
-      rowOf(entry: Entry, sortOrder) {
-        const movie = movieOf(entry)
-        return { ...withoutDetails, ...movie, sortOrder, nameFolded: foldForSearch(movie.title) }
-      },
+      rowOf: (entry: Entry, sortOrder) => ({ ...withoutDetails, ...movieOf(entry), sortOrder }),
       nameColumn: 'title',
       traitsOf: ({ title = '', streamUrl = '', categoryId }) => ({
         name: title,
@@ -160,10 +153,7 @@ export async function replaceSeries<Entry>(
     {
       table: series,
       scope: { playlistId },
-      rowOf(entry: Entry, sortOrder) {
-        const one = seriesOf(entry)
-        return { ...one, sortOrder, nameFolded: foldForSearch(one.name) }
-      },
+      rowOf: (entry: Entry, sortOrder) => ({ ...seriesOf(entry), sortOrder }),
       nameColumn: 'name',
       traitsOf: ({ name = '', providerSeriesId, categoryId }) => ({ name, stream: providerSeriesId, categoryId }),
       marks: ['isFavorite'],
