@@ -43,7 +43,7 @@ Sample provider, until Ctrl+C
 
 Things that providers do wrong
 ${Object.entries(faults)
-  .map(([name, { does }]) => `  ${name.padEnd(15)}${does}`)
+  .map(([name, { does }]) => `  ${name.padEnd(19)}${does}`)
   .join('\n')}
 
   For one account: sign in with the fault's name as user name, password ${password}.

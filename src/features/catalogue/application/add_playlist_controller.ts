@@ -1,3 +1,4 @@
+import { failureKind } from '../../../core/errors/user_messages.ts'
 import { AppLogger } from '../../../core/log/logger.ts'
 import { redactUrl } from '../../../core/log/redaction.ts'
 import { pause } from '../../../core/pause.ts'
@@ -213,7 +214,9 @@ export class AddPlaylistController {
         tell(phase, { status: 'complete', count })
       } catch (error) {
         throwIfDeleted(error)
-        AppLogger.warn(`submit: ${phase} refresh failed`, error)
+        // A list without a guide is no fault of ours.
+        if (failureKind(error) === 'broken') AppLogger.warn(`submit: ${phase} refresh failed`, error)
+        else AppLogger.warn(`submit: ${phase} refresh failed: ${String(error)}`)
         tell(phase, { status: 'failed', count: 0, error })
         if (error instanceof XtreamNetworkException) isReached = false
       }

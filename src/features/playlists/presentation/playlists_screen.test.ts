@@ -206,8 +206,14 @@ test('home and live TV show the playlist that was chosen, and name it', async ()
   for (const name of ['A', 'B']) insertPlaylist(name)
   const page = await program.open('/home')
   // Once, as soon as the page before has gone.
-  const named = (name: string) =>
-    expect.poll(() => page.getByText(name, { exact: true }).locator('visible=true').count()).toBe(1)
+  const named = (name: string, times = 1) =>
+    expect.poll(() => page.getByText(name, { exact: true }).locator('visible=true').count()).toBe(times)
+  await named('A')
+  const size = page.viewportSize()!
+  // Its first letter would say nothing.
+  await page.setViewportSize({ width: 390, height: 844 })
+  await named('A', 0)
+  await page.setViewportSize(size)
   await named('A')
   await page.goto(new URL('/playlists', page.url()).href)
   await focus(page, 'A')
