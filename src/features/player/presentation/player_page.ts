@@ -17,7 +17,7 @@ import { browseCategoryOf, browsedCategoryId } from '../application/browsed_chan
 import { focusedPaneId, isSplit, SplitView } from '../application/split_view.ts'
 import type { ZapStep } from '../application/zapping.ts'
 import { castTexts } from '../../playback/shared/cast_texts.ts'
-import { ControlsVisibility } from './controls_visibility.ts'
+import { ControlsVisibility, type ShownControls } from './controls_visibility.ts'
 import { leaveFullScreen } from './full_screen.tsx'
 import { HeldSeek } from './held_seek.ts'
 import { openPaneOptions } from './pane_options.tsx'
@@ -53,7 +53,7 @@ export class PlayerPage {
   readonly navigator: Navigator
   readonly kind: PlaybackSource['kind']
   readonly split: SplitView
-  readonly controls = new ControlsVisibility()
+  readonly controls = new ControlsVisibility(() => this.navigator.top === this.#entry)
   /** By the ids of their panes. */
   readonly pictures = ['player-root', 'player-second'].map((label) => new FocusNode(label))
   readonly playNode = new FocusNode('player-play-pause')
@@ -131,22 +131,23 @@ export class PlayerPage {
   }
 
   /** Over the picture; an upright phone has them below it, where they stay. */
-  readonly showsButtons = provider(
-    'playerShowsButtons',
-    (ref) => {
+  readonly shownControls = provider(
+    'playerShownControls',
+    (ref): ShownControls => {
       const hasRoom = !ref.watch(isPictureCovered) && !isNarrowPortrait(ref.watch(layoutScreen))
-      return ref.watch(this.controls.isShown) && (ref.watch(isSplit) || hasRoom)
+      return ref.watch(isSplit) || hasRoom ? ref.watch(this.controls.shown) : 'nothing'
     },
     { keepMs: 0 },
   )
 
   toggleControls() {
-    if (this.c.read(this.showsButtons)) this.controls.hide()
-    else this.controls.wake()
+    if (this.c.read(this.shownControls) === 'all') this.controls.hide()
+    else this.wakeControls()
   }
 
+  /** For a finger. */
   wakeControls() {
-    this.controls.wake()
+    this.controls.wake('finger')
   }
 
   /** All that can be done with the picture. */
@@ -203,7 +204,7 @@ export class PlayerPage {
   /** First the controls go. Without a picture, they are all there is to see. */
   goBack() {
     const canHide = !this.c.read(isSplit) && !this.c.read(isFocusedPaneResting)
-    if (canHide && this.c.read(this.showsButtons)) this.controls.hide()
+    if (canHide && this.c.read(this.shownControls) !== 'nothing') this.controls.hide()
     else this.leave()
   }
 

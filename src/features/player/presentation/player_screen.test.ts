@@ -195,6 +195,32 @@ test('a second channel plays beside the first; arrows move the sound, and Back l
   await expect.poll(() => provider.openStreams).toBe(0)
 })
 
+test('keys on the picture tell what plays; buttons come with the focus and go with it, and a finger finds them all', async () => {
+  const page = await program.open('/player/vod/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  // All goes after three seconds, and each act brings it back.
+  const shownBy = async (act: () => Promise<void>) => {
+    await act()
+    const hasButtons = await page.getByRole('button').first().isVisible()
+    return { hasButtons, hasTimeline: await page.getByRole('slider').isVisible() }
+  }
+  const press = (key: string) => () => page.keyboard.press(key)
+  const textsAlone = { hasButtons: false, hasTimeline: true }
+  const all = { hasButtons: true, hasTimeline: true }
+  await expect.poll(() => shownBy(press('ArrowUp'))).toEqual(textsAlone)
+  await expect.poll(() => shownBy(press('Enter'))).toEqual(all)
+  await page.locator('[data-focused]').and(page.getByRole('button')).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => shownBy(press('ArrowUp'))).toEqual(textsAlone)
+
+  await page.mouse.move(600, 300)
+  await page.mouse.down()
+  let x = 600
+  await expect.poll(() => shownBy(() => page.mouse.move((x += 20), 300))).toEqual(all)
+  await page.mouse.up()
+  await expect.poll(() => shownBy(press('ArrowUp'))).toEqual(textsAlone)
+})
+
 test('radio shows whose sound that is, and a pause is told as long as it lasts', async () => {
   provider.faults.set('soundOnly')
   const page = await program.open('/player/1/1')

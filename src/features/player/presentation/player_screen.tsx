@@ -1,10 +1,10 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
 import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { classNames } from '../../../ui/controls/class_names.ts'
 import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { keyHandler } from '../../../ui/focus/keys.ts'
-import { KeyRegion } from '../../../ui/focus/react.tsx'
+import { FocusParent, KeyRegion, useFocusRef } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useBackHandler, useNavigator, usePage } from '../../../ui/navigation/page.ts'
 import { DarkPalette } from '../../../ui/theme/dark_palette.tsx'
@@ -49,7 +49,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const { wanted } = useSyncExternalStore(page.listen, () => page.state)
   const showsChannels = wanted !== null
   useControlsVisibility(page.controls, { isHeld: !isCurrent || isResting, hasKeys: isCurrent && !showsChannels })
-  const showsButtons = useWatch(page.showsButtons)
+  const showsControls = useWatch(page.shownControls) !== 'nothing'
   const session = page.split.sessionOf(paneId)
   const picture = page.pictures[paneId]!
   const playing = useSyncExternalStore(session.listen, () => session.state)
@@ -60,9 +60,9 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   }, [picture, isCovered, showsChannels])
   useEffect(() => {
     // Buttons that nobody sees have no focus.
-    if (showsButtons || isCovered || isUpright || showsChannels) return
+    if (showsControls || isCovered || isUpright || showsChannels) return
     if (!nextNode.parent?.hasFocus) picture.requestFocus()
-  }, [picture, nextNode, showsButtons, isCovered, isUpright, showsChannels])
+  }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
 
   const backLabel = wayBackTexts(language)[wayBack(page.kind, playing.source).label]
   // Another one once the channels have closed: it has the focus where the user left it.
@@ -89,14 +89,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
             {!isUpright && panel}
             {/* Out of sight, arrows would still lead there. */}
             {!isUpright && !hasTwo && (!isCovered || showsTopAlone) && (
-              <div
-                className={styles.controls}
-                data-shown={showsButtons || showsTopAlone || undefined}
-                onPointerDown={() => page.wakeControls()}
-              >
-                <div className={classNames(styles.bar, styles.top)}>{topBar}</div>
-                {!showsTopAlone && <div className={classNames(styles.bar, styles.bottom)}>{bottomBar}</div>}
-              </div>
+              <ControlsOverPicture page={page} topBar={topBar} bottomBar={!showsTopAlone && bottomBar} />
             )}
             {playing.source?.kind === 'episode' && <UpNext source={playing.source} playNode={nextNode} />}
           </DarkPalette>
@@ -117,5 +110,32 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
         )}
       </div>
     </KeyRegion>
+  )
+}
+
+/** A top bar alone is there to stay. */
+function ControlsOverPicture({
+  page,
+  topBar,
+  bottomBar,
+}: {
+  page: PlayerPage
+  topBar: ReactNode
+  bottomBar: ReactNode
+}) {
+  const ref = useFocusRef<HTMLDivElement>(page.controls.node)
+  const shown = useWatch(page.shownControls)
+  return (
+    <div
+      ref={ref}
+      className={styles.controls}
+      data-shown={bottomBar ? shown : 'all'}
+      onPointerDown={() => page.wakeControls()}
+    >
+      <FocusParent node={page.controls.node}>
+        <div className={classNames(styles.bar, styles.top)}>{topBar}</div>
+        {bottomBar && <div className={classNames(styles.bar, styles.bottom)}>{bottomBar}</div>}
+      </FocusParent>
+    </div>
   )
 }

@@ -31,7 +31,7 @@ export function SplitPanes({ page }: { page: PlayerPage }) {
     <div
       className={styles.panes}
       data-stacked={isStacked || undefined}
-      data-buttons={useWatch(page.showsButtons) || undefined}
+      data-buttons={useWatch(page.shownControls) === 'all' || undefined}
     >
       <SplitPane id={0} page={page} />
       <SplitPane id={1} page={page} />
