@@ -39,7 +39,7 @@ export class ProviderAccount {
   leftAt: number
   /** The address that was last open. */
   lastAddress: string | null = null
-  /** The provider's own figure, by whoever has last told it. It holds whatever one channel answers. */
+  /** The provider's own figure. It holds whatever one channel answers. */
   toldLimit: number | null = null
   readonly #streams = new Map<AccountStream, Fate>()
   /** When something that isn't recorded last began, beside how many others. */
@@ -82,7 +82,7 @@ export class ProviderAccount {
     const { waits, givesWay } = shareConnections(
       others.map(([stream]) => stream),
       use,
-      Math.min(limit, knownLimit(this.toldLimit) ?? Infinity, ...found),
+      Math.min(limit, this.toldLimit ?? Infinity, ...found),
     )
     if (givesWay.length === 0) return { waits, ended: null }
     const ended = Promise.all(givesWay.map((stream) => stream.giveWay())).then(() => {
@@ -90,6 +90,11 @@ export class ProviderAccount {
     })
     // There may be room for a recording before.
     return { waits, ended: use === 'recording' ? null : ended }
+  }
+
+  /** Of two playlists with this login, one may not know the limit. */
+  noteLimit(limit: number | null) {
+    this.toldLimit = knownLimit(limit) ?? this.toldLimit
   }
 
   noteOpened(stream: AccountStream) {
@@ -128,7 +133,7 @@ export class ProviderAccount {
       fate.isHopeless = true
       fate.limit = Infinity
     }
-    const hasRoom = !isClear && others < (knownLimit(this.toldLimit) ?? 0)
+    const hasRoom = !isClear && others < (this.toldLimit ?? 0)
     const mayNotHaveNoticed = now - this.leftAt < noticedMs
     const isRecording = stream.use === 'recording'
     if (others > 0 && !hasRoom && !mayNotHaveNoticed && !fate.isHopeless && (isRecording || stream.state !== 'open')) {

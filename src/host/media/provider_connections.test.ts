@@ -246,6 +246,16 @@ for (const maxConnections of [1, null]) {
   })
 }
 
+test('a playlist that knows no limit leaves a recording the connection that another one with its login tells of', async () => {
+  const provider = new SlowProvider()
+  const recording = provider.open(channel(1), { recording: { maxConnections: 1 } })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await recording.outcome).toBe(200)
+  const hasRoom = provider.connections.untilRoom({ address: channel(2), headers: {}, connectionLimit: null })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(await hasRoom).toBe(false)
+})
+
 test('of two pictures a recording ends one, though the provider is late to notice', async () => {
   const provider = Object.assign(new SlowProvider(), { allowed: 2, lateMs: 1500 })
   const displaced: number[] = []

@@ -1,6 +1,5 @@
 import { failureTable } from '../../core/errors/failure_table.ts'
 import { StreamError, streamFailure, type StreamFailure } from '../../core/errors/stream_failure.ts'
-import { knownLimit } from '../../core/network/connection_share.ts'
 import { HttpFailure, type HttpClient } from '../../core/network/http.ts'
 import type { Headers } from '../../core/network/request_headers.ts'
 import { pause } from '../../core/pause.ts'
@@ -108,8 +107,8 @@ export class ProviderConnections {
       giveWay,
     }
     account.add(stream)
-    if (recording) account.toldLimit = recording.maxConnections
-    if (program) account.toldLimit = program.connectionLimit
+    if (recording) account.noteLimit(recording.maxConnections)
+    if (program) account.noteLimit(program.connectionLimit)
     const prove = () => {
       if (stream.state === 'open') this.#logins.prove(login)
     }
@@ -157,12 +156,12 @@ export class ProviderConnections {
     connectionLimit,
   }: Pick<ForeignStream, 'address' | 'headers' | 'connectionLimit'>): Promise<boolean> {
     const account = this.#accountOf(address, headers)
-    account.toldLimit = connectionLimit
+    account.noteLimit(connectionLimit)
     const { waits, ended } = account.makeRoom('launch')
     if (waits) return false
     await ended
     // One that has just ended may still count.
-    const hasRoom = (knownLimit(connectionLimit) ?? 0) > account.openStreams.length + 1
+    const hasRoom = (account.toldLimit ?? 0) > account.openStreams.length + 1
     if (!hasRoom)
       await pause(Math.max(0, noticedMs - (performance.now() - account.leftAt)), new AbortController().signal)
     return true
