@@ -253,3 +253,17 @@ test('in random lists nothing that kept its name and number is taken for another
     ).toEqual(kept.map(([, shouldBe]) => shouldBe))
   }
 })
+
+test('a list in another order is compared by a few looks at each entry, though its addresses hold no numbers', async () => {
+  let looks = 0
+  const list = Array.from({ length: 1000 }, (_, i) => ({
+    stream: 'host/play',
+    get name() {
+      looks++
+      return `Station ${i}`
+    },
+  }))
+  const { oldOf } = await matchLists(list, list.toReversed())
+  expect([...oldOf]).toEqual(Array.from(list.keys()).toReversed())
+  expect(looks).toBeLessThan(20 * list.length)
+})

@@ -90,7 +90,9 @@ const isSameInCategory: Sameness = (old, entry) => old.categoryId === entry.cate
 export class UnchangedEntries {
   readonly #entries: readonly Traits[]
   readonly #isSame: Sameness
-  /** Entries with the same number form a chain, as a rule of one: to make a text of all traits takes three times as long. */
+  /** Numbers that several entries have, as in a list whose addresses hold none: thousands may then share one. */
+  readonly #shared = new Set<Traits['stream']>()
+  /** Entries with the same key form a chain, as a rule of one. */
   readonly #first = new Map<Traits['stream'], number>()
   readonly #next: Int32Array
 
@@ -98,26 +100,38 @@ export class UnchangedEntries {
     this.#entries = entries
     this.#isSame = isSame
     this.#next = new Int32Array(entries.length)
+    const seen = new Set<Traits['stream']>()
+    for (const place of places) {
+      const { stream } = entries[place]!
+      if (seen.has(stream)) this.#shared.add(stream)
+      else seen.add(stream)
+    }
     for (let i = places.length - 1; i >= 0; i--) {
       const place = places[i]!
-      const { stream } = entries[place]!
-      this.#next[place] = this.#first.get(stream) ?? -1
-      this.#first.set(stream, place)
+      const key = this.#keyOf(entries[place]!)
+      this.#next[place] = this.#first.get(key) ?? -1
+      this.#first.set(key, place)
     }
   }
 
   /** -1 where there is none. */
   take(old: Traits): number {
+    const key = this.#keyOf(old)
     let before = -1
-    let place = this.#first.get(old.stream) ?? -1
+    let place = this.#first.get(key) ?? -1
     while (place >= 0 && !this.#isSame(old, this.#entries[place]!)) {
       before = place
       place = this.#next[place]!
     }
     if (place < 0) return -1
-    if (before < 0) this.#first.set(old.stream, this.#next[place]!)
+    if (before < 0) this.#first.set(key, this.#next[place]!)
     else this.#next[before] = this.#next[place]!
     return place
+  }
+
+  /** To make a text for each entry takes three times as long. */
+  #keyOf({ stream, guideId, name }: Traits) {
+    return this.#shared.has(stream) ? `${stream} ${guideId}\n${name}` : stream
   }
 }
 
