@@ -97,7 +97,9 @@ export async function servePage({
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405)
     // Addresses such as /playlists, and wrong ones, belong to the page's own navigation.
     const isVisit = extname(address.pathname) === '' || request.headers.accept?.includes('text/html') === true
-    await sendFile(response, folder, built, address.pathname, isVisit, policy, attributes)
+    // A worker has the policy that came with it, and another start has another port for streams.
+    const isWorker = request.headers['sec-fetch-dest'] === 'worker'
+    await sendFile(response, folder, built, address.pathname, isVisit, isWorker, policy, attributes)
   }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
@@ -145,6 +147,7 @@ async function sendFile(
   built: ReadonlyMap<string, Buffer>,
   pathname: string,
   isVisit: boolean,
+  isWorker: boolean,
   policy: string,
   attributes: Record<string, string>,
 ) {
@@ -157,7 +160,7 @@ async function sendFile(
   response.writeHead(200, {
     'Content-Type': isPage ? types['.html'] : (types[extname(path)] ?? 'application/octet-stream'),
     // Built files carry a hash of their content in the name.
-    'Cache-Control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+    'Cache-Control': pathname.startsWith('/assets/') && !isWorker ? 'max-age=31536000, immutable' : 'no-cache',
     'Content-Security-Policy': policy,
     'X-Content-Type-Options': 'nosniff',
     'Referrer-Policy': 'no-referrer',

@@ -101,6 +101,16 @@ test('Down plays the next channel, a channel key leads out of one that is gone, 
   expect(pathOf(page)).toBe('/live')
 })
 
+test('a channel plays again after the host has died', async () => {
+  const page = await program.open('/player/1/1')
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  await program.host.close()
+  await page.getByText('One moment').waitFor()
+  await program.startHostAgain()
+  await page.getByRole('heading', { name: 'News 1' }).waitFor()
+  await expect.poll(() => isPlaying(page)).toBe(true)
+})
+
 test('a finger finds the way out where the provider refuses, on a phone on its side', async () => {
   provider.faults.set('forbidden')
   const page = await program.open('/player/1/1', {
