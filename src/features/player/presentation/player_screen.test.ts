@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { AccessObjects } from '../../../database/access_objects.ts'
+import type { TableChangesService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 let program: TestProgram
@@ -243,6 +244,20 @@ test('radio shows whose sound that is, and a pause is told as long as it lasts',
   for (const key of ['Enter', 'Enter', 'Escape']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 1' }).waitFor({ state: 'hidden' })
   await seen('Paused').waitFor()
+})
+
+test('the menu follows the favourite mark, which may change elsewhere', async () => {
+  const page = await program.open('/player/1/1')
+  await page.locator('video').waitFor()
+  await page.keyboard.press('ContextMenu')
+  await page.getByRole('button', { name: 'Add to favorites' }).waitFor()
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  onTestFinished(() => connection.close())
+  connection.run('UPDATE channels SET is_favorite = 1 WHERE id = 1')
+  await (program.host.services.tableChanges as TableChangesService).tell(['channels'])
+  await page.getByRole('button', { name: 'Remove from favorites' }).click()
+  const marks = () => connection.values('SELECT is_favorite FROM channels WHERE id = 1')
+  await expect.poll(marks).toEqual([[0]])
 })
 
 test('a finger that rests on the picture opens the options, and chooses none of them when it leaves', async () => {
