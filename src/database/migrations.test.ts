@@ -71,6 +71,7 @@ const added: Record<number, { tables?: string; columns?: Record<string, string>;
   35: { columns: { playlists: 'is_arranged' } },
   36: { columns: { playlists: 'is_epg_outdated', epg_programs: 'source_id' } },
   37: { columns: { playlists: 'is_incomplete' } },
+  38: { columns: { playlists: 'remote_device' } },
 }
 
 const namesIn = (text = '') => text.split(/\s+/).filter(Boolean)
@@ -180,6 +181,7 @@ const fingerprints: Record<number, string> = {
   35: '96c6a7ff01777cde',
   36: '5a44d73653e0bec5',
   37: 'c1aca6abdb90b932',
+  38: '00dbf4782a3dda31',
 }
 const fingerprintOf = (schema: object) => createHash('sha256').update(JSON.stringify(schema)).digest('hex').slice(0, 16)
 

@@ -75,6 +75,8 @@ export const playlists = table('playlists', {
   /** "portal" or "reseller"; null for a playlist that only this device knows. */
   remoteSource: orNull(text),
   remoteId: orNull(integer),
+  /** The id by which the portal knew the device that it gave the playlist to; none in rows from before there was one. */
+  remoteDevice: orNull(text),
   accountExpiresAt: orNull(dateTime),
   accountStatus: orNull(text),
   accountIsTrial: orNull(flag),

@@ -7,7 +7,7 @@ import { newClientRef } from '../../catalogue/application/portal_marks.ts'
 import type { PortalApi } from '../data/portal_api.ts'
 import { PortalApiException, PortalContentRefusedException } from '../data/portal_errors.ts'
 import type { RemotePlaylist } from '../data/remote_playlist.ts'
-import { isAsListed, linkCreated, olderRevision } from './server_playlists.ts'
+import { isAsListed, linkCreated, olderRevision, unlinked } from './server_playlists.ts'
 
 /** What became of one playlist that had to be sent. */
 export type PlaylistPushOutcome =
@@ -99,8 +99,10 @@ export class PlaylistOutbox {
       if (!(error instanceof PortalContentRefusedException)) throw error
       return (await this.#settle(sent, {})) ? 'createRefused' : 'retryLater'
     }
+    const remoteDevice = await this.#runtime.platform.device.getDeviceId()
     await this.#change(sent.id, (row) => ({
       ...linkCreated(row, entry),
+      remoteDevice,
       remoteLocked: entry.locked,
       remoteUpdatedAt: isAsListed(row, entry) ? entry.updatedAt : olderRevision,
     }))
@@ -158,12 +160,11 @@ export class PlaylistOutbox {
       }
       if (!isRefusal(error, 'playlist_not_found')) throw error
     }
-    const detached = { remoteId: null, remoteSource: null, remoteUpdatedAt: null, remoteLocked: false }
     await this.#change(sent.id, ({ deletedAt }) =>
       // Wanted back while it was removed there: then it goes there anew.
       deletedAt
-        ? { ...detached, pendingOp: null }
-        : { ...detached, pendingOp: 'create', pendingSince: new Date(), clientRef: newClientRef() },
+        ? { ...unlinked, pendingOp: null }
+        : { ...unlinked, pendingOp: 'create', pendingSince: new Date(), clientRef: newClientRef() },
     )
     return 'deleted'
   }

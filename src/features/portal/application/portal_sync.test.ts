@@ -272,6 +272,7 @@ test('a list fetched before a change was sent does not undo it', async () => {
   const { id } = await addShared()
   const held = Promise.withResolvers<void>()
   listsMayArrive = held.promise
+  portal.requests.length = 0
   const pull = sync.pullServerPlaylists()
   await vi.waitUntil(() => portal.requests.at(-1) === 'GET /playlists')
   await repository.renamePlaylist(id, 'Here')
@@ -321,6 +322,30 @@ for (const { fault, there } of [
     expect([await names(), listed()]).toEqual([['TV', 'Second'], there])
   })
 }
+
+test('a database that came from another device keeps its playlists, and stays linked to what the portal has here', async () => {
+  const { id, entry } = await addShared()
+  const renamed = addRemote({ name: 'Second' })
+  const deleted = addRemote({ name: 'Third' })
+  await sync.pullServerPlaylists()
+  await vi.waitUntil(async () => (await rows()).every(({ remoteUpdatedAt }) => remoteUpdatedAt))
+  const other = portal.deviceOf('00:11:22:33:44:55')
+  vi.spyOn(runtime.platform.device, 'getDeviceId').mockResolvedValue(other.id)
+  await runtime.settings.remove('portal_key_v1')
+  other.entries.push(deleted)
+  begin()
+  const second = (await rows()).find(({ remoteId }) => remoteId === renamed.id)!
+  await repository.renamePlaylist(second.id, 'Mine')
+  await sync.pullServerPlaylists()
+  await sync.pullServerPlaylists()
+  expect(await names()).toEqual(['Web', 'Mine', 'Third'])
+  expect(await rowOf(id)).toMatchObject({ remoteId: null, remoteSource: null })
+
+  // From now on this device's list counts.
+  other.entries.length = 0
+  await sync.pullServerPlaylists()
+  expect([await names(), device.entries.includes(entry)]).toEqual([['Web', 'Mine'], true])
+})
 
 test('an entry without an id stops no other one, and deletes nothing', async () => {
   const { entry } = await addShared()

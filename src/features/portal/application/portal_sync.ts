@@ -5,7 +5,7 @@ import type { PlaylistRefreshes } from '../../catalogue/application/playlist_ref
 import { creationMarks, markForPortal, type PortalSender } from '../../catalogue/application/portal_marks.ts'
 import { PortalApi, type PortalApiOptions } from '../data/portal_api.ts'
 import { PlaylistOutbox, type OutboxRun, type PlaylistOutboxEntry } from './playlist_outbox.ts'
-import { applyServerPlaylists } from './server_playlists.ts'
+import { applyServerPlaylists, isOfOtherDevice, keepFromOtherDevice, remoteSources } from './server_playlists.ts'
 import { ServerRefreshes } from './server_refreshes.ts'
 
 export type UpdateCheckState = 'idle' | 'checking' | 'loadingPlaylists'
@@ -136,9 +136,10 @@ export class PortalSync implements PortalSender {
   async #pull(signal: AbortSignal) {
     const sent = await this.#push(signal)
     const entries = await this.#api.list(signal)
+    const deviceId = await this.#runtime.platform.device.getDeviceId()
     const { wanted, lost } = await this.#runtime.database.transaction((db) => {
       const selected = db.playlists.findLastUsedId()
-      const refreshes = applyServerPlaylists(db, entries)
+      const refreshes = applyServerPlaylists(db, entries, deviceId)
       const row = selected === null ? null : db.playlists.selectPlaylistById(selected)
       return { wanted: refreshes, lost: row?.deletedAt ? row : null }
     })
@@ -193,6 +194,7 @@ export class PortalSync implements PortalSender {
 
   async #push(signal?: AbortSignal): Promise<OutboxRun> {
     await this.#api.registerDevice(signal)
+    await this.#keepFromOtherDevice(signal)
     const run = await this.#outbox.run(signal)
     this.#tellSent(run.entries)
     if (run.nextMs !== null) {
@@ -201,6 +203,16 @@ export class PortalSync implements PortalSender {
     }
     signal?.throwIfAborted()
     return run
+  }
+
+  /** Before anything is sent: the portal knows no such playlist, and that would count as deleted there. */
+  async #keepFromOtherDevice(signal?: AbortSignal) {
+    const { database, platform } = this.#runtime
+    const deviceId = await platform.device.getDeviceId()
+    const rows = await database.playlists.listByRemoteSources(remoteSources)
+    if (![...rows].some((row) => isOfOtherDevice(row, deviceId))) return
+    const entries = await this.#api.list(signal)
+    await database.transaction((db) => keepFromOtherDevice(db, entries, deviceId))
   }
 
   #tellSent(entries: readonly PlaylistOutboxEntry[]) {

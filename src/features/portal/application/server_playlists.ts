@@ -21,26 +21,59 @@ type RemoteEntry = RemotePlaylist & { readonly remoteId: number }
  * Makes the playlists that the portal knows agree with its whole list. What waits to be sent there wins over the portal's
  * version, and playlists that only this device has stay as they are.
  */
-export function applyServerPlaylists(db: DatabaseTransaction, entries: readonly RemotePlaylist[]): WantedRefresh[] {
+export function applyServerPlaylists(
+  db: DatabaseTransaction,
+  entries: readonly RemotePlaylist[],
+  deviceId: string,
+): WantedRefresh[] {
   const known = entries.filter((entry): entry is RemoteEntry => entry.remoteId !== null)
   const rows = db.playlists.mapByRemoteId()
-  const refreshes = known.flatMap((entry) => applyEntry(db, rows.get(entry.remoteId), entry) ?? [])
+  const refreshes = known.flatMap((entry) => applyEntry(db, rows.get(entry.remoteId), entry, deviceId) ?? [])
   if (known.length < entries.length) {
     AppLogger.warn('server playlists: an entry came without an id; nothing is deleted for this answer')
     return refreshes
   }
   const listed = new Set(known.map(({ remoteId }) => remoteId))
-  for (const { id, remoteId, deletedAt, pendingOp } of db.playlists.listByRemoteSources(['portal', 'reseller'])) {
+  for (const { id, remoteId, deletedAt, pendingOp } of db.playlists.listByRemoteSources(remoteSources)) {
     const isGone = remoteId !== null && !listed.has(remoteId) && deletedAt === null && pendingOp === null
     if (isGone) db.playlists.softDelete(id)
   }
   return refreshes
 }
 
+/** The database was copied from another device: its portal list says nothing of this one's. */
+export const isOfOtherDevice = ({ remoteDevice }: StoredPlaylist, deviceId: string) =>
+  remoteDevice !== null && remoteDevice !== deviceId
+
+/** What the portal doesn't have for this device is this device's alone from now on, and no deletion there. */
+export function keepFromOtherDevice(db: DatabaseTransaction, entries: readonly RemotePlaylist[], deviceId: string) {
+  const listed = new Set(entries.map(({ remoteId }) => remoteId))
+  for (const row of db.playlists.listByRemoteSources(remoteSources)) {
+    if (!isOfOtherDevice(row, deviceId)) continue
+    const isListed = listed.has(row.remoteId)
+    db.playlists.updatePlaylist(
+      row.id,
+      isListed ? { remoteDevice: deviceId } : { ...unlinked, clientRef: null, pendingOp: null },
+    )
+  }
+}
+
+export const remoteSources = ['portal', 'reseller']
+
+/** Of a playlist that only this device has. */
+export const unlinked = {
+  remoteId: null,
+  remoteDevice: null,
+  remoteSource: null,
+  remoteUpdatedAt: null,
+  remoteLocked: false,
+}
+
 function applyEntry(
   db: DatabaseTransaction,
   linked: PlaylistRow | undefined,
   entry: RemoteEntry,
+  remoteDevice: string,
 ): WantedRefresh | null {
   const row = linked ?? adoptByReference(db, entry)
   if (row?.deletedAt && row.pendingOp) return null
@@ -48,6 +81,7 @@ function applyEntry(
   const id = isThere ? row.id : insertPlaylist(db, entry)
   const marks = {
     remoteId: entry.remoteId,
+    remoteDevice,
     remoteSource: entry.isOwn ? 'portal' : 'reseller',
     remoteLocked: entry.locked,
     ...(entry.clientRef !== null && { clientRef: entry.clientRef }),
