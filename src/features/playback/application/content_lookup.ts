@@ -41,8 +41,10 @@ async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: Abor
   const playlist = playlists?.find(({ id }) => id === args.playlistId)
   if (!playlist) return null
   selectPlaylist(c, playlist.id)
-  const source = await findIn(c, playlist, args)
-  return source && (await findMask(c, entryOf(source))) === null ? source : null
+  // Asked at once, so that the next channel comes as soon. An episode stands where its series does, which isn't known yet.
+  const entry = args.episodeId === null && ({ kind: args.movieId === null ? 'live' : 'vod', id: args.itemId } as const)
+  const [source, mask] = await Promise.all([findIn(c, playlist, args), entry && findMask(c, entry)])
+  return source && (mask === false ? await findMask(c, entryOf(source)) : mask) === null ? source : null
 }
 
 async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): Promise<CatalogueSource | null> {

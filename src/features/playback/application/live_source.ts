@@ -7,8 +7,11 @@ import type { LiveChannelSource } from './playback_source.ts'
 /** A channel as players want it; lists know less of theirs. None once it is gone or locked. */
 export async function findLiveSource(c: Container, channelId: number): Promise<LiveChannelSource | null> {
   const { channels, playlists } = c.read(appDatabase)
-  const channel = await channels.findById(channelId)
-  const playlist = channel && (await playlists.findPlaylistRow(channel.playlistId))
-  if ((await findMask(c, { kind: 'live', id: channelId })) === 'locked') return null
+  const [channel, mask] = await Promise.all([
+    channels.findById(channelId),
+    findMask(c, { kind: 'live', id: channelId }),
+  ])
+  if (!channel || mask === 'locked') return null
+  const playlist = await playlists.findPlaylistRow(channel.playlistId)
   return playlist ? { kind: 'live', channel, playlist: playlistFromRow(playlist) } : null
 }
