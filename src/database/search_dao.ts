@@ -6,10 +6,30 @@ import { eachOnce } from './copies.ts'
 import { movies, series } from './schema.ts'
 import { pick, type RecordOf, type Rows, type Shape } from './table.ts'
 
-const foundMovieColumns = pick(movies, 'id', 'playlistId', 'providerStreamId', 'title', 'posterUrl', 'year', 'genre')
+const foundMovieColumns = pick(
+  movies,
+  'id',
+  'playlistId',
+  'categoryId',
+  'providerStreamId',
+  'title',
+  'posterUrl',
+  'year',
+  'genre',
+)
 export type FoundMovie = RecordOf<typeof foundMovieColumns>
 
-const foundSeriesColumns = pick(series, 'id', 'playlistId', 'providerSeriesId', 'name', 'posterUrl', 'year', 'genre')
+const foundSeriesColumns = pick(
+  series,
+  'id',
+  'playlistId',
+  'categoryId',
+  'providerSeriesId',
+  'name',
+  'posterUrl',
+  'year',
+  'genre',
+)
 export type FoundSeries = RecordOf<typeof foundSeriesColumns>
 
 /** No kind gives more. */

@@ -4,7 +4,11 @@ import { fromPromise, rested } from '../../../core/state/sources.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { FoundMovie, FoundSeries } from '../../../database/search_dao.ts'
 import { appDatabase } from '../../../platform/services.ts'
-import { lockedCategoryIds, unsuitableCategoryIds } from '../../library/application/category_exclusion.ts'
+import {
+  lockedCategoryIds,
+  unsuitableCategoryIds,
+  withoutCategories,
+} from '../../library/application/category_exclusion.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 
 export interface SearchResults {
@@ -58,6 +62,11 @@ export const searchResults = provider('searchResults', (ref: Ref<Async<SearchRes
       search.searchMovies(playlistId, query, [...ofMovies]),
       search.searchSeries(playlistId, query, [...ofSeries]),
     ])
-    return { query, channels, movies, series }
+    return {
+      query,
+      channels: withoutCategories(channels, ofChannels),
+      movies: withoutCategories(movies, ofMovies),
+      series: withoutCategories(series, ofSeries),
+    }
   })
 })
