@@ -235,7 +235,7 @@ export class CaptureEngine {
       .catch(() => over.abort())
     let note: CaptureEnd['note'] = isResumed ? 'partial_gap' : null
     let failure: CaptureEnd['failure'] = null
-    let reason = 'failure_unusable_media'
+    let reason: string | null = 'failure_unusable_media'
     try {
       // What was postponed may have begun rightly, and the clock was wrong when that was judged.
       file = await this.#files.open(recordingPath(id), isResumed || filePath !== null)
@@ -266,7 +266,12 @@ export class CaptureEngine {
     await file?.close().catch(() => (failure ??= 'failure_storage'))
     if (!(await begun)) await this.#files.remove(recordingPath(id))
     else if (endedBy === 'postpone') await this.#runtime.database.recordings.postpone(id)
-    else await this.#finish(id, { isCancelled: !failure && endedBy === 'cancel', failure, note, reason })
+    else {
+      // Whoever stops it before anything could come hears of no failure.
+      const isCancelled = endedBy === 'cancel' || (endedBy === 'stop' && reason === null && !file?.bytes)
+      const end = { isCancelled: !failure && isCancelled, failure, note, reason: reason ?? 'failure_unusable_media' }
+      await this.#finish(id, end)
+    }
   }
 
   #markRunning(id: number, at: Date): Promise<boolean> {

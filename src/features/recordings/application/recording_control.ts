@@ -24,6 +24,8 @@ const usualPatience = {
   answerMs: 1000,
   /** By then a channel has come that comes at all, as a rule. */
   streamMs: 8000,
+  /** Between two tries to follow a guide. */
+  guideMs: 60_000,
 }
 
 /** What the page asks of recordings beyond their rows. Lives in the `recordings` worker, so a capture outlives the page. */
@@ -47,12 +49,12 @@ export class RecordingControl {
     runtime: WorkerRuntime,
     files: RecordingFiles,
     engine = new CaptureEngine(runtime, files),
-    patience = usualPatience,
+    patience: Partial<typeof usualPatience> = {},
   ) {
     this.#runtime = runtime
     this.#files = files
     this.#engine = engine
-    this.#patience = patience
+    this.#patience = { ...usualPatience, ...patience }
   }
 
   /** Goes on with what an earlier run has left, and begins to follow the clock. */
@@ -71,7 +73,7 @@ export class RecordingControl {
     )
     database.playlists.listGuideRevisions.watch(
       [],
-      (guides) => logFailure(this.#followGuides(guides)),
+      (guides) => this.#followGuides(guides),
       (error) => AppLogger.warn('recordings no longer follow the guide', error),
     )
     logFailure(platform.recordingAlarms.listen((id) => logFailure(this.#wake(id)), forEver))
@@ -204,15 +206,27 @@ export class RecordingControl {
   }
 
   /** Providers move programmes, and what was chosen is the programme. */
-  async #followGuides(guides: readonly (readonly [playlistId: number, revision: number])[]) {
-    const { database } = this.#runtime
+  #followGuides(guides: readonly (readonly [playlistId: number, revision: number])[]) {
     for (const [playlistId, revision] of guides) {
       if (this.#guides.get(playlistId) === revision) continue
       this.#guides.set(playlistId, revision)
-      if (database.read((db) => findRescheduled(db, playlistId)).length === 0) continue
-      await database.transaction((db) => {
-        for (const recording of findRescheduled(db, playlistId)) db.recordings.reschedule(recording)
-      })
+      logFailure(this.#followGuide(playlistId, revision))
+    }
+  }
+
+  /** The disk may be full, and the next guide come after the programme. */
+  async #followGuide(playlistId: number, revision: number) {
+    const { database } = this.#runtime
+    while (this.#guides.get(playlistId) === revision) {
+      try {
+        if (database.read((db) => findRescheduled(db, playlistId)).length === 0) return
+        return await database.transaction((db) => {
+          for (const recording of findRescheduled(db, playlistId)) db.recordings.reschedule(recording)
+        })
+      } catch (error) {
+        AppLogger.warn(`recordings can't follow the guide of playlist ${playlistId} yet`, error)
+        await pause(this.#patience.guideMs, new AbortController().signal)
+      }
     }
   }
 

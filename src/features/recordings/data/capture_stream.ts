@@ -9,12 +9,12 @@ import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type Capture
 /**
  * Writes the stream to the file until the signal aborts, over as many connections as that takes. A provider who is away or
  * busy may be so for as long as he likes, and so may every one who has once sent something. Gives the reason when nothing
- * came at all. Fails with `CaptureFailure`.
+ * came at all, and none when the first answer was still awaited. Fails with `CaptureFailure`.
  */
-export async function captureStream(capture: Capture): Promise<RecordingFailure> {
+export async function captureStream(capture: Capture): Promise<RecordingFailure | null> {
   const { id, file, limits, signal, note } = capture
   const hls = new HlsCapture(capture)
-  let reason: RecordingFailure = 'failure_unusable_media'
+  let reason: RecordingFailure | null = null
   let attempts = 0
   let refusals = 0
   let isOver = false
@@ -39,6 +39,7 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure>
         continue
       }
     }
+    if (!signal.aborted) reason ??= 'failure_unusable_media'
     const hasNew = file.bytes > bytesBefore
     isOver = hasEnded || (isOver && !hasNew)
     attempts = hasNew ? 1 : attempts + 1
