@@ -51,7 +51,7 @@ function waitingState(state: PlayerState) {
 function Notice({ text }: { text: string }) {
   return (
     <div className={styles.notice} role="status">
-      <SpinningIcon name="working" size={24} />
+      <SpinningIcon name="working" size={20} />
       {text}
     </div>
   )
