@@ -78,6 +78,7 @@ test('a film goes on in the living room and comes back, on an account for one co
   // This device draws no more than it must.
   const plain = page.locator('html[data-plain-backdrop]')
   await plain.waitFor({ state: 'attached' })
+  expect(await page.getByText('Paused').count()).toBe(0)
   await press(page, 'Stop casting')
   await expect.poll(() => isPlaying(page)).toBe(true)
   expect(receiver.state).toBe('IDLE')

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { useWatch } from '../../../core/state/react.tsx'
 import { ChannelNumberCard } from '../../playback/shared/channel_number_card.tsx'
+import { isCasting } from '../../playback/application/casting.ts'
 import { isSplit } from '../application/split_view.ts'
 import { AspectNotice } from './aspect_notice.tsx'
 import { Darkness, OutputLevelCard } from './output_levels.tsx'
@@ -15,6 +16,8 @@ import { ZapCards } from './zap_card.tsx'
 /** One picture or two, with what is told over them for a moment. */
 export function PlayerPictures({ page }: { page: PlayerPage }) {
   const { aspect } = useSyncExternalStore(page.listen, () => page.state)
+  // It waits here while a receiver plays.
+  const isElsewhere = useWatch(isCasting)
   return (
     <>
       {useWatch(isSplit) ? (
@@ -22,7 +25,7 @@ export function PlayerPictures({ page }: { page: PlayerPage }) {
       ) : (
         <>
           <TouchPicture page={page} />
-          <StatusNotice paneId={0} />
+          {!isElsewhere && <StatusNotice paneId={0} />}
         </>
       )}
       <OutputLevelCard />
