@@ -50,12 +50,17 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
   const handle = useRef<HTMLButtonElement>(null)
   const [focus] = useState(() => new ChromeFocus())
   const focusRef = useFocusRef<HTMLDivElement>(focus.scope)
+  /** The focus has left it, and it closes by itself in a moment. */
+  const collapsing = useRef<ReturnType<typeof setTimeout> | null>(null)
 
   useLayoutEffect(() => {
     const own = new RailReveal(rail.current!, handle.current)
     revealRef.current = own
     c.set(railRevealTarget, 0)
-    let collapsing: ReturnType<typeof setTimeout> | undefined
+    const stayOpen = () => {
+      clearTimeout(collapsing.current ?? undefined)
+      collapsing.current = null
+    }
     const stops = [
       c.listen(railRevealTarget, () => {
         const target = c.read(railRevealTarget)
@@ -63,20 +68,23 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
         if (target === 0) focus.leave()
       }),
       focus.scope.listen((hasFocus) => {
-        clearTimeout(collapsing)
-        if (hasFocus) c.set(railRevealTarget, 1)
-        else collapsing = setTimeout(() => c.set(railRevealTarget, 0), collapseMs)
+        stayOpen()
+        if (hasFocus) return c.set(railRevealTarget, 1)
+        collapsing.current = setTimeout(() => {
+          collapsing.current = null
+          c.set(railRevealTarget, 0)
+        }, collapseMs)
       }),
     ]
     return () => {
-      clearTimeout(collapsing)
+      stayOpen()
       for (const stop of stops) stop()
       revealRef.current = null
     }
   }, [c, focus, revealRef])
 
   useBackHandler(() => {
-    if (c.read(railRevealTarget) === 0) return false
+    if (c.read(railRevealTarget) === 0 || collapsing.current !== null) return false
     c.set(railRevealTarget, 0)
     return true
   })
