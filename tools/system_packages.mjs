@@ -152,12 +152,15 @@ export function tellMissing(missing) {
   const own = { darwin: 'brew', win32: 'winget' }[process.platform]
   const manager = own ?? ['apt-get', 'dnf', 'pacman'].find((name) => findProgram(name) !== undefined)
   const isKnown = manager === 'apt-get' ? knownToApt(missing) : undefined
-  if (manager) console.warn(`To install: ${installCommand(missing, manager, isKnown)}`)
+  const command = manager && installCommand(missing, manager, isKnown)
+  if (command) console.warn(`To install: ${command}`)
 }
 
-/** Before its first update apt knows none, which says nothing. */
+/** Before its first update apt knows none, which says nothing. Ubuntu, which may have none of them, has the first name. */
 function knownToApt(names) {
-  const known = outputOf('apt-cache', 'show', '--no-all-versions', ...names).match(/(?<=^Package: ).+/gm)
+  const known = outputOf('apt-cache', 'show', '--no-all-versions', 'chromium-browser', ...names).match(
+    /(?<=^Package: ).+/gm,
+  )
   return (name) => !known || known.includes(name)
 }
 

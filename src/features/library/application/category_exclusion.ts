@@ -95,7 +95,10 @@ const lastPlaceOf = keyed(
   'lastPlaceOf',
   (ref: Ref<Async<CataloguePlace | null>>, entry: CatalogueEntry): Async<CataloguePlace | null> => {
     const place = ref.watch(placeOf(entry))
-    return place.status === 'data' && !place.value ? (ref.current() ?? place) : place
+    if (place.status !== 'data' || place.value) return place
+    const before = ref.current()
+    // The first look may find it gone: then nobody knows where it stood.
+    return before && valueOr(before, null) ? before : place
   },
 )
 
