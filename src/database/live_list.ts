@@ -40,7 +40,7 @@ export class ListSender {
     let copy: { copy: [number, number] } | null = null
     for (let i = 0; i < values.length; i++) {
       const row = values[i]!
-      const at = oldIndex(row, copy ? copy.copy[1] : i)
+      const at = oldIndex(row[idColumn], copy ? copy.copy[1] : i)
       if (at >= 0 && sameRow(old[at]!, row)) {
         if (copy && copy.copy[1] === at) copy.copy[1]++
         else steps.push((copy = { copy: [at, at + 1] }))
@@ -86,6 +86,30 @@ export class ListReceiver<T> {
   }
 }
 
+/**
+ * The rows of a query that ran again and read only the columns at these places, the id first; none when it found a row that
+ * wasn't there before. Rows that didn't change stay the same objects.
+ */
+export function renewRows(
+  old: readonly unknown[][],
+  found: readonly unknown[][],
+  places: readonly number[],
+): unknown[][] | null {
+  const oldIndex = indexFinder(old, places[0]!)
+  const rows: unknown[][] = []
+  let at = -1
+  for (const values of found) {
+    at = oldIndex(values[0], at + 1)
+    if (at < 0) return null
+    const row = old[at]!
+    const isSame = places.every((place, i) => row[place] === values[i])
+    rows.push(
+      isSame ? row : row.map((value, place) => (places.includes(place) ? values[places.indexOf(place)] : value)),
+    )
+  }
+  return rows
+}
+
 const scansBeforeMap = 16
 
 /**
@@ -95,9 +119,8 @@ const scansBeforeMap = 16
 function indexFinder(old: readonly (readonly unknown[])[], idColumn: number) {
   let byId: Map<unknown, number> | null = null
   let scans = 0
-  return (row: readonly unknown[], guess: number): number => {
+  return (id: unknown, guess: number): number => {
     if (idColumn < 0) return guess < old.length ? guess : -1
-    const id = row[idColumn]
     if (old[guess]?.[idColumn] === id) return guess
     if (old[guess + 1]?.[idColumn] === id) return guess + 1
     if (scans++ < scansBeforeMap) return old.findIndex((one) => one[idColumn] === id)
@@ -107,6 +130,7 @@ function indexFinder(old: readonly (readonly unknown[])[], idColumn: number) {
 }
 
 function sameRow(a: readonly unknown[], b: readonly unknown[]) {
+  if (a === b) return true
   for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
   return true
 }

@@ -69,10 +69,13 @@ export interface WritePlaceService {
   hold(ready: () => void, signal: AbortSignal): Promise<void>
 }
 
-/** Which tables were written, from everyone to everyone who keeps lists of them. */
+/**
+ * What was written, from everyone to everyone who keeps lists of it: "channels" when rows came or went, "channels.name" for
+ * a column of those that stayed.
+ */
 export interface TableChangesService {
-  tell(tables: readonly string[]): Promise<void>
-  listen(changed: (tables: readonly string[]) => void, signal: AbortSignal): Promise<void>
+  tell(writes: readonly string[]): Promise<void>
+  listen(changed: (writes: readonly string[]) => void, signal: AbortSignal): Promise<void>
 }
 
 /** Finds hosts that the system's own look-up is kept from finding. */

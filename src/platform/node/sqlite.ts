@@ -2,6 +2,7 @@ import { DatabaseSync, constants, type SQLInputValue, type StatementSync } from 
 import { isDamagedDatabase } from '../../core/errors/sqlite_errors.ts'
 import { foldForSearch } from '../../core/text/fold.ts'
 import type { Connection, SqlValue } from '../../database/connection.ts'
+import { renewRows } from '../../database/live_list.ts'
 import { Rows, toSqlite, type ColumnHeads, type RecordOf, type Shape } from '../../database/table.ts'
 
 interface Prepared {
@@ -10,26 +11,35 @@ interface Prepared {
   readonly writes: ReadonlySet<string>
 }
 
+/** What a query gave when it last ran, and what has been written since. */
+export interface LastRun {
+  readonly rows: Rows<unknown>
+  readonly writes: ReadonlySet<string>
+}
+
 /**
- * `node:sqlite` as a `Connection`. It notes which tables each statement reads and writes, cascades included: the
- * authorizer names them when the statement is prepared, so nobody has to list tables by hand.
+ * `node:sqlite` as a `Connection`. It notes what each statement reads and writes, cascades included: the authorizer names it
+ * when the statement is prepared, so nobody has to list tables by hand. "channels" stands for rows that come or go,
+ * "channels.name" for a column of those that stay.
  */
 export class SqliteConnection implements Connection {
   readonly database: DatabaseSync
   readonly #onDamage: () => void
   readonly #prepared = new Map<string, Prepared>()
-  readonly #heads = new WeakMap<Shape, { heads: ColumnHeads; list: string }>()
+  readonly #heads = new WeakMap<Shape, { heads: ColumnHeads; columns: readonly string[] }>()
   #collecting: { reads: Set<string>; writes: Set<string> } | null = null
-  /** Tables read since it was last emptied; a watched query takes them from here. */
-  readonly tablesRead = new Set<string>()
-  #tablesWritten = new Set<string>()
+  /** What was read since it was last emptied; a watched query takes it from here. */
+  readonly reads = new Set<string>()
+  #writes = new Set<string>()
+  /** Of the query that runs again: it reads only what may have changed. */
+  lastRun: LastRun | null = null
   #changesBefore = 0
   inTransaction = false
   largeCacheBytes = 64 * 1024 * 1024
   /** Called now and then while many rows are written; it may fail the write. */
   onManyRows: (() => void) | null = null
-  /** Told after each commit that changed rows, with the tables that it wrote. */
-  onCommit: ((tables: readonly string[]) => void) | null = null
+  /** Told after each commit that changed rows, with what it wrote. */
+  onCommit: ((writes: readonly string[]) => void) | null = null
 
   /** `onDamage` is told when the file can't be read where a statement needs it. */
   constructor(path: string, onDamage = () => {}) {
@@ -40,18 +50,15 @@ export class SqliteConnection implements Connection {
     this.database.function('fold_for_search', { deterministic: true }, (text) => foldForSearch(String(text ?? '')))
   }
 
-  /** From here on statements tell their tables. Not while the schema is made: it would only slow that down. */
+  /** From here on statements tell what they read and write. Not while the schema is made: it would only slow that down. */
   noteTables() {
     this.#prepared.clear()
-    this.database.setAuthorizer((action, table) => {
+    this.database.setAuthorizer((action, table, column) => {
       if (this.#collecting && table !== null) {
-        if (action === constants.SQLITE_READ) this.#collecting.reads.add(table)
-        else if (
-          action === constants.SQLITE_INSERT ||
-          action === constants.SQLITE_UPDATE ||
-          action === constants.SQLITE_DELETE
-        )
-          this.#collecting.writes.add(table)
+        const { reads, writes } = this.#collecting
+        if (action === constants.SQLITE_READ) reads.add(table).add(`${table}.${column}`)
+        else if (action === constants.SQLITE_UPDATE) writes.add(`${table}.${column}`)
+        else if (action === constants.SQLITE_INSERT || action === constants.SQLITE_DELETE) writes.add(table)
       }
       return constants.SQLITE_OK
     })
@@ -63,11 +70,21 @@ export class SqliteConnection implements Connection {
       const entries = Object.entries(shape)
       known = {
         heads: entries.map(([name, column]) => [name, column.kind] as const),
-        list: entries.map(([, column]) => column.sql).join(', '),
+        columns: entries.map(([, column]) => column.sql),
       }
       this.#heads.set(shape, known)
     }
-    return new Rows(known.heads, this.values(`SELECT ${known.list} ${rest}`, values))
+    const { heads, columns } = known
+    const query = (read: readonly string[]) => `SELECT ${read.join(', ')} ${rest}`
+    const last = this.lastRun?.rows.heads === heads ? this.lastRun : null
+    const changed = last && changedColumns(columns, last.writes)
+    if (changed) {
+      this.#prepare(query(columns)) // whatever is left out now, the list still depends on it
+      const found = this.values(query(changed.map((i) => columns[i]!)), values)
+      const rows = renewRows(last.rows.values, found, changed)
+      if (rows) return new Rows(heads, rows)
+    }
+    return new Rows(heads, this.values(query(columns), values))
   }
 
   values(sql: string, values: readonly SqlValue[] = []): unknown[][] {
@@ -92,7 +109,7 @@ export class SqliteConnection implements Connection {
   }
 
   exec(sql: string) {
-    this.#collecting = { reads: this.tablesRead, writes: this.#tablesWritten }
+    this.#collecting = { reads: this.reads, writes: this.#writes }
     try {
       this.#tellingDamage(() => this.database.exec(sql))
     } finally {
@@ -116,7 +133,7 @@ export class SqliteConnection implements Connection {
   begin() {
     this.exec('BEGIN IMMEDIATE')
     this.inTransaction = true
-    this.#tablesWritten = new Set()
+    this.#writes = new Set()
     this.#changesBefore = this.#totalChanges()
   }
 
@@ -124,7 +141,8 @@ export class SqliteConnection implements Connection {
     const changed = this.#totalChanges() !== this.#changesBefore
     this.exec('COMMIT')
     this.inTransaction = false
-    if (changed) this.onCommit?.([...this.#tablesWritten])
+    const writes = this.#writes
+    if (changed) this.onCommit?.([...writes].filter((name) => !name.includes('.') || !writes.has(name.split('.')[0]!)))
   }
 
   rollback() {
@@ -165,10 +183,22 @@ export class SqliteConnection implements Connection {
       if (this.#prepared.size >= 200) this.#prepared.delete(this.#prepared.keys().next().value!)
       this.#prepared.set(sql, prepared)
     }
-    for (const table of prepared.reads) this.tablesRead.add(table)
-    for (const table of prepared.writes) this.#tablesWritten.add(table)
+    for (const name of prepared.reads) this.reads.add(name)
+    for (const name of prepared.writes) this.#writes.add(name)
     return prepared
   }
 }
 
 const bound = (values: readonly SqlValue[]): SQLInputValue[] => values.map(toSqlite)
+
+/**
+ * Where the id stands, and what else has to be read when rows are known by it: a row's own columns stay as they are unless
+ * they are written, but not what a join or an expression adds. None where rows have no id, or another may have theirs.
+ */
+function changedColumns(columns: readonly string[], writes: ReadonlySet<string>): number[] | null {
+  const id = columns.findIndex((column) => column.endsWith('."id"'))
+  const table = columns[id]?.slice(1, -'"."id"'.length)
+  if (table === undefined || writes.has(table)) return null
+  const isKept = (column: string) => column.startsWith(`"${table}".`) && !writes.has(column.replaceAll('"', ''))
+  return [id, ...columns.keys().filter((i) => i !== id && !isKept(columns[i]!))]
+}

@@ -1,19 +1,23 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ListSender, type ListMessage } from '../../database/live_list.ts'
 import { messagesOnTheWay, rowsPerMessage } from '../calls/peer.ts'
-import type { SqliteConnection } from './sqlite.ts'
+import { Rows } from '../../database/table.ts'
+import type { LastRun, SqliteConnection } from './sqlite.ts'
 
-/** Runs queries again when tables change that they read. */
+/** Runs queries again when something changes that they read. */
 export class WatchedQueries {
   readonly #connection: SqliteConnection
-  readonly #queries = new Set<{ tables: ReadonlySet<string>; changed: () => void }>()
+  readonly #queries = new Set<{ reads: ReadonlySet<string>; changed: (writes: readonly string[]) => void }>()
 
   constructor(connection: SqliteConnection) {
     this.#connection = connection
   }
 
-  tablesChanged(tables: readonly string[]) {
-    for (const query of this.#queries) if (tables.some((table) => query.tables.has(table))) query.changed()
+  tablesChanged(writes: readonly string[]) {
+    for (const query of this.#queries) {
+      const own = writes.filter((name) => query.reads.has(name))
+      if (own.length > 0) query.changed(own)
+    }
   }
 
   /**
@@ -28,11 +32,12 @@ export class WatchedQueries {
     signal: AbortSignal,
   ) {
     let wake = () => {}
-    let dirty = false
+    let writes = new Set<string>()
+    let lastRun: LastRun | null = null
     const query = {
-      tables: new Set<string>() as ReadonlySet<string>,
-      changed: () => {
-        dirty = true
+      reads: new Set<string>() as ReadonlySet<string>,
+      changed: (own: readonly string[]) => {
+        for (const name of own) writes.add(name)
         wake()
       },
     }
@@ -41,11 +46,11 @@ export class WatchedQueries {
     const sender = new ListSender()
     try {
       while (!signal.aborted) {
-        dirty = false
         const startedAt = performance.now()
-        this.#connection.tablesRead.clear()
-        const result = run()
-        query.tables = new Set(this.#connection.tablesRead)
+        const result = this.#run(run, lastRun)
+        query.reads = new Set(this.#connection.reads)
+        writes = new Set()
+        lastRun = result instanceof Rows ? { rows: result, writes } : null
         const receipts: Promise<void>[] = []
         for (const message of sender.messages(result, rowsPerMessage)) {
           if (receipts.length >= messagesOnTheWay) await receipts.shift()
@@ -55,11 +60,21 @@ export class WatchedQueries {
         await Promise.all(receipts)
         const tookMs = performance.now() - startedAt
         if (tookMs >= 2 && !signal.aborted) await sleep(tookMs, undefined, { ref: false })
-        if (!dirty && !signal.aborted) await new Promise<void>((resolve) => (wake = resolve))
+        if (writes.size === 0 && !signal.aborted) await new Promise<void>((resolve) => (wake = resolve))
         if (!signal.aborted) await wanted()
       }
     } finally {
       this.#queries.delete(query)
+    }
+  }
+
+  #run(run: () => unknown, lastRun: LastRun | null): unknown {
+    this.#connection.reads.clear()
+    this.#connection.lastRun = lastRun
+    try {
+      return run()
+    } finally {
+      this.#connection.lastRun = null
     }
   }
 }
