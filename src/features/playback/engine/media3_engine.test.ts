@@ -517,6 +517,8 @@ test('a film that is refused in the middle says why', async () => {
 
 test('two pictures side by side, and nothing left after twenty changes', async () => {
   program.provider.faults.set('lateEnd', { only: '/live/demo/', seconds: 0.15, status: 403 })
+  let startedWorkers = 0
+  page.on('worker', () => startedWorkers++)
   await page.evaluate(
     async (address) => {
       const second = await watchedEngine()
@@ -529,6 +531,8 @@ test('two pictures side by side, and nothing left after twenty changes', async (
     await open(channel(change % 5 === 4 ? 2 : 1 + (change % 2) * 2))
     await expect.poll(async () => (await played()).playing || (await errors())).toBe(true)
   }
+  // They take turns: a slow television would need long to start one for each channel.
+  expect(startedWorkers).toBeLessThan(4)
   await page.evaluate(() => main.engine.dispose())
   await expect.poll(() => program.provider.openStreams).toBe(1)
   expect(await page.evaluate(() => (globalThis as unknown as { second: WatchedEngine }).second.engine.playing)).toBe(

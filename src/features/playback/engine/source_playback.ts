@@ -25,11 +25,15 @@ export interface PlaybackOptions {
 
 type Play = (video: HTMLVideoElement, url: string, options: PlaybackOptions) => SourcePlayback
 
+/** The browser would look for it again with each stream, which takes long in a slow television. */
+let transportStreams: typeof import('./transport_stream_playback.ts') | undefined
+
 /** The libraries come when they are needed: the page starts without them. */
 export async function loadPlayback(form: MediaForm): Promise<Play> {
   switch (form) {
     case 'transportStream': {
-      const { playTransportStream, prepareWorker } = await import('./transport_stream_playback.ts')
+      transportStreams ??= await import('./transport_stream_playback.ts')
+      const { playTransportStream, prepareWorker } = transportStreams
       prepareWorker()
       return (...source) => withoutTracks(playTransportStream(...source))
     }
