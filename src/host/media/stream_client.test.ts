@@ -54,3 +54,21 @@ test('only the host that the stream was opened at is told its name and the login
   }
   expect(looked).toEqual([stranger])
 })
+
+test('a host that the system can’t find is asked by its number, and told its name', async () => {
+  asked.length = 0
+  const name = `tv.invalid:${port(0)}`
+  const client = streamClient(
+    httpTransport,
+    `http://${name}/live`,
+    { Authorization: 'Basic YTpi' },
+    {
+      resolveStreamHost: async (address) => ({
+        address: address.replace('tv.invalid', '127.0.0.1'),
+        headers: { Host: name },
+      }),
+    },
+  )
+  await (await client({ url: `http://${name}/live` })).body.cancel()
+  expect(asked).toMatchObject([{ port: port(0), host: name, login: ['Basic YTpi', undefined] }])
+})

@@ -1,6 +1,7 @@
 import type { HttpClient } from '../../core/network/http.ts'
 import { mayLogIn, withRedirects } from '../../core/network/redirects.ts'
 import { mergeHeaders, withoutLogin, type Headers } from '../../core/network/request_headers.ts'
+import { canBeLookedUp } from '../../core/network/stream_host.ts'
 import type { HostLookupService } from '../../platform/contracts.ts'
 
 /** Where requests for a host go, and the name that the server there must be told. */
@@ -10,9 +11,9 @@ interface Target {
 }
 
 /**
- * Sends all requests of one stream with its headers. A player opens a stream by its host's number, with the name as
- * `Host`, where the system can't find the name. Only that host may get this header and those of the login, and a redirect
- * or a playlist that names it must lead to the number too. Other hosts are looked up in the same way.
+ * Sends all requests of one stream with its headers. Where the system can't find its host, that is asked by its number, with
+ * the name as `Host`; a recorder has looked that up already. Only this host may get this header and those of the login, and a
+ * redirect or a playlist that names it must lead to the number too. Other hosts are looked up in the same way.
  */
 export function streamClient(
   http: HttpClient,
@@ -25,13 +26,13 @@ export function streamClient(
   )
   const general = withoutLogin(login)
   const hosts = [address, ...(name ? [`http://${name}`] : [])].map((known) => new URL(known))
-  const { host, origin } = new URL(address)
-  const opened = Promise.resolve({ host, name })
-  const targets = new Map<string, Promise<Target>>([[origin, opened]])
+  const own = new URL(address)
+  const opened = canBeLookedUp(own) ? find(own, name) : Promise.resolve({ host: own.host, name })
+  const targets = new Map<string, Promise<Target>>([[own.origin, opened]])
   if (name) targets.set(`http://${name}`, opened)
 
-  async function find(url: URL): Promise<Target> {
-    const found = await lookup.resolveStreamHost(url.href, {})
+  async function find(url: URL, name?: string): Promise<Target> {
+    const found = await lookup.resolveStreamHost(url.href, name ? { Host: name } : {})
     return { host: new URL(found.address).host, name: found.headers.Host }
   }
 

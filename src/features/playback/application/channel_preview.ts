@@ -147,11 +147,8 @@ export class ChannelPreviewController extends PicturePlayer {
       if (!engine || !isNewest()) return
       const { streamUrl } = source.channel
       if (!isPlayableStreamAddress(streamUrl)) throw new Error('only addresses of network streams can be previewed')
-      const { hostLookup } = this.container.read(platform)
-      const { address, headers } = await hostLookup.resolveStreamHost(streamUrl, sourceHeaders(source, streamUrl))
-      if (!isNewest()) return
       this.#listenTo(source, isNewest)
-      await engine.open(address, headers)
+      await engine.open(streamUrl, sourceHeaders(source, streamUrl))
       if (isNewest()) this.slot.sourceOpened()
     } catch (error) {
       if (isNewest()) this.#fail(streamFailureOf(error))

@@ -59,7 +59,6 @@ export async function fixturePlayer() {
     load: async (media: CastMedia) => casting.loads.push(media) > 0,
   }
   const services = {
-    hostLookup: { resolveStreamHost: async (address: string, headers: object) => ({ address, headers }) },
     networkHealth: {
       probeOnce: () => (network.answers === null ? new Promise(() => {}) : Promise.resolve(network.answers)),
       listen: async (changed: typeof network.setHealth) => void (network.setHealth = changed),
