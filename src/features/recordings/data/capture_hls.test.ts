@@ -36,6 +36,8 @@ test.each([
   ['names that are used again', ['1 a b', '3 a b'], 'abab source_ended'],
   ['segments that came and went', ['1 a b', '4 d e'], 'abde partial_gap source_ended'],
   ['a list that another server still has', ['8 a b c', '7 z a b', '9 b c d'], 'abcd source_ended'],
+  ['a list that is empty for a moment', ['8 a b', '0', '9 b c'], 'abc source_ended'],
+  ['a list that is empty at first', ['0', '9 b c'], 'bc source_ended'],
   ['a provider that counts anew', ['90 a b', '0 c d'], 'abcd partial_gap source_ended'],
   ['a channel whose end is missing', ['1 a b', 'gone'], 'ab partial_gap'],
 ])('%s', async (_, lists, caught) => {

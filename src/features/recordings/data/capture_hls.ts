@@ -61,6 +61,8 @@ export class HlsCapture {
 
   /** False when there was nothing to write. */
   async #writeNew(list: HlsList): Promise<boolean> {
+    // It tells nothing, not even its number. Another server may have more.
+    if (list.segments.length === 0 && !list.isComplete) throw new Error('an empty list')
     const addresses = plainSegments(list)
     const number = list.firstNumber
     const end = number + addresses.length
