@@ -215,3 +215,20 @@ test('by touch: a programme opens as soon as it is drawn', async () => {
   })
   await page.getByRole('dialog').getByRole('heading', { name }).waitFor()
 })
+
+test('with larger text, a channel’s name and number stay in their row', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const name = 'International Documentaries'
+  connection.run('UPDATE channels SET custom_name = ?, custom_number = 7 WHERE id = 7', [name])
+  connection.close()
+  const page = await program.open('/epg-grid?channel=7')
+  const cdp = await page.context().newCDPSession(page)
+  await cdp.send('Page.setFontSizes', { fontSizes: { standard: 23 } })
+  await page.reload()
+  const tile = page.getByRole('button', { name, exact: true })
+  const row = (await tile.boundingBox())!
+  const top = (await tile.getByText(name).boundingBox())!
+  const number = (await tile.getByText('007').boundingBox())!
+  expect(top.y).toBeGreaterThanOrEqual(row.y)
+  expect(number.y + number.height).toBeLessThanOrEqual(row.y + row.height)
+})
