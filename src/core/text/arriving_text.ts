@@ -39,10 +39,11 @@ export class ArrivingText {
   }
 
   #decode(piece: Uint8Array): string {
+    const text = utf8.decode(piece)
+    if (!text.includes('\ufffd')) return text
     try {
-      return utf8.decode(piece)
+      return strictUtf8.decode(piece)
     } catch {
-      const text = new TextDecoder().decode(piece)
       // Names that were cut within a letter don't make it another encoding.
       const letters = text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0
       if (letters > text.match(/\ufffd/g)!.length) return text
@@ -51,7 +52,9 @@ export class ArrivingText {
   }
 }
 
-const utf8 = new TextDecoder('utf-8', { fatal: true })
+const utf8 = new TextDecoder()
+/** Takes twice as long. */
+const strictUtf8 = new TextDecoder('utf-8', { fatal: true })
 const western = new TextDecoder('windows-1252')
 const cyrillic = new TextDecoder('windows-1251')
 const arabic = new TextDecoder('windows-1256')

@@ -61,19 +61,21 @@ export class XmlTokeniser {
   }
 
   push(chunk: string) {
-    const xml = this.#xml.slice(this.#at) + chunk
+    // Joined like this it is one text, not two that are put together at each look.
+    const xml = [this.#xml.slice(this.#at), chunk].join('')
     this.#xml = xml
     this.#at = 0
     this.#nextReference = 0
     let name = ''
     let open = xml.indexOf('<')
-    while (open >= 0) {
+    while (open >= 0 && open + 1 < xml.length) {
       const first = xml.charCodeAt(open + 1)
+      const next = xml.indexOf('<', open + 1)
       let end: number
       if (first === slash) {
         end = open + 2 + name.length
         // Most elements hold text alone, so the name is the one that was opened last.
-        if (xml.charCodeAt(end) !== greater || !xml.startsWith(name, open + 2)) {
+        if (end >= xml.length || xml.charCodeAt(end) !== greater || !xml.startsWith(name, open + 2)) {
           end = xml.indexOf('>', open)
           if (end < 0) break
           name = xml.slice(open + 2, end).trimEnd()
@@ -82,7 +84,7 @@ export class XmlTokeniser {
         this.#receiver.close(name)
       } else if (isNameStart(first)) {
         const nameEnd = endOfName(xml, open + 2)
-        end = endOfTag(xml, nameEnd)
+        end = endOfTag(xml, nameEnd, next)
         if (end < 0) break
         this.#addText(open)
         name = xml.slice(open + 1, nameEnd)
@@ -100,12 +102,11 @@ export class XmlTokeniser {
         if (start === cdata && this.#text !== null && !this.skipsText) this.#text += xml.slice(inside, end)
         end += stop.length - 1
       } else {
-        if (open + 1 === xml.length) break
-        open = xml.indexOf('<', open + 1)
+        open = next
         continue
       }
       this.#at = end + 1
-      open = xml.indexOf('<', end)
+      open = next < 0 || next > end ? next : xml.indexOf('<', end)
     }
     if (open < 0 && this.#text === null) this.#at = xml.length
     if (xml.length - this.#at > longestPiece) throw new EndlessXml()
@@ -127,6 +128,8 @@ export class XmlTokeniser {
 
 const slash = 0x2f
 const greater = 0x3e
+const doubleQuote = 0x22
+const singleQuote = 0x27
 const exclamationMark = 0x21
 const questionMark = 0x3f
 const blank = 0x20
@@ -145,19 +148,25 @@ function isNameStart(code: number) {
 }
 
 function endOfName(xml: string, from: number): number {
-  let at = from
-  let code = xml.charCodeAt(at)
-  while (code > blank && code !== slash && code !== greater) code = xml.charCodeAt(++at)
-  return at
+  for (let at = from; at < xml.length; at++) {
+    const code = xml.charCodeAt(at)
+    if (code <= blank || code === slash || code === greater) return at
+  }
+  return xml.length
 }
 
-/** A ">" may stand in an attribute's value, a "<" may not. */
-const restOfTag = /(?:[^"'<>]|"[^"<]*"|'[^'<]*')*>/y
-
-/** Where the tag's ">" stands; -1 when it is still to come. */
-function endOfTag(xml: string, from: number): number {
-  if (xml.charCodeAt(from) === greater) return from
-  restOfTag.lastIndex = from
-  if (restOfTag.test(xml)) return restOfTag.lastIndex - 1
-  return xml.includes('<', from) ? xml.indexOf('>', from) : -1
+/**
+ * Where the tag's ">" stands; -1 when it is still to come. A ">" may stand in an attribute's value, a "<" may not: the next
+ * one is known.
+ */
+function endOfTag(xml: string, from: number, next: number): number {
+  const limit = next < 0 ? xml.length : next
+  for (let at = from; at < limit; at++) {
+    const code = xml.charCodeAt(at)
+    if (code === greater) return at
+    if (code !== doubleQuote && code !== singleQuote) continue
+    at = xml.indexOf(xml[at]!, at + 1)
+    if (at < 0) break
+  }
+  return next < 0 ? -1 : xml.indexOf('>', from)
 }

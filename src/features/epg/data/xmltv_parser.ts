@@ -231,17 +231,33 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
  * `20260301203000 +0100` in seconds since 1970. The seconds may be missing; without an offset it is UTC; fields out of
  * range carry over.
  */
-export function parseXmltvTimeOrNull(text: string | undefined): number | null {
-  const time = text?.trim() ?? ''
-  const field = (at: number) => digitPair(time, at)
-  const hasSeconds = isDigit(time.charCodeAt(12))
-  const seconds = hasSeconds ? field(12) : 0
-  const local = Date.UTC(field(0) * 100 + field(2), field(4) - 1, field(6), field(8), field(10), seconds) / 1000
-  const offset = offsetSeconds(time.slice(hasSeconds ? 14 : 12).trim())
-  return Number.isNaN(local - offset) ? null : local - offset
+export const parseXmltvTimeOrNull = (text: string | undefined) => timeOrNull(text ?? '')
+
+/** Most programmes begin when the one before them ends, on the same day and in the same zone. */
+function rememberLast<T>(read: (text: string) => T): (text: string) => T {
+  let last: { text: string; told: T } | null = null
+  return (text) => {
+    if (last?.text !== text) last = { text, told: read(text) }
+    return last.told
+  }
 }
 
-function offsetSeconds(text: string): number {
+const timeOrNull = rememberLast((text) => {
+  const time = text.trim()
+  const field = (at: number) => digitPair(time, at)
+  const hasSeconds = isDigit(time.charCodeAt(12))
+  const minutes = field(8) * 60 + field(10)
+  const local = daySeconds(time.slice(0, 8)) + minutes * 60 + (hasSeconds ? field(12) : 0)
+  const offset = offsetSeconds(time.slice(hasSeconds ? 14 : 12).trim())
+  return Number.isNaN(local - offset) ? null : local - offset
+})
+
+const daySeconds = rememberLast((day) => {
+  const field = (at: number) => digitPair(day, at)
+  return Date.UTC(field(0) * 100 + field(2), field(4) - 1, field(6)) / 1000
+})
+
+const offsetSeconds = rememberLast((text) => {
   if (text === '') return 0
   const sign = text[0]
   if (sign !== '+' && sign !== '-') return (zoneHours[text.toUpperCase()] ?? Number.NaN) * 3600
@@ -251,7 +267,7 @@ function offsetSeconds(text: string): number {
   if (digits.length !== 4) return Number.NaN
   const seconds = (digitPair(digits, 0) * 60 + digitPair(digits, 2)) * 60
   return sign === '+' ? seconds : -seconds
-}
+})
 
 /** How many hours a named zone is ahead of UTC. Of several with one name the one with the most viewers counts. */
 const zoneHours: Record<string, number> = Object.fromEntries(
