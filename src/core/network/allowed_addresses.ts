@@ -46,7 +46,10 @@ export function mayOpen(opener: Opener, address: string): boolean {
  * Control characters: other programs may take them for the end of a line or text, and what follows for an order. No real
  * address has them, so one with them is neither opened nor kept.
  */
-export const hasControls = (address: string) => /\p{Cc}/u.test(address)
+export const hasControls = (address: string) => !isPlain.test(address) && /\p{Cc}/u.test(address)
+
+/** Holds for nearly all, and is told in half the time. */
+const isPlain = /^[ -~]*$/
 
 /** Whether a channel, film or episode may have this address. */
 export const isPlayableStreamAddress = (address: string) => mayOpen('player', address)

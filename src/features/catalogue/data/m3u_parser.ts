@@ -59,6 +59,7 @@ class M3uParser {
   /** An entry whose address is yet to come. */
   #pending: M3uEntry | null = null
   #pendingGroup: string | null = null
+  #lastGroup: { written: string | null; title: string | null } = { written: null, title: null }
   #lineNumber = 0
   #longLines = 0
   readonly #warnings = new WarningLimit('M3U')
@@ -67,8 +68,8 @@ class M3uParser {
     let start = 0
     for (let end = piece.indexOf('\n'); end >= 0; end = piece.indexOf('\n', start)) {
       // Only the first line is put together: copying each piece for it takes as long as reading it.
-      const line = start === 0 ? this.#rest + piece.slice(0, end) : piece.slice(start, end)
-      this.#readLine(line.charCodeAt(line.length - 1) === 13 ? line.slice(0, -1) : line)
+      if (start === 0) this.#readLine(this.#rest + piece.slice(0, end))
+      else this.#readLine(piece, start, end)
       start = end + 1
     }
     this.#rest = start === 0 ? this.#rest + piece : piece.slice(start)
@@ -101,26 +102,31 @@ class M3uParser {
     return entries
   }
 
-  #readLine(untrimmed: string) {
+  /** A line is read where it stands: looking into a part of a text takes twice as long. */
+  #readLine(text: string, from = 0, to = text.length) {
     this.#lineNumber++
     // A header can be too long as well: some name dozens of guides.
-    if (!this.#isPlaylist && !this.#skipsToNextLine) this.#checkHeader(untrimmed.trim())
-    if (this.#skipsToNextLine || untrimmed.length > longestLine) {
+    if (!this.#isPlaylist && !this.#skipsToNextLine) this.#checkHeader(text.slice(from, to).trim())
+    if (this.#skipsToNextLine || to - from > longestLine + (text[to - 1] === '\r' ? 1 : 0)) {
       this.#skipsToNextLine = false
       this.#longLines++
       return
     }
-    const line = untrimmed.trim()
-    if (line === '') return
-    if (line.charCodeAt(0) !== 35 /* # */) this.#readAddress(line)
-    else if (line.startsWith('#EXTINF')) {
+    const start = skipBlanks(text, from, to)
+    let end = to
+    while (end > start && isBlank(text.charCodeAt(end - 1))) end--
+    if (start === end) return
+    if (text.charCodeAt(start) !== 35 /* # */) this.#readAddress(text.slice(start, end))
+    else if (text.startsWith('#EXTINF', start)) {
       const orphan = this.#pending
       if (orphan) {
         this.#warnings.add(() => `M3U: dropping orphaned EXTINF "${preview(orphan.name)}" (no URL before next EXTINF)`)
       }
-      this.#pending = this.#readExtinf(line)
+      this.#pending = this.#readExtinf(text, start, end)
       this.lacksAddress = true
-    } else if (line.startsWith('#EXTGRP:')) this.#pendingGroup = withoutControls(decodeEntities(line.slice(8))).trim()
+    } else if (text.startsWith('#EXTGRP:', start)) {
+      this.#pendingGroup = withoutControls(decodeEntities(text.slice(start + 8, end))).trim()
+    }
   }
 
   #checkHeader(line: string) {
@@ -148,138 +154,140 @@ class M3uParser {
     this.#pendingGroup = null
   }
 
-  #readExtinf(line: string): M3uEntry | null {
-    if (line.length < 8) {
-      this.#warnings.add(() => `M3U: dropping malformed EXTINF line: "${preview(line)}"`)
+  #readExtinf(text: string, start: number, end: number): M3uEntry | null {
+    if (end - start < 8) {
+      this.#warnings.add(() => `M3U: dropping malformed EXTINF line: "${preview(text.slice(start, end))}"`)
       return null
     }
-    const { attributes, name } = splitExtinf(line.slice(8))
-    const entry = entryWithoutAddress(attributes, name)
+    const entry = readExtinf(text, start + 8, end)
     if (entry.name === '') {
-      this.#warnings.add(() => `M3U: dropping EXTINF with no name: "${preview(line)}"`)
+      this.#warnings.add(() => `M3U: dropping EXTINF with no name: "${preview(text.slice(start, end))}"`)
       return null
     }
+    // Most are in the group of the one before them.
+    if (entry.groupTitle !== this.#lastGroup.written) {
+      const title = entry.groupTitle && withoutControls(decodeEntities(entry.groupTitle))
+      this.#lastGroup = { written: entry.groupTitle, title: title || null }
+    }
+    entry.groupTitle = this.#lastGroup.title
     return entry
   }
 }
-
-/** The attributes that we read, by their names in the file. */
-interface Attributes {
-  'tvg-id': string
-  'tvg-name': string
-  'tvg-logo': string
-  'tvg-type': string
-  'tvg-rec': string
-  'group-title': string
-  catchup: string
-  'catchup-days': string
-  'catchup-source': string
-  media: boolean
-}
-
-function entryWithoutAddress(attributes: Attributes, name: string): M3uEntry {
-  const { catchup } = attributes
-  const days = Number(attributes['catchup-days'])
-  return {
-    name: withoutControls(decodeEntities(name || attributes['tvg-name'])),
-    streamUrl: '',
-    tvgId: decodeEntities(attributes['tvg-id']) || null,
-    tvgLogo: addressIn(attributes['tvg-logo']),
-    groupTitle: withoutControls(decodeEntities(attributes['group-title'])) || null,
-    tvArchive:
-      isTruthy(catchup) ||
-      isTruthy(attributes['tvg-rec']) ||
-      catchup === 'default' ||
-      catchup === 'append' ||
-      catchup === 'shift' ||
-      attributes['catchup-source'] !== '',
-    tvArchiveDays: Number.isInteger(days) && days > 0 ? days : 0,
-    catchupSource: addressIn(attributes['catchup-source']) ?? (catchup === 'shift' ? shiftTemplate : null),
-    tvgType: attributes['tvg-type'] || null,
-    hasMediaMarker: attributes.media,
-  }
-}
-
-const addressIn = (value: string) => (hasControls(value.trim()) ? null : value.trim() || null)
 
 /**
  * The name starts behind the first comma outside `key="…"`: group titles hold commas too. When quotes are so broken
  * that none is left, it is simply the first one.
  */
-function splitExtinf(text: string): { attributes: Attributes; name: string } {
-  const whole = scanAttributes(text)
-  if (whole.comma >= 0) return { attributes: whole.attributes, name: text.slice(whole.comma + 1).trim() }
-  const comma = text.indexOf(',')
-  if (comma < 0) return { attributes: whole.attributes, name: '' }
-  return { attributes: scanAttributes(text.slice(0, comma)).attributes, name: text.slice(comma + 1).trim() }
+function readExtinf(text: string, from: number, to: number): M3uEntry {
+  let entry = emptyEntry()
+  let comma = readAttributes(entry, text, from, to)
+  if (comma < 0) {
+    entry = emptyEntry()
+    comma = from
+    while (comma < to && text[comma] !== ',') comma++
+    readAttributes(entry, text, from, comma)
+  }
+  entry.name = withoutControls(decodeEntities(text.slice(comma + 1, to).trim() || entry.name))
+  return entry
 }
 
-/** Reads `key="value"`, `key='value'` and `key=value` behind the first blank, up to the first comma between them. */
-function scanAttributes(text: string): { attributes: Attributes; comma: number } {
-  const attributes: Attributes = {
-    'tvg-id': '',
-    'tvg-name': '',
-    'tvg-logo': '',
-    'tvg-type': '',
-    'tvg-rec': '',
-    'group-title': '',
-    catchup: '',
-    'catchup-days': '',
-    'catchup-source': '',
-    media: false,
-  }
-  const firstBlank = text.indexOf(' ')
-  let at = 0
-  while (at < text.length) {
+const emptyEntry = (): M3uEntry => ({
+  name: '',
+  streamUrl: '',
+  tvgId: null,
+  tvgLogo: null,
+  groupTitle: null,
+  tvArchive: false,
+  tvArchiveDays: 0,
+  catchupSource: null,
+  tvgType: null,
+  hasMediaMarker: false,
+})
+
+/**
+ * Reads `key="value"`, `key='value'` and `key=value` behind the first blank, up to the first comma between them. Tells
+ * where that stands, or -1.
+ */
+function readAttributes(entry: M3uEntry, text: string, from: number, to: number): number {
+  let firstBlank = from
+  while (firstBlank < to && text.charCodeAt(firstBlank) !== 32) firstBlank++
+  let at = from
+  while (at < to) {
     const code = text.charCodeAt(at)
-    if (code === comma) return { attributes, comma: at }
+    if (code === comma) return at
     if (!isLetter(code)) {
       at++
       continue
     }
     const keyStart = at
-    while (isKeyPart(text.charCodeAt(at))) at++
+    while (at < to && isKeyPart(text.charCodeAt(at))) at++
     const keyEnd = at
-    let valueStart = skipBlanks(text, at)
-    if (text.charCodeAt(valueStart) !== equals) continue
-    valueStart = skipBlanks(text, valueStart + 1)
-    if (valueStart === text.length) continue
+    let valueStart = skipBlanks(text, at, to)
+    if (valueStart === to || text.charCodeAt(valueStart) !== equals) continue
+    valueStart = skipBlanks(text, valueStart + 1, to)
+    if (valueStart === to) continue
     const quote = text[valueStart]!
     const closing = quote === '"' || quote === "'" ? text.indexOf(quote, valueStart + 1) : -1
-    if (closing >= 0) {
+    const isQuoted = closing >= 0 && closing < to
+    if (isQuoted) {
       at = closing + 1
     } else {
       at = valueStart
-      while (at < text.length && text.charCodeAt(at) !== comma && !isBlank(text.charCodeAt(at))) at++
+      while (at < to && text.charCodeAt(at) !== comma && !isBlank(text.charCodeAt(at))) at++
     }
-    if (firstBlank < 0 || keyStart < firstBlank) continue
-    const value = closing >= 0 ? text.slice(valueStart + 1, closing) : text.slice(valueStart, at)
-    keep(attributes, text.slice(keyStart, keyEnd), value)
+    if (keyStart < firstBlank) continue
+    const value = isQuoted ? text.slice(valueStart + 1, closing) : text.slice(valueStart, at)
+    keep(entry, text.slice(keyStart, keyEnd), value)
   }
-  return { attributes, comma: -1 }
+  return -1
 }
 
-function keep(attributes: Attributes, key: string, value: string) {
+function keep(entry: M3uEntry, key: string, value: string) {
   switch (key) {
     case 'tvg-id':
+      entry.tvgId = decodeEntities(value) || null
+      break
     case 'tvg-name':
+      entry.name = value
+      break
     case 'tvg-logo':
+      entry.tvgLogo = addressIn(value)
+      break
     case 'tvg-type':
-    case 'tvg-rec':
+      entry.tvgType = value || null
+      break
     case 'group-title':
+      entry.groupTitle = value
+      break
+    case 'tvg-rec':
+      entry.tvArchive ||= isTruthy(value)
+      break
     case 'catchup':
-    case 'catchup-days':
+      entry.tvArchive ||= isTruthy(value) || value === 'default' || value === 'append' || value === 'shift'
+      if (value === 'shift') entry.catchupSource ??= shiftTemplate
+      break
+    case 'catchup-days': {
+      const days = Number(value)
+      entry.tvArchiveDays = Number.isInteger(days) && days > 0 ? days : 0
+      break
+    }
     case 'catchup-source':
-      attributes[key] = value
+      entry.tvArchive ||= value !== ''
+      entry.catchupSource = addressIn(value) ?? entry.catchupSource
       break
     case 'media':
     case 'media-dir':
     case 'media-size':
-      attributes.media = true
+      entry.hasMediaMarker = true
       break
     default:
-      if (/[A-Z]/.test(key)) keep(attributes, key.toLowerCase(), value)
+      if (/[A-Z]/.test(key)) keep(entry, key.toLowerCase(), value)
   }
+}
+
+function addressIn(value: string): string | null {
+  const address = value.trim()
+  return address === '' || hasControls(address) ? null : address
 }
 
 const comma = 44
@@ -297,9 +305,10 @@ function isBlank(code: number): boolean {
   return code === 32 || (code >= 9 && code <= 13) || (code >= 160 && /\s/.test(String.fromCharCode(code)))
 }
 
-function skipBlanks(text: string, from: number): number {
-  while (isBlank(text.charCodeAt(from))) from++
-  return from
+function skipBlanks(text: string, from: number, to: number): number {
+  let at = from
+  while (at < to && isBlank(text.charCodeAt(at))) at++
+  return at
 }
 
 function isTruthy(value: string): boolean {
