@@ -1,5 +1,6 @@
 import { pipeline, Readable } from 'node:stream'
 import { createGunzip, createGzip } from 'node:zlib'
+import { ArrivingText } from '../../src/core/text/arriving_text.ts'
 import { EpgRefreshService } from '../../src/features/epg/application/epg_refresh_service.ts'
 import { readGuideFeed } from '../../src/features/epg/data/guide_reader.ts'
 import { readGuide } from '../../src/host/workers/read_guide.ts'
@@ -55,8 +56,8 @@ export const guideRows: BenchRow[] = [
       return {
         async run() {
           const decodeMs = await timed(async () => {
-            const decoder = new TextDecoder()
-            for await (const chunk of unpack(open())) decoder.decode(chunk as Buffer, { stream: true })
+            const text = new ArrivingText()
+            for await (const chunk of unpack(open())) for (const _ of text.read(chunk as Buffer));
           })
           const readMs = await timed(async () => {
             for await (const _ of readGuideFeed(open(), request, unpack));

@@ -1,3 +1,4 @@
+import { ArrivingText } from '../../src/core/text/arriving_text.ts'
 import { playlistFromRow } from '../../src/database/records.ts'
 import { importM3u } from '../../src/features/catalogue/data/m3u_import.ts'
 import { parseM3u } from '../../src/features/catalogue/data/m3u_parser.ts'
@@ -40,9 +41,10 @@ async function prepareImport() {
   }
 }
 
+/** In pieces, as the program has it: how long larger ones take depends on how much memory the process has had before. */
 async function* decoded(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
-  const decoder = new TextDecoder()
-  for await (const chunk of bytes) yield decoder.decode(chunk, { stream: true })
+  const text = new ArrivingText()
+  for await (const chunk of bytes) yield* text.read(chunk)
 }
 
 export const playlistRows: BenchRow[] = [
