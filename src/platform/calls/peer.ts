@@ -281,6 +281,8 @@ function methodOf(service: object, method: string): Callback | undefined {
 /** JSON, with dates, callbacks and signals as marked objects, and so what is left out in the middle of a list. */
 function encode(value: unknown, callbacks?: Callback[], signals?: AbortSignal[]): string {
   if (value === undefined) return ''
+  // For a long list the function below takes ten times as long as all the rest.
+  if (isPlain(value)) return JSON.stringify(value)
   return JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
     // `plain` has been through toJSON already, which turns a date into a text.
     const original = this[key]
@@ -290,6 +292,13 @@ function encode(value: unknown, callbacks?: Callback[], signals?: AbortSignal[])
     if (original instanceof AbortSignal && signals) return { $signal: signals.push(original) - 1 }
     return plain
   })
+}
+
+/** Whether it needs no marks. */
+function isPlain(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return typeof value !== 'function' && value !== undefined
+  if (Array.isArray(value)) return value.every(isPlain)
+  return Object.getPrototypeOf(value) === Object.prototype && Object.values(value).every(isPlain)
 }
 
 function decode(
