@@ -1,14 +1,14 @@
 import { isNarrowLayout } from '../../core/device/layout.ts'
 import { defineTexts } from '../../core/translations/languages.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
+import { useFocusNode } from '../focus/react.tsx'
 import { Icon } from '../icons/icon.tsx'
 import { firstCharacter } from '../images/monogram.ts'
-import { NetworkImage } from '../images/network_image.tsx'
+import { pictureFrame, usePicture } from '../images/network_image.tsx'
 import { useLanguage } from '../language.ts'
 import { useLayout } from '../theme/screen.ts'
-import { classNames } from './class_names.ts'
 import styles from './poster_tile.module.css'
-import { PressableSurface } from './pressable_surface.tsx'
+import { useSurface } from './pressable_surface.tsx'
 
 /** A film or series. On phones its name stands below the poster, elsewhere the poster speaks for itself. */
 export function PosterTile({
@@ -43,28 +43,29 @@ export function PosterTile({
   const compact = useLayout(isNarrowLayout)
   const text = texts(useLanguage())
   const spoken = [title, year, rating && text.rated(rating)].filter(Boolean).join(', ')
+  const surface = useSurface({
+    node: useFocusNode(title, node),
+    label: label ?? spoken,
+    onSelect,
+    onLongPress,
+    highlight: 'picture',
+    className: compact ? `${styles.tile} ${styles.compact}` : styles.tile,
+  })
+  const picture = usePicture({ address: poster, kind: 'art' })
+  // Each step through the rails builds a dozen: what makes one slower makes all of them slower.
   return (
-    <PressableSurface
-      node={node}
-      label={label ?? spoken}
-      onSelect={onSelect}
-      onLongPress={onLongPress}
-      tvFocusScale={1.1}
-      highlight="picture"
-      radius={6}
-      className={classNames(styles.tile, compact && styles.compact)}
-    >
-      <div className={styles.poster}>
-        <NetworkImage address={poster} kind="art" placeholder={<PosterPlaceholder title={title} />} />
-        {!compact && rating && <span className={classNames(styles.badge, styles.rating)}>{rating}</span>}
-        {!compact && quality && <span className={classNames(styles.badge, styles.quality)}>{quality}</span>}
+    <div {...surface}>
+      <span ref={picture} className={`${pictureFrame} ${styles.poster}`} aria-hidden>
+        <span className={styles.placeholder}>{firstCharacter(title)}</span>
+        {!compact && rating && <span className={`${styles.badge} ${styles.rating}`}>{rating}</span>}
+        {!compact && quality && <span className={`${styles.badge} ${styles.quality}`}>{quality}</span>}
         {isNewTitle(addedAt) && <span className={styles.new}>{text.new}</span>}
         {progress > 0 && (
-          <div className={styles.progress}>
+          <span className={styles.progress}>
             <span style={{ inlineSize: `${Math.min(progress, 1) * 100}%` }} />
-          </div>
+          </span>
         )}
-      </div>
+      </span>
       {compact && (
         <div className={styles.caption} aria-hidden>
           <div className={styles.title} dir="auto">
@@ -76,7 +77,7 @@ export function PosterTile({
           </div>
         </div>
       )}
-    </PressableSurface>
+    </div>
   )
 }
 

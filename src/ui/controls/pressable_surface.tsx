@@ -1,5 +1,4 @@
 import {
-  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -60,56 +59,55 @@ export interface PressableProps {
  * What can be focused and pressed. It acts when the key is released, so that holding it can mean something else. The
  * element carries `data-focused` while it has the focus: style that, and no screen has to render for it.
  */
-export function PressableSurface({
-  children,
+export function PressableSurface({ children, node: given, autofocus, ...props }: PressableProps) {
+  const node = useFocusNode(props.label ?? 'pressable', given)
+  const surface = useSurface({ ...props, node })
+  useAutofocus(node, autofocus)
+  return (
+    <div {...surface}>
+      <FocusParent node={node}>{children}</FocusParent>
+    </div>
+  )
+}
+
+/** What makes a control's own `<div>` such a surface, as long as nothing within it can be focused. */
+export function useSurface({
   onSelect,
   cancels,
   onTap,
   onLongPress,
-  node: given,
-  autofocus,
+  node,
   disabled = false,
-  focusScale = 1,
-  tvFocusScale = 1,
+  focusScale,
+  tvFocusScale,
   highlight = 'fill',
   pressIn = false,
-  radius = 0,
+  radius,
   label,
   role = 'button',
   selected,
   className,
   style,
-}: PressableProps) {
-  const node = useFocusNode(label ?? 'pressable', given)
+}: Omit<PressableProps, 'children' | 'node' | 'autofocus'> & { node: FocusNode }) {
   const ref = useFocusRef<HTMLDivElement>(node)
-  useLayoutEffect(() => {
-    node.canRequestFocus = !disabled
-  }, [node, disabled])
   const press = usePress({ node, disabled, onSelect, cancels, onTap, onLongPress })
-  useAutofocus(node, autofocus)
-  return (
-    <div
-      ref={ref}
-      role={role}
-      aria-label={label}
-      aria-disabled={disabled || undefined}
-      aria-pressed={role === 'button' ? selected : undefined}
-      aria-selected={role === 'button' ? undefined : selected}
-      data-selected={selected || undefined}
-      className={classNames(styles.surface, highlights[highlight], pressIn && styles.pressIn, className)}
-      style={
-        {
-          '--focus-scale': focusScale,
-          '--tv-focus-scale': tvFocusScale,
-          '--radius': typeof radius === 'number' ? `${radius}px` : radius,
-          ...style,
-        } as CSSProperties
-      }
-      {...press}
-    >
-      <FocusParent node={node}>{children}</FocusParent>
-    </div>
-  )
+  const sizes = {
+    ...(focusScale !== undefined && { '--focus-scale': focusScale }),
+    ...(tvFocusScale !== undefined && { '--tv-focus-scale': tvFocusScale }),
+    ...(radius !== undefined && { '--radius': typeof radius === 'number' ? `${radius}px` : radius }),
+  } as CSSProperties
+  return {
+    ref,
+    role,
+    'aria-label': label,
+    'aria-disabled': disabled || undefined,
+    'aria-pressed': role === 'button' ? selected : undefined,
+    'aria-selected': role === 'button' ? undefined : selected,
+    'data-selected': selected || undefined,
+    className: classNames(styles.surface, highlights[highlight], pressIn && styles.pressIn, className),
+    style: { ...sizes, ...style },
+    ...press,
+  }
 }
 
 type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'cancels' | 'onTap' | 'onLongPress'> & {
@@ -128,7 +126,9 @@ export function usePress(actions: Press) {
   useLayoutEffect(() => {
     if (actions.cancels && !latest.current.cancels) cancelsSince.current = performance.now()
     latest.current = actions
+    if (actions.disabled !== undefined) node.canRequestFocus = !actions.disabled
   })
+  const [finger] = useState(() => new HeldFinger())
   useLayoutEffect(() => {
     let isDown = false
     let longPressFired = false
@@ -177,13 +177,12 @@ export function usePress(actions: Press) {
     const stopHandling = node.handleKeys(onKey)
     return () => {
       forget()
+      finger.end()
       stopListening()
       stopHandling()
     }
-  }, [node])
+  }, [node, finger])
 
-  const [finger] = useState(() => new HeldFinger())
-  useEffect(() => finger.end, [finger])
   if (actions.disabled) return {}
   return {
     onPointerDown(event: ReactPointerEvent) {

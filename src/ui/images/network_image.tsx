@@ -7,14 +7,13 @@ import styles from './network_image.module.css'
 
 export const isWebImageAddress = (address: string) => mayOpen('host', address.trim())
 
-interface NetworkImageProps {
+interface Picture {
   address: string | null | undefined
   kind: ImageKind
   fit?: 'cover' | 'contain'
   position?: CSSProperties['objectPosition']
   /** Free space around the picture, on the colour of surfaces. */
   inset?: number
-  placeholder?: ReactNode
   /** There is no such picture. */
   onMissing?: () => void
 }
@@ -23,47 +22,57 @@ interface NetworkImageProps {
  * A picture from the web that fills its box. Until it is there, and when it doesn't come, the placeholder shows. It is
  * decoration: whatever it stands on has a name of its own.
  */
-export function NetworkImage({
-  address,
-  kind,
-  fit = 'cover',
-  position = '',
-  inset = 0,
-  placeholder,
-  onMissing,
-}: NetworkImageProps) {
+export function NetworkImage({ placeholder, ...picture }: Picture & { placeholder?: ReactNode }) {
+  return (
+    <span ref={usePicture(picture)} className={pictureFrame} aria-hidden>
+      {placeholder}
+    </span>
+  )
+}
+
+/** The class of what holds a picture of `usePicture`. */
+export const pictureFrame = styles.frame!
+
+/** The same for a control with such a frame of its own. The picture covers what comes first in it. */
+export function usePicture({ address, kind, fit = 'cover', position = '', inset = 0, onMissing }: Picture) {
   const ref = useRef<HTMLSpanElement>(null)
   const latestMissing = useRef(onMissing)
   useLayoutEffect(() => {
     latestMissing.current = onMissing
   })
   useLayoutEffect(() => {
-    if (!address || !isWebImageAddress(address)) return
+    if (!address) return
     const frame = ref.current!
-    const image = Object.assign(new Image(), { className: styles.image, decoding: 'async', draggable: false })
-    Object.assign(image.style, { objectFit: fit, objectPosition: position })
-    if (inset > 0) Object.assign(image.style, { padding: `${inset}px`, background: 'var(--ground, var(--surface))' })
-    const show = () => {
-      frame.dataset.loaded = kind
-      if (kind === 'logo') findHidingGround(image.src, (ground) => (image.dataset.hiddenOn = ground))
-    }
-    image.onerror = () => latestMissing.current?.()
-    image.onload = () => {
-      if (frame.dataset.loaded !== undefined) return
-      show()
-      // A transition in the style would tell the whole page of its every step, and posters come by the dozen: each that
-      // fades is a layer of its own meanwhile.
-      if (!('lowTier' in document.documentElement.dataset)) image.animate({ opacity: [0, 1] }, 120)
+    let image: HTMLImageElement | undefined
+    const load = () => {
+      if (!isWebImageAddress(address)) return
+      const picture = Object.assign(new Image(), { className: styles.image, decoding: 'async', draggable: false })
+      Object.assign(picture.style, { objectFit: fit, objectPosition: position })
+      if (inset > 0)
+        Object.assign(picture.style, { padding: `${inset}px`, background: 'var(--ground, var(--surface))' })
+      const show = () => {
+        frame.dataset.loaded = kind
+        if (kind === 'logo') findHidingGround(picture.src, (ground) => (picture.dataset.hiddenOn = ground))
+      }
+      picture.onerror = () => latestMissing.current?.()
+      picture.onload = () => {
+        if (frame.dataset.loaded !== undefined) return
+        show()
+        // A transition in the style would tell the whole page of its every step, and posters come by the dozen: each that
+        // fades is a layer of its own meanwhile.
+        if (!('lowTier' in document.documentElement.dataset)) picture.animate({ opacity: [0, 1] }, 120)
+      }
+      frame.insertBefore(picture, frame.children[1] ?? null)
+      picture.src = cachedImageAddress(address, kind)
+      image = picture
+      // It may be in memory still.
+      if (picture.complete && picture.naturalWidth > 0) show()
     }
     // What flies past never gets its element.
-    const callOff = whenMotionRests(() => {
-      frame.append(image)
-      image.src = cachedImageAddress(address, kind)
-      // It may be in memory still.
-      if (image.complete && image.naturalWidth > 0) show()
-    })
+    const callOff = whenMotionRests(load)
     return () => {
       callOff()
+      if (!image) return
       image.onload = null
       image.onerror = null
       delete frame.dataset.loaded
@@ -72,9 +81,5 @@ export function NetworkImage({
       image.remove()
     }
   }, [address, kind, fit, position, inset])
-  return (
-    <span ref={ref} className={styles.frame} aria-hidden>
-      {placeholder && <span className={styles.placeholder}>{placeholder}</span>}
-    </span>
-  )
+  return ref
 }

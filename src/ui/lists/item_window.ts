@@ -10,6 +10,8 @@ interface WindowConfig {
   readonly content: HTMLElement
   readonly itemKeys: readonly string[]
   readonly gap: number
+  /** Of each item. Without it they are measured. */
+  readonly size?: number
   /** The focus node around the items. */
   readonly parent: FocusNode | null
   readonly show: (shown: readonly number[]) => void
@@ -101,13 +103,16 @@ export class ItemWindow {
   drawn(config: WindowConfig, shown: readonly number[]) {
     const before = this.#config
     const elements = [...config.content.children] as HTMLElement[]
-    for (const element of this.#elements) if (!elements.includes(element)) this.#observer?.unobserve(element)
-    for (const element of elements) if (!this.#elements.includes(element)) this.#observer?.observe(element)
+    if (config.size === undefined) {
+      for (const element of this.#elements) if (!elements.includes(element)) this.#observer?.unobserve(element)
+      for (const element of elements) if (!this.#elements.includes(element)) this.#observer?.observe(element)
+    }
     const anchor = this.#anchor()
     this.#config = config
     this.#drawn = shown
     this.#elements = elements
-    if (before?.itemKeys === config.itemKeys && before.gap === config.gap) return this.#space()
+    if (before?.itemKeys === config.itemKeys && before.gap === config.gap && before.size === config.size)
+      return this.#space()
     this.#arrange(anchor)
     this.#update(drawnByEffect)
   }
@@ -122,8 +127,8 @@ export class ItemWindow {
     const observer = new ResizeObserver((entries) => this.#resized(entries))
     this.#observer = observer
     // What stands before the items may grow, too, and push them on.
-    for (const element of new Set([scroller, content, ...scroller.children, ...this.#elements]))
-      observer.observe(element)
+    const measured = this.#config!.size === undefined ? this.#elements : []
+    for (const element of new Set([scroller, content, ...scroller.children, ...measured])) observer.observe(element)
     scroller.addEventListener('scroll', onScroll, { passive: true })
     if (!this.#isExpected) {
       this.#measure()
@@ -179,9 +184,9 @@ export class ItemWindow {
   }
 
   #arrange(anchor: Anchor | null) {
-    const { itemKeys, gap } = this.#config!
+    const { itemKeys, gap, size } = this.#config!
     let end = 0
-    this.#places = [0, ...itemKeys.map((key) => (end += (this.#sizes.get(key) ?? this.#usualSize) + gap))]
+    this.#places = [0, ...itemKeys.map((key) => (end += (size ?? this.#sizes.get(key) ?? this.#usualSize) + gap))]
     this.#space()
     const index = anchor ? itemKeys.indexOf(anchor.key) : -1
     if (index < 0) return
@@ -193,10 +198,12 @@ export class ItemWindow {
   #space() {
     const { content, gap } = this.#config!
     const { marginStart, paddingEnd } = this.#axis
-    let end = 0
+    let end = -gap
     this.#elements.forEach((element, at) => {
       const index = this.#drawn[at]!
-      element.style[marginStart] = `${this.#places[index]! - end}px`
+      const missing = this.#places[index]! - gap - end
+      // Those that stand right behind another are all styled alike, which the browser does once.
+      if (missing > 0.01 || element.style.length > 0) element.style[marginStart] = missing > 0.01 ? `${missing}px` : ''
       end = this.#places[index + 1]! - gap
     })
     content.style[paddingEnd] = `${Math.max(0, this.#places.at(-1)! - gap - end)}px`
@@ -253,9 +260,8 @@ export class ItemWindow {
     // By then the focus may have gone on: keys don't wait for frames.
     const show = () => this.#show(this.#wanted())
     // What is still out of sight needn't hold up the frame that the user waits for.
-    if (range(first, last, this.#places.length - 1).every((index) => this.#drawn.includes(index)))
-      this.#callOff = afterNextFrame(() => startTransition(show))
-    else draw(show)
+    if (!range(first, last, this.#places.length - 1).every((index) => this.#drawn.includes(index))) draw(show)
+    else if (!this.#isShown(this.#wanted())) this.#callOff = afterNextFrame(() => startTransition(show))
   }
 
   #wanted(): readonly number[] {
@@ -271,12 +277,15 @@ export class ItemWindow {
   }
 
   #show(shown: readonly number[]) {
-    const before = this.#asked
-    const isSame = shown.length === before.length && shown.every((index, i) => index === before[i])
-    // What is still to be drawn may be wanted sooner now.
-    if (isSame && this.#drawn === before) return
+    if (this.#isShown(shown)) return
     this.#asked = shown
     this.#config!.show(shown)
+  }
+
+  /** What is still to be drawn isn't: it may be wanted sooner now. */
+  #isShown(shown: readonly number[]): boolean {
+    const asked = this.#asked
+    return this.#drawn === asked && shown.length === asked.length && shown.every((index, i) => index === asked[i])
   }
 }
 

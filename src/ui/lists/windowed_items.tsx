@@ -141,14 +141,15 @@ function Items<T>({
   const content = useRef<HTMLDivElement>(null)
   const parent = useFocusParent()
   const count = items.length
+  const size = expected?.size
   const [asked, show] = useState(() => window.begin(count, expected && { ...expected, gap }))
   const shown = useMemo(() => (asked.at(-1)! < count ? asked : asked.filter((index) => index < count)), [asked, count])
   useLayoutEffect(() => {
-    window.drawn({ content: content.current!, itemKeys, gap, parent, show }, shown)
-  }, [window, itemKeys, gap, parent, shown])
+    window.drawn({ content: content.current!, itemKeys, gap, size, parent, show }, shown)
+  }, [window, itemKeys, gap, size, parent, shown])
   useLayoutEffect(() => window.follow(content.current!), [window])
   return (
-    <div ref={content} className={className}>
+    <div ref={content} className={className} style={{ gap }}>
       {shown.map((index) => (
         <Item key={itemKeys[index]} item={items[index]!} index={index}>
           {children}
