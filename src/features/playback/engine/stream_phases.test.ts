@@ -80,15 +80,13 @@ test.each(rows)('$what, $given: leads to $to from where the page says, and nowhe
 
 const after = (address: string, ...all: StreamEvent[]) => all.reduce(nextStream, askedStream(address))
 const isFound = { what: 'found', source: live, at: { ...at, playedSeconds: 0 } } as const
+const cannotBegin = { what: 'playerFailed', failure: undecodable, at: { ...at, playedSeconds: 0 } } as const
 
 test.each<[string, StreamEvent[], Partial<StreamState>]>([
   ['has its place already', [{ what: 'placed' }], { phase: 'shown', player: 1 }],
   ['has found only the end of the first tracks', [{ what: 'foundNothing' }], { phase: 'starting', player: 2 }],
-  [
-    "can't decode the start",
-    [{ what: 'playerFailed', failure: undecodable, at: { ...at, playedSeconds: 0 } }],
-    { phase: 'changing', isRefused: true },
-  ],
+  ["can't decode the start", [cannotBegin], { phase: 'changing', isRefused: true }],
+  ["can't decode the start, though that is in its place", [cannotBegin, { what: 'placed' }], { phase: 'changing' }],
 ])('the player that began before the host knew the stream %s', (_, early, expected) => {
   expect(after('http://tv.test/1.ts', ...early, isFound)).toMatchObject(expected)
   const hls = { ...isFound, source: { ...live, form: 'hls' } } as const

@@ -122,7 +122,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       return state.phase === 'starting' ? { ...state, aimSeconds: event.seconds } : state
 
     case 'placed':
-      if (state.phase === 'asked') return { ...state, early: 'placed' }
+      if (state.phase === 'asked') return begunEarly(state, 'placed')
       if (state.phase !== 'starting') return state
       return isTransportStream(state)
         ? { ...state, phase: 'shown', aimSeconds: null }
@@ -133,7 +133,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       return { ...state, phase, ...(state.source.form === 'file' && { rest: 'more' }) }
     }
     case 'foundNothing':
-      if (state.phase === 'asked') return { ...state, early: 'foundNothing' }
+      if (state.phase === 'asked') return begunEarly(state, 'foundNothing')
       if (state.phase !== 'starting') return state
       if (state.rest === 'more') return withNextPlayer(state)
       // The file of a film may be shorter than it says.
@@ -149,7 +149,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
     case 'refused':
       return hasSource(state) ? refused(state, event.at) : state
     case 'playerFailed': {
-      if (state.phase === 'asked') return { ...state, early: event }
+      if (state.phase === 'asked') return begunEarly(state, event)
       if (!hasSource(state)) return state
       const { failure, at } = event
       const isDecoding = failure.kind === 'decode'
@@ -214,6 +214,10 @@ function found(state: AskedStream | ChangingStream | SourceStream, source: Sourc
   if (state.early === 'waits') return opened
   return nextStream(opened, typeof state.early === 'string' ? { what: state.early } : state.early)
 }
+
+/** Nothing that a player tells after its failure makes that good. */
+const begunEarly = (state: AskedStream, early: AskedStream['early']): AskedStream =>
+  typeof state.early === 'object' ? state : { ...state, early }
 
 const changing = (state: SourceStream, change: MediaChange, { isFilm }: Place): ChangingStream => ({
   phase: 'changing',
