@@ -10,6 +10,7 @@ import { Container } from '../core/state/container.ts'
 import { ContainerScope } from '../core/state/react.tsx'
 import { resolveLanguage } from '../core/translations/languages.ts'
 import { connectToHost, type HostConnection } from '../platform/page/connection.ts'
+import { followMachineClock } from '../platform/page/machine_clock.ts'
 import { tellFailure } from '../ui/popups/failure_notice.ts'
 import { fontFamily } from '../ui/type/type_scale.ts'
 import { AppRoot } from './app_root.tsx'
@@ -124,8 +125,9 @@ async function runStartupSequence() {
   })
   const settings = loadSettings(connected)
   const environment = loadEnvironment(connected)
+  const clock = followMachineClock(connected.platform.device)
   await resolveDeviceClass(connected)
-  await Promise.all([settings, environment, font])
+  await Promise.all([settings, environment, clock, font])
 
   bootTimeline.record('runApp scheduled')
   root = createRoot(document.getElementById('root')!, {

@@ -10,8 +10,8 @@ export const steadyNow = () => startedAt + readMs()
 /** When the clock on the wall will show this time, unless somebody sets it. */
 export const steadyTime = (time: Date) => steadyNow() + time.getTime() - Date.now()
 
-/** For who has such a clock: a page hasn't, and goes by that on the wall. */
-export function setSteadyClock(read: () => number) {
-  startedAt = Date.now() - read()
+/** For who has such a clock. A page, which may be loaded anew, counts from where that of the machine does: 0. */
+export function setSteadyClock(read: () => number, from = Date.now() - read()) {
+  startedAt = from
   readMs = read
 }

@@ -28,7 +28,7 @@ function callOnce(left: () => number, action: () => void, signal: AbortSignal) {
 }
 
 /** Calls some seconds after the clock on the wall has been set, with how far: below 0 it was ahead. */
-export function whenSet(action: (byMs: number) => void, signal: AbortSignal) {
+export function whenSet(action: (byMs: number) => void, signal?: AbortSignal) {
   const difference = () => Date.now() - steadyNow()
   let last = difference()
   const timer = setInterval(() => {
@@ -36,5 +36,5 @@ export function whenSet(action: (byMs: number) => void, signal: AbortSignal) {
     last += byMs
     if (Math.abs(byMs) >= leastSetMs) action(byMs)
   }, mostWaitMs)
-  signal.addEventListener('abort', () => clearInterval(timer), { once: true })
+  signal?.addEventListener('abort', () => clearInterval(timer), { once: true })
 }

@@ -29,6 +29,8 @@ export interface DeviceService {
   /** Always the same, in the form "9F:86:D0:81:88:4C". */
   getDeviceId(): Promise<string>
   packageInfo(): Promise<PackageInfo>
+  /** Since the machine was started, its sleep included. */
+  uptimeMs(): Promise<number>
   /** False while the network has still to set the clock; none when the system doesn't tell. */
   isClockSet(): Promise<boolean | null>
   /** Name and version, such as "Linux" and "6.12.1". */

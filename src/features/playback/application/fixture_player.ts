@@ -3,6 +3,7 @@ import { errorLog } from '../../../core/errors/error_log.ts'
 import { bufferSizeSetting, hardwareDecodeSetting } from '../../../core/settings/app_settings.ts'
 import type { NetworkHealth } from '../../../core/network/network_health.ts'
 import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
+import { setSteadyClock } from '../../../core/steady_clock.ts'
 import { settingsStore } from '../../../core/settings/setting.ts'
 import { Container, type Ref } from '../../../core/state/container.ts'
 import { playlistFromRow, type EpgProgram } from '../../../database/records.ts'
@@ -27,6 +28,8 @@ export const fixtureCastSession: CastSession = {
 /** For tests: a container with a real database of a few things to play, and fake engines to play them on. */
 export async function fixturePlayer() {
   const runtime = await fixtureRuntime()
+  // Tests lead it with the time.
+  setSteadyClock(() => Date.now())
   const db = runtime.database
   const settings = await fixtureSettings()
   const engines: FakeEngine[] = []

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
+import { setSteadyClock } from '../../../core/steady_clock.ts'
 import { playerRouteArgs } from '../../locations.ts'
 import { isCasting, playOnReceiver } from '../../playback/application/casting.ts'
 import { fixtureCastSession, fixturePlayer } from '../../playback/application/fixture_player.ts'
@@ -56,6 +57,20 @@ test('it goes on while the machine sleeps, and gives the connection back; a key 
   await player.togglePlayPause()
   tv.engine.start()
   expect([player.state.phase, tv.engines.length, tv.engine.opened.length]).toEqual(['playing', 2, 1])
+})
+
+test('it lasts as long as it should, though the network sets the clock meanwhile', async () => {
+  const player = tv.c.read(paneController(0))
+  await player.open(tv.sources.news)
+  tv.engine.start()
+  const setByMs = 3 * 3_600_000
+  setSleepTimer(tv.c, 30)
+  vi.setSystemTime(Date.now() + setByMs)
+  setSteadyClock(() => Date.now() - setByMs, 0)
+  minutes(29)
+  expect(player.state.phase).toBe('playing')
+  minutes(1)
+  expect(player.state.phase).toBe('paused')
 })
 
 test('a program that is loaded anew goes on counting', async () => {

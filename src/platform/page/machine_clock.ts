@@ -1,0 +1,18 @@
+import { setSteadyClock } from '../../core/steady_clock.ts'
+import { whenSet } from '../../core/wall_clock.ts'
+import type { Remote } from '../calls/peer.ts'
+import type { DeviceService } from '../contracts.ts'
+
+/**
+ * Gives the page a clock that nobody sets. Its own stands still while the machine sleeps, so it is put right whenever that on the
+ * wall has leapt: either of the two has happened.
+ */
+export async function followMachineClock(device: Pick<Remote<DeviceService>, 'uptimeMs'>) {
+  let aheadMs = 0
+  const compare = async () => {
+    aheadMs = (await device.uptimeMs()) - performance.now()
+  }
+  await compare()
+  setSteadyClock(() => performance.now() + aheadMs, 0)
+  whenSet(() => compare().catch(() => {})) // ends with the host
+}
