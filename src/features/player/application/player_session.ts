@@ -364,6 +364,7 @@ export class PlayerSession {
     if (isMain && state.channel && contentKind(this.#wanted) === 'live') {
       this.#c.set(pendingChannelFocus, state.channel.id)
     }
-    this.#changes.emit()
+    // It is drawn next: a slow television would ask for the stream only after that.
+    setTimeout(() => this.#changes.emit())
   }
 }
