@@ -14,5 +14,5 @@ export async function followMachineClock(device: Pick<Remote<DeviceService>, 'up
   }
   await compare()
   setSteadyClock(() => performance.now() + aheadMs, 0)
-  whenSet(() => compare().catch(() => {})) // ends with the host
+  whenSet(() => void compare().catch(() => {})) // ends with the host
 }
