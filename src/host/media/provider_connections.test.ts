@@ -232,10 +232,10 @@ for (const maxConnections of [1, null]) {
     expect(await picture.outcome).toBe(200)
     const recording = provider.open(channel(2), { recording: { maxConnections } })
     await vi.waitFor(() => expect(displaced).toHaveBeenCalledWith(expect.objectContaining({ kind: 'concurrent' })))
+    await vi.waitFor(() => expect(provider.requests).toBe(2))
 
-    const asked = provider.requests
     expect(await provider.open(channel(1)).outcome).toBe('concurrent')
-    expect(provider.requests).toBe(asked)
+    expect(provider.requests).toBe(2)
     await vi.advanceTimersByTimeAsync(10_000)
     expect(await recording.outcome).toBe(200)
     provider.lateMs = 0
