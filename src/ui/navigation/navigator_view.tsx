@@ -139,6 +139,7 @@ function EntryView({
       className={entry.popup ? styles.popup : styles.page}
       inert={place === 'leaving' || place === 'covered'}
       data-place={place}
+      data-popup={entry.popup ?? undefined}
     >
       <Activity mode={hidden ? 'hidden' : 'visible'}>
         <PageContext value={page}>
