@@ -222,7 +222,7 @@ function Viewport<T>({
   const viewport = useRef<HTMLDivElement>(null)
   // A finger flings a list further within a frame than a key steps.
   const isTelevision = useLayout(isTvLayout)
-  const rowsBeyond = isTelevision ? 1 : 3
+  const rowsBeyond = isTelevision ? 3 : 6
   // What stands above the rows would cut the first one in two.
   const isWholeAtTop = isTelevision || header !== undefined
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
@@ -295,7 +295,7 @@ interface SlotViewProps<T> {
 }
 
 const SlotView = memo(<T,>({ slot, rows, height, isInColumn = false, children }: SlotViewProps<T>) => {
-  const content = useSyncExternalStore(slot.listen, () => slot.content)
+  const content = useSyncExternalStore(slot.listen, slot.getDrawn)
   const last = useRef<{ content: SlotContent<T>; children: unknown; row: ReactNode }>(undefined)
   // Another list may have no such row: the slot shows the old one until it has its new row, within the same frame.
   const isOfList = content !== null && rows[content.index] === content.row

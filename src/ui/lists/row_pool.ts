@@ -15,6 +15,8 @@ export interface SlotContent<T> {
 export class Slot<T> {
   readonly id: number
   content: SlotContent<T> | null = null
+  /** What React draws: the content, or for a moment, while it is out of sight, the one before. */
+  drawn: SlotContent<T> | null = null
   element: HTMLElement | null = null
   /** The row's part of the column that stays at the start of the rows, where there is one. */
   columnElement: HTMLElement | null = null
@@ -41,7 +43,10 @@ export class Slot<T> {
     return () => this.#listeners.delete(changed)
   }
 
+  readonly getDrawn = () => this.drawn
+
   tell() {
+    this.drawn = this.content
     for (const listener of this.#listeners) listener()
   }
 }
@@ -56,7 +61,7 @@ interface PoolConfig<T> {
   readonly rowHeight: number
   readonly padding: number
   readonly paddingEnd: number
-  /** Drawn out of sight on each side. */
+  /** Drawn out of sight, on both sides together. */
   readonly rowsBeyond: number
   /** Keys never leave the topmost row cut off. Its length has the room for that. */
   readonly isWholeAtTop: boolean
@@ -78,8 +83,12 @@ export class RowPool<T> {
   #config: PoolConfig<T> | null = null
   #height = 0
   #scrollTop = 0
+  /** Where the keys lead: more rows are drawn ahead than behind. */
+  #goesUp = false
   /** Of what is still to be drawn. */
   #callOff: (() => void) | null = null
+  /** Have their new rows, but don't show them yet. */
+  readonly #untold = new Set<Slot<T>>()
   readonly #slotListeners = new Set<() => void>()
 
   readonly listenSlots = (changed: () => void) => {
@@ -104,12 +113,13 @@ export class RowPool<T> {
     const { viewport, rowHeight, rows } = config
     if (!before) this.#height = viewport.clientHeight
     const isResized = before !== null && before.rowHeight !== rowHeight
-    if (before?.list !== config.list) this.#scrollTo(this.#placeAmid(Math.max(0, config.beginsAt?.() ?? 0)))
+    const isOther = before?.list !== config.list
+    if (isOther) this.#scrollTo(this.#placeAmid(Math.max(0, config.beginsAt?.() ?? 0)))
     // A turned phone: the row at the top stays there, whole. The page may have scrolled to fit by now.
     else if (isResized) this.#scrollTo(Math.round(this.#scrollTop / before.rowHeight) * rowHeight, true)
     else if (!before?.rows.length || before.rows === rows) this.#scrollTop = viewport.scrollTop
     else this.#followRows(before.itemKeys)
-    this.#fill()
+    this.#fill(isOther)
     if (isResized || before?.rows.length !== rows.length) for (const slot of this.slots) this.#place(slot)
   }
 
@@ -171,14 +181,20 @@ export class RowPool<T> {
     const { rowHeight, padding, rows } = config
     const target = this.#placeOf(index, this.#scrollTop)
     if (target === this.#scrollTop) return
+    this.#goesUp = target < this.#scrollTop
     this.#scrollTo(target)
     const count = this.#places.length
-    const shown = count - 2 * config.rowsBeyond
-    const first = Math.max(0, Math.floor((target - padding) / rowHeight))
-    const isDrawn = (index: number) => this.#places[index % count]?.content?.index === index
-    // What is still out of sight needn't hold up the frame that the user waits for.
-    if (isDrawn(first) && isDrawn(Math.min(first + shown, rows.length) - 1)) this.#assignLater()
-    else this.#assign()
+    const first = Math.floor((target - padding) / rowHeight)
+    const last = first + count - config.rowsBeyond - 1
+    const isDrawn = (index: number) => {
+      const there = Math.max(0, Math.min(index, rows.length - 1))
+      const { content, drawn } = this.#places[there % count] ?? {}
+      return content?.index === there && drawn === content
+    }
+    // What is still out of sight needn't hold up the frame that the user waits for. Two rows at a time cost one more frame
+    // for two steps.
+    if (!isDrawn(first) || !isDrawn(last)) this.#assign()
+    else if (!isDrawn(first - 1) || !isDrawn(last + 1)) this.#assignLater()
   }
 
   /** How far the list is to be scrolled for the row to be in view, at least. */
@@ -231,9 +247,9 @@ export class RowPool<T> {
   }
 
   /** As many slots as the height asks for. */
-  #fill() {
+  #fill(isOther = false) {
     const { rowHeight, rowsBeyond } = this.#config!
-    const wanted = Math.ceil(this.#height / rowHeight) + 1 + 2 * rowsBeyond
+    const wanted = Math.ceil(this.#height / rowHeight) + 1 + rowsBeyond
     if (wanted !== this.#places.length) {
       const focused = this.#focused()
       const old = [...new Set(focused ? [focused, ...this.slots] : this.slots)]
@@ -247,24 +263,38 @@ export class RowPool<T> {
       this.#spare = this.slots[wanted]!
       for (const listener of this.#slotListeners) listener()
     }
-    this.#assign()
+    this.#assign(isOther)
   }
 
-  #assign() {
+  /** Another list is there sooner without its rows out of sight, which come after the frame. */
+  #assign(isOther = false) {
     const { rows, rowHeight, padding, rowsBeyond } = this.#config!
     const count = this.#places.length
+    const rowsAbove = this.#goesUp ? Math.ceil(rowsBeyond / 2) : Math.floor(rowsBeyond / 2)
     const first = Math.max(
       0,
-      Math.min(Math.floor((this.#scrollTop - padding) / rowHeight) - rowsBeyond, rows.length - count),
+      Math.min(Math.floor((this.#scrollTop - padding) / rowHeight) - rowsAbove, rows.length - count),
     )
     const kept = this.#keepFocused(first)
-    const changed: Slot<T>[] = []
-    const fill = (slot: Slot<T>, index: number) => this.#fillSlot(slot, index) && changed.push(slot)
+    const changed = new Set(this.#untold)
+    this.#untold.clear()
+    const fill = (slot: Slot<T>, index: number) => this.#fillSlot(slot, index) && changed.add(slot)
     for (let index = first; index < first + count; index++) fill(this.#places[index % count]!, index)
     fill(this.#spare!, kept)
     // First all old rows leave, then the new ones come: a row may only have changed its slot.
     for (const slot of changed) this.#place(slot)
-    for (const slot of changed) slot.tell()
+    for (const slot of changed) {
+      if (isOther && slot.drawn && slot.content && !this.#isInSight(slot.content.index)) this.#untold.add(slot)
+      else slot.tell()
+    }
+    if (this.#untold.size > 0) this.#assignLater()
+  }
+
+  /** However little of it. */
+  #isInSight(index: number): boolean {
+    const { padding, rowHeight } = this.#config!
+    const top = padding + index * rowHeight - this.#scrollTop
+    return top < this.#height && top + rowHeight > 0
   }
 
   /** Gives the index of the row with the focus if it is none of those to be drawn, else -1. */
