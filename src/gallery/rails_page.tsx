@@ -43,6 +43,7 @@ export function RailsPage() {
             items={films}
             itemKey={filmKey}
             tileWidth={tileWidth}
+            reuses
           >
             {drawFilm}
           </TileRail>
@@ -67,7 +68,7 @@ export function RailsPage() {
             {(zone) => <FocusSurfaceButton node={zone.nodeFor('play')} label="Play" onSelect={() => {}} />}
           </FocusZoneRegion>
         </div>
-        <WindowedRows window={rows} items={categories} itemKeys={keys} gap={32}>
+        <WindowedRows window={rows} items={categories} itemKeys={keys} gap={32} reuses>
           {drawCategory}
         </WindowedRows>
       </div>

@@ -163,6 +163,9 @@ export class FocusZone {
       }
     } else {
       this.#requestEpoch++
+      this.#moveInFlight = false
+      this.#forgetQueued()
+      this.#gap = null
       this.currentKey = null
       focusMemory.setOrder(config.memoryKey, config.itemKeys)
     }

@@ -87,6 +87,14 @@ export class ItemWindow {
     this.#update(drawnByEffect)
   }
 
+  /** Other items have come in place of all. */
+  backToStart() {
+    if (this.#scrolled === 0) return
+    this.#scrollTo(0)
+    for (const part of this.#scroller!.children) (part as HTMLElement).style.willChange = ''
+    this.#update(drawnByEffect)
+  }
+
   #rest(index: number) {
     const place = this.#start + this.#places[index]!
     const size = this.#places[index + 1]! - this.#places[index]!
@@ -99,13 +107,16 @@ export class ItemWindow {
     return this.#scrolled + this.#room - this.#start - this.#places[index + 1]! + this.#config!.gap
   }
 
-  /** After React has brought these items to the page. */
-  drawn(config: WindowConfig, shown: readonly number[]) {
+  /** After React has brought these items to the page, each in its element. */
+  drawn(config: WindowConfig, shown: readonly number[], elements: readonly HTMLElement[]) {
     const before = this.#config
-    const elements = [...config.content.children] as HTMLElement[]
     if (config.size === undefined) {
       for (const element of this.#elements) if (!elements.includes(element)) this.#observer?.unobserve(element)
-      for (const element of elements) if (!this.#elements.includes(element)) this.#observer?.observe(element)
+      elements.forEach((element, at) => {
+        const old = this.#drawn[this.#elements.indexOf(element)]
+        // It tells the size of another item, too, even if that is the same.
+        if (old === undefined || before!.itemKeys[old] !== config.itemKeys[shown[at]!]) this.#observer?.observe(element)
+      })
     }
     const anchor = this.#anchor()
     this.#config = config

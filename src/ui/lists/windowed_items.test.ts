@@ -76,3 +76,60 @@ test('keys that come faster than frames leave the focus where they lead', async 
   })
   expect(names).toEqual(['Film 1501', 'Film 1521', 'Film 1'])
 })
+
+for (const { dir, ahead } of [
+  { dir: 'ltr', ahead: 'ArrowRight' },
+  { dir: 'rtl', ahead: 'ArrowLeft' },
+]) {
+  test(`a rail takes the elements of one that has gone, and shows nothing of it (${dir})`, async () => {
+    const page = await gallery.open('rails', { dir, calm: '' })
+    const focused = page.locator('[data-focused]')
+    const name = () => focused.getAttribute('aria-label')
+    await expect.poll(name).toBe('Play')
+    // Presses the key so often. In each frame all films, pictures and the focus have to be where they belong.
+    const walk = (key: string, times: number) =>
+      page.evaluate(
+        async ([key, times]) => {
+          const wrong = new Set<string>()
+          let made = 0
+          const look = () => {
+            if (document.querySelectorAll('[data-focused]').length !== 1) wrong.add('focus')
+            for (const heading of document.querySelectorAll('h2')) {
+              const category = heading.textContent.split(' ')[1]
+              for (const tile of heading.closest('[style*=order]')!.querySelectorAll('[role=button]')) {
+                const film = Number(tile.ariaLabel!.split(' ')[1])
+                const picture = tile.querySelector('img')?.src ?? `${film}`
+                if (`${Math.ceil(film / 60)}` !== category || !picture.endsWith(`${film}`))
+                  wrong.add(`category ${category}: film ${film}, ${picture}`)
+              }
+            }
+          }
+          const observer = new MutationObserver((changes) => {
+            for (const { addedNodes } of changes)
+              for (const node of addedNodes) if (node instanceof HTMLDivElement) made++
+          })
+          observer.observe(document.getElementById('root')!, { childList: true, subtree: true })
+          for (let i = 0; i < times; i++) {
+            for (const type of ['keydown', 'keyup'])
+              document.getElementById('root')!.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true }))
+            for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame).then(look)
+          }
+          observer.disconnect()
+          return { wrong: [...wrong], made }
+        },
+        [key, times] as const,
+      )
+    const pictureCame = () => expect.poll(() => focused.locator('[data-loaded]').count()).toBe(1)
+    expect((await walk('ArrowDown', 4)).wrong).toEqual([])
+    expect((await walk(ahead, 20)).wrong).toEqual([])
+    await pictureCame()
+    const down = await walk('ArrowDown', 12)
+    expect(down.wrong).toEqual([])
+    // A dozen rails of a dozen films have come.
+    expect(down.made).toBeLessThan(60)
+    expect(await name()).toBe('Film 901')
+    await pictureCame()
+    expect((await walk('ArrowUp', 12)).wrong).toEqual([])
+    expect(await name()).toBe('Film 201')
+  })
+}

@@ -36,6 +36,11 @@ interface WindowedProps<T> {
   /** One for each item, and the same list as long as they are the same. */
   itemKeys: readonly string[]
   gap?: number
+  /**
+   * What is drawn keeps nothing of its own, such as a text that somebody types: an item that comes may take the element of
+   * one that has gone. That costs the browser half as much as making it anew.
+   */
+  reuses?: boolean
   /** Must stay one function as long as it draws the same. */
   children: (item: T, index: number) => ReactNode
 }
@@ -56,6 +61,7 @@ export function TileRail<T>({
   itemKey,
   tileWidth,
   gap = 24,
+  reuses,
   children,
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
@@ -68,6 +74,8 @@ export function TileRail<T>({
   /** By default each is as wide as what it shows. */
   tileWidth?: number
   gap?: number
+  /** As for `WindowedRows`. */
+  reuses?: boolean
   /** Draws one item with this node. */
   children: (item: T, node: FocusNode) => ReactNode
 }) {
@@ -78,20 +86,20 @@ export function TileRail<T>({
     zoneConfig.reveal?.()
     tiles.reveal(index)
   }
+  const { zoneId } = zoneConfig
+  const lastZone = useRef(zoneId)
   useLayoutEffect(() => {
+    if (lastZone.current !== zoneId) tiles.backToStart()
+    lastZone.current = zoneId
     const { memoryKey, preferredKey } = zoneConfig
     const first = focusMemory.recall(memoryKey, itemKeys) ?? preferredKey
     if (typeof first === 'string') tiles.startAt(itemKeys.indexOf(first))
-    // Only as it comes.
+    // Only as it comes, or takes the place of another.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
-  }, [tiles])
+  }, [tiles, zoneId])
   return (
     <FocusZoneRegion {...zoneConfig} itemKeys={itemKeys} axis="horizontal" reveal={reveal}>
-      {(zone) => (
-        <Tiles window={tiles} zone={zone} items={items} itemKeys={itemKeys} tileWidth={tileWidth} gap={gap}>
-          {children}
-        </Tiles>
-      )}
+      {(zone) => <Tiles {...{ window: tiles, zone, items, itemKeys, tileWidth, gap, reuses }}>{children}</Tiles>}
     </FocusZoneRegion>
   )
 }
@@ -134,6 +142,7 @@ function Items<T>({
   items,
   itemKeys,
   gap = 0,
+  reuses = false,
   children,
   className,
   expected,
@@ -144,14 +153,17 @@ function Items<T>({
   const size = expected?.size
   const [asked, show] = useState(() => window.begin(count, expected && { ...expected, gap }))
   const shown = useMemo(() => (asked.at(-1)! < count ? asked : asked.filter((index) => index < count)), [asked, count])
+  const places = usePlaces(itemKeys, shown, reuses)
   useLayoutEffect(() => {
-    window.drawn({ content: content.current!, itemKeys, gap, size, parent, show }, shown)
-  }, [window, itemKeys, gap, size, parent, shown])
+    const found = places.map(({ index }, at) => ({ index, element: content.current!.children[at] as HTMLElement }))
+    const elements = found.sort((a, b) => a.index - b.index).map(({ element }) => element)
+    window.drawn({ content: content.current!, itemKeys, gap, size, parent, show }, shown, elements)
+  }, [window, itemKeys, gap, size, parent, shown, places])
   useLayoutEffect(() => window.follow(content.current!), [window])
   return (
     <div ref={content} className={className} style={{ gap }}>
-      {shown.map((index) => (
-        <Item key={itemKeys[index]} item={items[index]!} index={index}>
+      {places.map(({ key, index }) => (
+        <Item key={key} item={items[index]!} index={index} order={reuses ? index : undefined}>
           {children}
         </Item>
       ))}
@@ -159,12 +171,45 @@ function Items<T>({
   )
 }
 
+interface Place {
+  readonly key: string | number
+  readonly index: number
+}
+
+/**
+ * In which element each item is drawn. Where they are used again, what stays keeps its own, and what comes takes that of
+ * one that has gone. They never move in the page, where each would be laid out anew: `order` does that.
+ */
+function usePlaces(itemKeys: readonly string[], shown: readonly number[], reuses: boolean): readonly Place[] {
+  const owners = useRef<readonly (string | undefined)[]>([])
+  const places = useMemo(() => {
+    if (!reuses) return shown.map((index) => ({ key: itemKeys[index]!, index }))
+    const coming = new Map(shown.map((index) => [itemKeys[index]!, index]))
+    const kept = owners.current.map((owner) => {
+      const index = owner === undefined ? undefined : coming.get(owner)
+      if (index !== undefined) coming.delete(owner!)
+      return index
+    })
+    const free = [...coming.values()]
+    const all = [...kept.map((index) => index ?? free.shift()), ...free]
+    return all.flatMap((index, key) => (index === undefined ? [] : [{ key, index }]))
+  }, [itemKeys, shown, reuses])
+  useLayoutEffect(() => {
+    if (!reuses) return
+    const next: (string | undefined)[] = []
+    for (const { key, index } of places) next[Number(key)] = itemKeys[index]
+    owners.current = Array.from(next)
+  }, [places, itemKeys, reuses])
+  return places
+}
+
 interface ItemProps<T> {
   item: T
   index: number
+  order: number | undefined
   children: (item: T, index: number) => ReactNode
 }
 
-const Item = memo(<T,>({ item, index, children }: ItemProps<T>) => <div>{children(item, index)}</div>) as <T>(
-  props: ItemProps<T>,
-) => ReactNode
+const Item = memo(<T,>({ item, index, order, children }: ItemProps<T>) => (
+  <div style={order === undefined ? undefined : { order }}>{children(item, index)}</div>
+)) as <T>(props: ItemProps<T>) => ReactNode

@@ -96,7 +96,8 @@ function Rails({
       return (
         <CategoryRail
           {...place}
-          {...row}
+          category={row.category}
+          count={row.count}
           before={categoryOf(rows[index - 1])}
           after={categoryOf(rows[index + 1])}
           onFailed={() => fail(row.category.id)}
@@ -106,7 +107,7 @@ function Rails({
     [shelf, focus, rails, rows, keys, hasColumn, fail],
   )
   return (
-    <WindowedRows window={rails} items={rows} itemKeys={keys} gap={32}>
+    <WindowedRows window={rails} items={rows} itemKeys={keys} gap={32} reuses>
       {drawRow}
     </WindowedRows>
   )

@@ -22,7 +22,7 @@ export function TitleRail({
 }) {
   const tileWidth = useTileWidth((screen, room) => posterTileWidth(screen, titles.length, room))
   return (
-    <PosterRail {...rail} items={titles} itemKey={titleKey} tileWidth={tileWidth}>
+    <PosterRail {...rail} items={titles} itemKey={titleKey} tileWidth={tileWidth} reuses>
       {useDrawTitle(section, titles, 5, onNearEnd)}
     </PosterRail>
   )
