@@ -98,8 +98,9 @@ for (const { dir, ahead } of [
               const category = heading.textContent.split(' ')[1]
               for (const tile of heading.closest('[style*=order]')!.querySelectorAll('[role=button]')) {
                 const film = Number(tile.ariaLabel!.split(' ')[1])
-                const picture = tile.querySelector('img')?.src ?? `${film}`
-                if (`${Math.ceil(film / 60)}` !== category || !picture.endsWith(`${film}`))
+                const address = new URL(tile.querySelector('img')?.src ?? `?url=/${film}`, location.href)
+                const picture = address.searchParams.get('url')!
+                if (`${Math.ceil(film / 60)}` !== category || !picture.endsWith(`/${film}`))
                   wrong.add(`category ${category}: film ${film}, ${picture}`)
               }
             }
