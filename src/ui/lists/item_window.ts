@@ -1,6 +1,6 @@
 import { startTransition } from 'react'
 import { flushSync } from 'react-dom'
-import type { FocusNode } from '../focus/focus_tree.ts'
+import { focusTree, type FocusNode } from '../focus/focus_tree.ts'
 import { afterNextFrame } from '../motion/frames.ts'
 import { reducedMotion, standardMotion } from '../motion/motion.ts'
 import { focusedAmong } from './focused_among.ts'
@@ -22,7 +22,7 @@ type Draw = (show: () => void) => void
 const drawnByEffect: Draw = (show) => show()
 
 /**
- * Which items of long content exist: those in view, one more on each side, and the one with the focus. They stand in the
+ * Which items of long content exist: those in view, the next ones on the way, and the one with the focus. They stand in the
  * page's own flow, with as much space before them as the missing ones would take: whatever grows, nothing overlaps. An
  * item is known by the size it had when it was last in the page, and until then taken for as large as the one measured
  * last. A key asks the page for no measure.
@@ -43,6 +43,8 @@ export class ItemWindow {
   #elements: readonly HTMLElement[] = []
   #observer: ResizeObserver | null = null
   #scrolled = 0
+  /** Where the user is on the way to: the next items come there. */
+  #goesBack = false
   #room = 0
   #covered = 0
   /** Where the items begin in what scrolls. */
@@ -74,6 +76,7 @@ export class ItemWindow {
     if (!this.#scroller || index < 0 || index >= this.#places.length - 1) return
     const before = this.#scrolled
     this.#rest(index)
+    this.#head(before)
     this.#glide(this.#scrolled - before, this.#places[index + 1]! - this.#places[index]!)
     // What React still draws behind the scenes was chosen before this key, and may be without the item.
     if (!this.#drawn.includes(index) || !this.#asked.includes(index))
@@ -93,6 +96,10 @@ export class ItemWindow {
     this.#scrollTo(0)
     for (const part of this.#scroller!.children) (part as HTMLElement).style.willChange = ''
     this.#update(drawnByEffect)
+  }
+
+  #head(scrolledBefore: number) {
+    if (this.#scrolled !== scrolledBefore) this.#goesBack = this.#scrolled < scrolledBefore
   }
 
   #rest(index: number) {
@@ -132,7 +139,9 @@ export class ItemWindow {
     const scroller = this.#axis.scrollerOf(content)
     this.#scroller = scroller
     const onScroll = () => {
+      const before = this.#scrolled
       this.#scrolled = this.#axis.scrolled(scroller)
+      this.#head(before)
       this.#update()
     }
     const observer = new ResizeObserver((entries) => this.#resized(entries))
@@ -272,16 +281,25 @@ export class ItemWindow {
     const show = () => this.#show(this.#wanted())
     // What is still out of sight needn't hold up the frame that the user waits for.
     if (!range(first, last, this.#places.length - 1).every((index) => this.#drawn.includes(index))) draw(show)
-    else if (!this.#isShown(this.#wanted())) this.#callOff = afterNextFrame(() => startTransition(show))
+    else if (!this.#around(1).every((index) => this.#drawn.includes(index) && this.#asked.includes(index)))
+      this.#callOff = afterNextFrame(() => startTransition(show))
+  }
+
+  /** What is in view, what so many steps lead to, and what a finger may turn back to before the page can follow. */
+  #around(steps: number): readonly number[] {
+    const count = this.#places.length - 1
+    const [first, last] = this.#inView()
+    const step = Math.max(...range(first, last, count).map((index) => this.#places[index + 1]! - this.#places[index]!))
+    const top = this.#scrolled - this.#start
+    const back = focusTree.highlightMode === 'touch' ? 1 : 0
+    const [before, behind] = this.#goesBack ? [steps, back] : [back, steps]
+    return range(this.#indexAt(top - before * step), this.#indexAt(top + this.#room + behind * step), count)
   }
 
   #wanted(): readonly number[] {
     const count = this.#places.length - 1
-    const [first, last] = this.#inView()
-    // As far beyond as one step leads at most.
-    const step = Math.max(...range(first, last, count).map((index) => this.#places[index + 1]! - this.#places[index]!))
-    const top = this.#scrolled - this.#start
-    const wanted = range(this.#indexAt(top - step), this.#indexAt(top + this.#room + step), count)
+    // For two steps at a time: a frame of its own costs as much as an item.
+    const wanted = this.#around(2)
     // Its focus node needs an element, however far a finger scrolls.
     const focused = this.#focused()
     return inOrder(focused >= 0 && focused < count ? [...wanted, focused] : wanted)

@@ -64,6 +64,7 @@ function Rails({
     [entries, all, failed],
   )
   const keys = useMemo(() => rows.map(({ key }) => key), [rows])
+  const near = useMemo(() => rows.map((_, index) => categoriesAround(rows, index)), [rows])
   useLayoutEffect(() => {
     focus.showContent({
       ids: keys.map((key) => focus.zone(`row.${key}`)),
@@ -98,13 +99,12 @@ function Rails({
           {...place}
           category={row.category}
           count={row.count}
-          before={categoryOf(rows[index - 1])}
-          after={categoryOf(rows[index + 1])}
+          near={near[index]!}
           onFailed={() => fail(row.category.id)}
         />
       )
     },
-    [shelf, focus, rails, rows, keys, hasColumn, fail],
+    [shelf, focus, rails, near, keys, hasColumn, fail],
   )
   return (
     <WindowedRows window={rails} items={rows} itemKeys={keys} gap={32} reuses>
@@ -146,7 +146,9 @@ function rowsOf(entries: readonly ContinueEntry[], { newest, topRated, categorie
   ] as Row[]
 }
 
-const categoryOf = (row: Row | undefined) => (row && 'category' in row ? row.category.id : undefined)
+/** Of the rails that two steps lead to. */
+const categoriesAround = (rows: readonly Row[], index: number) =>
+  rows.slice(Math.max(0, index - 2), index + 3).flatMap((row) => ('category' in row ? row.category.id : []))
 
 interface Place {
   shelf: Shelf
@@ -175,15 +177,13 @@ function CategoryRail({
   zone,
   category,
   count,
-  before,
-  after,
+  near,
   onFailed,
 }: Place & {
   category: Category
   count: number
-  /** The categories of the rails around it. */
-  before: number | undefined
-  after: number | undefined
+  /** The categories of this rail and those around it. */
+  near: readonly number[]
   onFailed: () => void
 }) {
   const c = useContainer()
@@ -199,8 +199,8 @@ function CategoryRail({
   }, [titles])
   // So the next rail has its titles when it comes, and is drawn once.
   useEffect(() => {
-    for (const id of [before, after]) if (id !== undefined) c.read(categoryTitles(railOf(shelf, id)))
-  }, [c, shelf, before, after])
+    for (const id of near) c.read(categoryTitles(railOf(shelf, id)))
+  }, [c, shelf, near])
   const showMore = useCallback(() => {
     showMoreTitles(c, railOf(shelf, category.id))
   }, [c, shelf, category.id])
