@@ -182,17 +182,24 @@ interface Place {
  */
 function usePlaces(itemKeys: readonly string[], shown: readonly number[], reuses: boolean): readonly Place[] {
   const owners = useRef<readonly (string | undefined)[]>([])
-  const places = useMemo(() => {
+  const places = useMemo((): readonly Place[] => {
     if (!reuses) return shown.map((index) => ({ key: itemKeys[index]!, index }))
     const coming = new Map(shown.map((index) => [itemKeys[index]!, index]))
-    const kept = owners.current.map((owner) => {
+    const kept: { key: number; index: number }[] = []
+    const left: number[] = []
+    const unused: number[] = []
+    owners.current.forEach((owner, key) => {
       const index = owner === undefined ? undefined : coming.get(owner)
-      if (index !== undefined) coming.delete(owner!)
-      return index
+      if (index === undefined) return void (owner === undefined ? unused : left).push(key)
+      coming.delete(owner!)
+      kept.push({ key, index })
     })
-    const free = [...coming.values()]
-    const all = [...kept.map((index) => index ?? free.shift()), ...free]
-    return all.flatMap((index, key) => (index === undefined ? [] : [{ key, index }]))
+    const free = [...left, ...unused]
+    const taken = [...coming.values()].map((index, i) => ({
+      key: free[i] ?? owners.current.length + i - free.length,
+      index,
+    }))
+    return [...kept, ...taken].sort((a, b) => a.key - b.key)
   }, [itemKeys, shown, reuses])
   useLayoutEffect(() => {
     if (!reuses) return
