@@ -55,6 +55,8 @@ export const guideRows: BenchRow[] = [
       const request = { source: 'guide.xml.gz', channelIds: new Set(channelIds) }
       return {
         async run() {
+          // Zlib unpacks in a thread of its own, and decoding goes on beside it. With texts of 256 KB that took up to five
+          // times as long where the heap was large and cores few: they call for collections of all garbage.
           const decodeMs = await timed(async () => {
             const text = new ArrivingText()
             for await (const chunk of unpack(open())) for (const _ of text.read(chunk as Buffer));
