@@ -1,6 +1,5 @@
 import { pipeline, Readable } from 'node:stream'
 import { createGunzip, createGzip } from 'node:zlib'
-import { ArrivingText } from '../../src/core/text/arriving_text.ts'
 import { EpgRefreshService } from '../../src/features/epg/application/epg_refresh_service.ts'
 import { readGuideFeed } from '../../src/features/epg/data/guide_reader.ts'
 import { readGuide } from '../../src/host/workers/read_guide.ts'
@@ -55,11 +54,11 @@ export const guideRows: BenchRow[] = [
       const request = { source: 'guide.xml.gz', channelIds: new Set(channelIds) }
       return {
         async run() {
-          // Zlib unpacks in a thread of its own, and decoding goes on beside it. With texts of 256 KB that took up to five
-          // times as long where the heap was large and cores few: they call for collections of all garbage.
+          // Nearly all of it is unpacking, which zlib does in a thread of its own. So the ratio tells how fast the processor is
+          // with JavaScript and with zlib, and is half as high again where there is but one core.
           const decodeMs = await timed(async () => {
-            const text = new ArrivingText()
-            for await (const chunk of unpack(open())) for (const _ of text.read(chunk as Buffer));
+            const decoder = new TextDecoder()
+            for await (const chunk of unpack(open())) decoder.decode(chunk as Buffer, { stream: true })
           })
           const readMs = await timed(async () => {
             for await (const _ of readGuideFeed(open(), request, unpack));

@@ -9,7 +9,8 @@ export function decodeEntities(text: string): string {
   for (let at = text.indexOf('&'); at >= 0; at = text.indexOf('&', at + 1)) {
     if (end < at) end = text.indexOf(';', at)
     if (end < 0) break
-    const letter = end - at > longestReference ? undefined : letterOf(text.slice(at + 1, end))
+    if (end - at > longestReference) continue
+    const letter = text.startsWith('&amp;', at) ? '&' : letterOf(text.slice(at + 1, end))
     if (letter === undefined) continue
     decoded += text.slice(start, at) + letter
     start = end + 1

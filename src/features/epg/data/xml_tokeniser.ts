@@ -55,7 +55,8 @@ export class XmlTokeniser {
       const quote = xml[open]!
       const close = quote === '"' || quote === "'" ? xml.indexOf(quote, open + 1) : -1
       if (close < 0 || close > this.#tagEnd) return
-      tell(xml.slice(at, equals).trim(), this.#decoded(open + 1, close))
+      while (xml.charCodeAt(at) <= blank) at++
+      tell(xml.slice(at, equals).trimEnd(), this.#decoded(open + 1, close))
       at = close + 1
     }
   }

@@ -248,7 +248,7 @@ const timeOrNull = rememberLast((text) => {
   const hasSeconds = isDigit(time.charCodeAt(12))
   const minutes = field(8) * 60 + field(10)
   const local = daySeconds(time.slice(0, 8)) + minutes * 60 + (hasSeconds ? field(12) : 0)
-  const offset = offsetSeconds(time.slice(hasSeconds ? 14 : 12).trim())
+  const offset = offsetSeconds(time.slice(hasSeconds ? 14 : 12))
   return Number.isNaN(local - offset) ? null : local - offset
 })
 
@@ -257,7 +257,8 @@ const daySeconds = rememberLast((day) => {
   return Date.UTC(field(0) * 100 + field(2), field(4) - 1, field(6)) / 1000
 })
 
-const offsetSeconds = rememberLast((text) => {
+const offsetSeconds = rememberLast((written) => {
+  const text = written.trim()
   if (text === '') return 0
   const sign = text[0]
   if (sign !== '+' && sign !== '-') return (zoneHours[text.toUpperCase()] ?? Number.NaN) * 3600
