@@ -13,9 +13,6 @@ import { clocksOf, hasSource, nextStream, type Place, type StreamEvent, type Str
 import { SubtitleDisplay } from './subtitle_display.ts'
 import { VideoEngine } from './video_engine.ts'
 
-/** With what is so near a browser begins by itself, and sooner than it could go there. */
-const nearSeconds = 0.25
-
 /** Plays in a `<video>` what the host fetches and prepares. */
 export class Media3Engine extends VideoEngine implements PlayerEngine {
   buffering = false
@@ -285,7 +282,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       return
     }
     const start = Math.max(wanted, buffered.start(0))
-    if (currentTime < start - nearSeconds) this.video.currentTime = start
+    if (currentTime < start) this.video.currentTime = start
     this.#happened(stream, { what: 'placed' })
     this.#startPicture()
   }
