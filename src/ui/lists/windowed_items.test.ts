@@ -128,9 +128,9 @@ for (const { dir, ahead } of [
     expect(down.wrong).toEqual([])
     // A dozen rails of a dozen films have come.
     expect(down.made).toBeLessThan(60)
-    expect(await name()).toBe('Film 901')
+    await expect.poll(name).toBe('Film 901')
     await pictureCame()
     expect((await walk('ArrowUp', 12)).wrong).toEqual([])
-    expect(await name()).toBe('Film 201')
+    await expect.poll(name).toBe('Film 201')
   })
 }
