@@ -59,5 +59,6 @@ const colours = [
 function avatarColorFor(name: string): string {
   let hash = 0
   for (let i = 0; i < name.length; i++) hash = (hash * 31 + name.charCodeAt(i)) | 0
-  return colours[Math.abs(hash % colours.length)]!
+  // A trace of light comes through, or a list would draw its initials in layers of their own.
+  return colours[Math.abs(hash % colours.length)]! + 'fe'
 }
