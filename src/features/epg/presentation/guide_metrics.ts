@@ -17,6 +17,8 @@ export interface GuideMetrics {
   readonly inset: number
   /** Of what is to be seen beside the channels. */
   readonly timelineWidth: number
+  /** What a figure takes at most: measuring texts would hold up the page. */
+  readonly figureWidth: number
 }
 
 function arrangementOf(screen: LayoutScreen): GuideArrangement {
@@ -58,6 +60,7 @@ export function guideMetrics(screen: LayoutScreen): GuideMetrics {
     arrangement,
     pixelsPerMinute: arrangement === 'upright' ? 2 : 4,
     inset,
+    figureWidth: (arrangement === 'television' ? 10.5 : 7.5) * scale,
     timelineWidth: screen.width / televisionCanvasScale(screen) - 2 * (inset + 1) - sizes.columnWidth,
     ...sizes,
   }
@@ -118,6 +121,18 @@ export class GuideScale {
   }
 }
 
-/** What a figure takes at most: measuring texts would hold up the page. */
-export const figureWidth = ({ arrangement }: GuideMetrics) =>
-  (arrangement === 'television' ? 10.5 : 7.5) * shownTextScale()
+/** What a word of a title takes at most. */
+export function wordWidth(word: string, { figureWidth }: GuideMetrics): number {
+  let figures = 0
+  for (const letter of word) figures += letterWidths.get(letter) ?? 3
+  return figures * figureWidth
+}
+
+/** In figures. */
+const letterWidths = new Map(
+  [
+    { width: 1, letters: "fijlrt.,:;'!|" },
+    { width: 1.5, letters: 'abcdeghknopqsuvxyz0123456789' },
+    { width: 2.4, letters: 'mwABCDEFGHIJKLMNOPQRSTUVWXYZ&?-()' },
+  ].flatMap(({ width, letters }) => Array.from(letters, (letter) => [letter, width] as const)),
+)

@@ -23,7 +23,7 @@ import type { GuideBlocks } from '../application/guide_programmes.ts'
 import { hourMs } from '../application/guide_window.ts'
 import { airState } from '../application/programme_air.ts'
 import { GuideChannelTile } from './guide_channel_tile.tsx'
-import { figureWidth, type GuideMetrics, type GuideScale } from './guide_metrics.ts'
+import { wordWidth, type GuideMetrics, type GuideScale } from './guide_metrics.ts'
 import { nextGuideView, type GuidePage } from './guide_page.ts'
 import styles from './guide_row.module.css'
 import { openProgramme } from './programme_sheet.tsx'
@@ -120,15 +120,15 @@ export const GuideRow = memo(function GuideRow({
     }
     const time = clockTime(cell.start)
     const seen = next && ahead?.items.includes(cell) ? next.scale : scale
-    const isCut = !fits(cell.title, cell, seen)
+    const isLong = !fits(cell.title, cell, seen)
     return (
       <ProgrammeCell
         node={node}
         cellKey={cellKey(cell)}
         title={cell.title}
         time={fits(time, cell, seen) ? time : null}
-        isCut={isCut}
-        unfolds={isCut ? unfolds(cell, seen) : undefined}
+        isCut={isLong && !fitsInTwoLines(cell.title, cell, seen)}
+        unfolds={isLong ? unfolds(cell, seen) : undefined}
         air={airState(cell, now)}
       />
     )
@@ -166,7 +166,25 @@ const playLive = (navigator: Navigator, { playlistId, id }: ListedChannel) =>
 /** In one line, by what its figures take at most: measuring a hundred texts would hold up the page. */
 function fits(text: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
   const { start, end } = placeOfProgramme(programme)
-  return end - start >= 32 + text.length * figureWidth(metrics)
+  return end - start >= 32 + text.length * metrics.figureWidth
+}
+
+/** However wide its letters are, so that it needn't be cut: each one that may be costs time with every key. */
+function fitsInTwoLines(title: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
+  const { start, end } = placeOfProgramme(programme)
+  const room = end - start - 24
+  let lines = 1
+  let used = 0
+  for (const word of title.split(' ')) {
+    const width = wordWidth(word, metrics)
+    if (width > room) return false
+    if (used + width > room) {
+      lines++
+      used = 0
+    }
+    used += width + metrics.figureWidth
+  }
+  return lines <= 2
 }
 
 function unfolds({ start, stop }: GridProgramme, scale: GuideScale): 'forward' | 'back' | undefined {

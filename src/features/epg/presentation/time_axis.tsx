@@ -3,7 +3,7 @@ import { useClockTime } from '../../../ui/clock_time.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { formatDate } from '../application/guide_day_label.ts'
 import { floorToHalfHour } from '../application/guide_window.ts'
-import { figureWidth, type GuideScale } from './guide_metrics.ts'
+import type { GuideScale } from './guide_metrics.ts'
 import styles from './time_axis.module.css'
 
 const halfHourMs = 30 * 60_000
@@ -17,7 +17,7 @@ export function TimeAxis({ scale }: { scale: GuideScale }) {
   const { drawn, metrics, origin } = scale
   const isLow = metrics.arrangement === 'low'
   const ticks: Date[] = []
-  const hasRoom = scale.widthOf(halfHourMs) >= 8 + clockTime(longestTime).length * figureWidth(metrics)
+  const hasRoom = scale.widthOf(halfHourMs) >= 8 + clockTime(longestTime).length * metrics.figureWidth
   for (let time = floorToHalfHour(drawn.start); time < drawn.end; time = new Date(time.getTime() + halfHourMs))
     ticks.push(time)
   return (
