@@ -8,6 +8,7 @@ import {
   type CSSProperties,
   type ReactNode,
 } from 'react'
+import { isTvLayout } from '../../core/device/layout.ts'
 import { focusMemory } from '../focus/focus_memory.ts'
 import type { FocusNode } from '../focus/focus_tree.ts'
 import type { FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
@@ -38,7 +39,8 @@ interface WindowedProps<T> {
   gap?: number
   /**
    * What is drawn keeps nothing of its own, such as a text that somebody types: an item that comes may take the element of
-   * one that has gone. That costs the browser half as much as making it anew.
+   * one that has gone. That costs the browser half as much as making it anew. Only on televisions: they then stand in the
+   * page in another order than they are seen, and whoever can't see a phone's screen has them read out as they stand.
    */
   reuses?: boolean
   /** Must stay one function as long as it draws the same. */
@@ -142,11 +144,12 @@ function Items<T>({
   items,
   itemKeys,
   gap = 0,
-  reuses = false,
+  reuses: mayReuse = false,
   children,
   className,
   expected,
 }: WindowedProps<T> & { className?: string; expected?: { size: number; start: number; room: number } }) {
+  const reuses = useLayout(isTvLayout) && mayReuse
   const content = useRef<HTMLDivElement>(null)
   const parent = useFocusParent()
   const count = items.length
