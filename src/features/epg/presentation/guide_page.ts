@@ -289,7 +289,7 @@ export class GuidePage {
       await Promise.all([...wanted].map(async (block) => block && (await loaded(this.#c, block))))
       const view = { scale: next, blocks }
       const { firstInView } = this.pool
-      for (let rows = firstInView + 4; isNewest() && rows < firstInView + 15; rows += 4) {
+      for (let rows = firstInView + 3; isNewest() && rows < firstInView + 15; rows += 3) {
         flushSync(() => this.#c.set(nextGuideView, { view, rows }))
         await new Promise<void>((resolve) => afterNextFrame(resolve))
       }
