@@ -162,7 +162,7 @@ function Rows({
     [zone, add],
   )
   return (
-    <WindowedRows window={window} items={rows} itemKeys={itemKeys} gap={gap}>
+    <WindowedRows window={window} items={rows} itemKeys={itemKeys} gap={gap} reuses>
       {drawRow}
     </WindowedRows>
   )

@@ -118,7 +118,7 @@ function Rows({
     [zone, maskedIds],
   )
   return (
-    <WindowedRows window={window} items={rows} itemKeys={ids} gap={8}>
+    <WindowedRows window={window} items={rows} itemKeys={ids} gap={8} reuses>
       {drawRow}
     </WindowedRows>
   )
