@@ -9,6 +9,7 @@ import {
   epgPrograms,
   epgSources,
   episodes,
+  missingPlaces,
   movies,
   playlists,
   series,
@@ -26,6 +27,7 @@ const portalPatienceMs = 21 * 24 * 3_600_000
 const pagesAtOnce = 250
 /** What refers to others goes first, or one row would take thousands with it. */
 const purgedTables = [
+  missingPlaces,
   setAsideRows,
   watchProgress,
   epgPrograms,
