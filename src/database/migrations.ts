@@ -66,7 +66,7 @@ function columnDefinition({ name, kind, nullable, defaultSql, constraint }: Tabl
 function upgradeRows(db: Connection, from: number) {
   if (from < 16) db.exec('DROP INDEX IF EXISTS idx_epg_channels_pl_provider')
   if (from < 17) keyProgressByProviderId(db)
-  if (from < 33) {
+  if (from < 39) {
     foldNames(db, channels, 'name')
     foldNames(db, movies, 'title')
     foldNames(db, series, 'name')
