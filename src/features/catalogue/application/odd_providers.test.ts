@@ -103,11 +103,11 @@ test('a film that is among the adults, too, stands there, by the pattern of the 
   const apart = await countsAfter('nothing')
   expect(apart).toEqual([
     ['Action, Aventure', 10],
-    ['Adults 18+', 10],
+    ['Adults 18+', 20],
     ['Action, Aventure 2', 10],
   ])
   expect(await countsAfter(null)).toEqual([
-    ['Action, Aventure', 0],
+    ['Action, Aventure', 10],
     ['Adults 18+', 20],
     ['Action, Aventure 2', 10],
   ])
