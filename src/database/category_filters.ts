@@ -54,5 +54,8 @@ export function excludedCategoryIds(pattern: NamePattern, categories: Categories
 
 const ids = (categories: Categories) => categories.map(({ id }) => id)
 
+/** The user's own pattern may take the square of a name's length, so no more letters of a name are looked at. */
+const mostLetters = 500
+
 // `search`, since `test` starts behind its last match when the pattern has the flag "g".
-const matches = (pattern: NamePattern, name: string) => name.search(pattern) >= 0
+const matches = (pattern: NamePattern, name: string) => name.slice(0, mostLetters).search(pattern) >= 0
