@@ -6,6 +6,7 @@ import { AppLogger, logDebug, logThreshold } from '../core/log/logger.ts'
 import { streamTransport } from '../core/network/provider_client.ts'
 import { takeHostSecret } from '../core/settings/host_secret.ts'
 import { SettingsStore } from '../core/settings/settings_store.ts'
+import { schemaVersion } from '../database/migrations.ts'
 import { programEnded, takenOver, workerChannels, type WorkerName } from '../platform/contracts.ts'
 import { Peer, type Services } from '../platform/calls/peer.ts'
 import { WireEnd, channelClosed, splitWire, type Wire } from '../platform/calls/wire.ts'
@@ -142,7 +143,7 @@ export async function startHost({
   }
 
   function startWorker(file: URL, data: Record<string, unknown> = {}) {
-    const worker = new Worker(file, { workerData: { home, path: databasePath, ...data } })
+    const worker = new Worker(file, { workerData: { home, path: databasePath, schemaVersion, ...data } })
     new Peer(portWire(worker), services)
     return worker
   }

@@ -1,9 +1,12 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
 import { expect, test } from 'vitest'
+import { schemaVersion } from '../../database/migrations.ts'
 import { openConnection } from './open_database.ts'
 
 const newFile = async () => join(await mkdtemp(join(tmpdir(), 'qorvane-db-')), 'qorvane.sqlite')
@@ -67,4 +70,22 @@ test('a connection has the settings that all others rely on, and a reading one r
   expect(() => reader.run('DELETE FROM playlists')).toThrow('readonly')
   reader.close()
   writer.close()
+})
+
+test('a worker from after an update leaves the database to the program that runs', async () => {
+  const path = await newFile()
+  const connection = await openConnection(path, 'write')
+  connection.exec(`PRAGMA user_version = ${schemaVersion - 1}`)
+  const start = async (version: number) => {
+    const worker = new Worker(`void (async () => { ${opening(path)} connection.close() })()`, {
+      eval: true,
+      workerData: { schemaVersion: version },
+    })
+    return Promise.race([once(worker, 'error'), once(worker, 'exit')])
+  }
+  expect(String(await start(schemaVersion - 1))).toContain('the program was updated')
+  expect(connection.values('PRAGMA user_version')).toEqual([[schemaVersion - 1]])
+  expect(await start(schemaVersion)).toEqual([0])
+  expect(connection.values('PRAGMA user_version')).toEqual([[schemaVersion]])
+  connection.close()
 })
