@@ -8,7 +8,7 @@ interface FailureRow {
    * refused; once a decoder begins anew; or the same answer comes.
    */
   readonly passes: 'byItself' | 'perhaps' | 'openedAnew' | 'never'
-  /** What has happened, in a few words. Where the provider's status is known, that stands there instead. */
+  /** What has happened, in a few words. Where the provider's HTTP status is known, it is put behind them. */
   readonly sentence: Readonly<Record<Language, string>>
   /** What the player's page says in place of the picture. */
   readonly panel: 'connection' | 'format' | 'login' | 'limit' | 'refusal' | 'frozen' | 'missing' | 'stopped'

@@ -24,8 +24,10 @@ test('a failure crosses the port unchanged, without the login', () => {
   expect(failure.message).toBe('refused at <url>')
 })
 
-test('its sentence names the provider’s status, or else what has happened', () => {
-  expect(failureSentence(streamFailure('auth', '', { httpStatus: 403 }), 'fr')).toBe('Le serveur a répondu HTTP 403')
+test('its sentence says what has happened, and names the provider’s status', () => {
+  expect(failureSentence(streamFailure('concurrent', '', { httpStatus: 403 }), 'en')).toBe(
+    "The provider's connection limit was reached (HTTP 403)",
+  )
   expect(failureSentence(streamFailure('silent', 'the stream timed out'), 'es')).toBe(
     'La transmisión dejó de enviar datos',
   )

@@ -94,8 +94,8 @@ export function failureSentence(
   { kind, message, httpStatus }: Pick<StreamFailure, 'kind' | 'message' | 'httpStatus'>,
   language: Language,
 ): string {
-  if (httpStatus !== null) return answered(language).answered(httpStatus)
-  return (kind === 'unknown' && message) || sentences(language)[kind]
+  const sentence = (kind === 'unknown' && message) || sentences(language)[kind]
+  return httpStatus === null ? sentence : `${sentence} (HTTP ${httpStatus})`
 }
 
 const sentences = defineTexts(
@@ -103,12 +103,3 @@ const sentences = defineTexts(
     [Kind in StreamFailureKind]: Record<Language, string>
   },
 )
-
-const answered = defineTexts({
-  answered: {
-    en: (status: number) => `The server answered HTTP ${status}`,
-    fr: (status) => `Le serveur a répondu HTTP ${status}`,
-    es: (status) => `El servidor respondió HTTP ${status}`,
-    ar: (status) => `أجاب الخادم HTTP ${status}`,
-  },
-})

@@ -14,7 +14,9 @@ test('users read a sentence in their language, helpers get the stored message', 
   const late = entry({ reasonKey: 'open_timed_out', reasonNumber: 12 })
   expect(errorSentence(late, 'en')).toBe('The stream did not start within 12 seconds')
   expect(errorSentence(late, 'fr')).toBe("Le flux n'a pas démarré en 12 secondes")
-  expect(errorSentence(entry({ reasonKey: 'auth', reasonNumber: 403 }), 'fr')).toBe('Le serveur a répondu HTTP 403')
+  expect(errorSentence(entry({ reasonKey: 'auth', reasonNumber: 403 }), 'fr')).toBe(
+    'Le fournisseur a refusé les identifiants (HTTP 403)',
+  )
   expect(errorSentence(entry({ reasonKey: 'from_a_later_version' }), 'fr')).toBe('HTTP 403')
   expect(errorSentence(entry({ reasonKey: 'silent' }), 'es')).toBe('La transmisión dejó de enviar datos')
   expect(errorSentence(entry({ message: 'never heard of' }), 'ar')).toBe('never heard of')
