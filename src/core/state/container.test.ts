@@ -1,6 +1,8 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, test, vi } from 'vitest'
 import { data, failed, latestOf, loading, type Async } from './async.ts'
-import { Container, keyed, provider, state, type Ref } from './container.ts'
+import { byKey, Container, keyed, provider, state, type Ref } from './container.ts'
 import { fromPromise, fromStream } from './sources.ts'
 
 test('a derived value follows its sources, is made only when needed, and tells only real changes', () => {
@@ -145,4 +147,23 @@ test('a covered page finds its rows again when they were dropped meanwhile', () 
   const shown = data(['one'])
   c.listen(rows(7), () => {}, shown)
   expect(latestOf(c.read(rows(7)))).toBe(shown)
+})
+
+test('what nobody uses any more is forgotten, and what was written stays', async () => {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('gc') as () => void
+  const made: number[] = []
+  const choice = byKey((key: number) => {
+    made.push(key)
+    return state(`choice(${key})`, 'none')
+  })
+  const c = new Container()
+  choice(1)
+  c.set(choice(2), 'written')
+  // What was used in this turn of the event loop isn't collected yet.
+  await new Promise((resolve) => setTimeout(resolve))
+  collect()
+  choice(1)
+  expect(c.read(choice(2))).toBe('written')
+  expect(made).toEqual([1, 2, 1])
 })

@@ -59,18 +59,22 @@ export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, 
 }
 
 /**
- * One for each key; keys are compared by their JSON text, which `make` gets too:
+ * One provider for each key, for as long as anybody has it. Keys are compared by their JSON text, which `make` gets too:
  * `const lastCategory = byKey((playlistId: number) => state<number | null>(`lastCategory(${playlistId})`, null))`
  */
 export function byKey<K, P extends Provider<unknown>>(make: (key: K, text: string) => P): (key: K) => P {
-  const made = new Map<string, P>()
+  const made = new Map<string, WeakRef<P>>()
+  const forgotten = new FinalizationRegistry((text: string) => {
+    // The key may have a new provider by now.
+    if (!made.get(text)?.deref()) made.delete(text)
+  })
   return (key) => {
     const text = JSON.stringify(key)
-    let one = made.get(text)
-    if (!one) {
-      one = make(key, text)
-      made.set(text, one)
-    }
+    const known = made.get(text)?.deref()
+    if (known) return known
+    const one = make(key, text)
+    made.set(text, new WeakRef(one))
+    forgotten.register(one, text)
     return one
   }
 }
