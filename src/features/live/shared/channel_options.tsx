@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import type { Container } from '../../../core/state/container.ts'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
@@ -12,6 +13,7 @@ import { GlassSheet } from '../../../ui/popups/glass.tsx'
 import { showAppBottomSheet, showAppDialog, tallSheet, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { findLiveSource } from '../../playback/application/live_source.ts'
+import type { LiveChannelSource } from '../../playback/application/playback_source.ts'
 import { pickExternalPlayerAndHandOff } from '../../playback/shared/external_player.tsx'
 import { startRecordNow } from '../../recordings/shared/record.ts'
 import { findMask } from '../../library/application/category_exclusion.ts'
@@ -39,35 +41,35 @@ export async function openChannelOptions(
   const choice = await showAppBottomSheet<Choice>(navigator, () => <Menu channel={channel} canEdit={!!edit} />, {
     background: 'transparent',
   })
+  if (!choice) return
   const { channels } = c.read(appDatabase)
-  try {
-    if (choice === 'play') play()
-    if (choice === 'edit') edit?.()
-    if (choice === 'record') await startRecordNow(c, navigator, channel)
-    if (choice === 'favorite') await channels.setFavorite(channel.id, !channel.isFavorite)
-    if (choice === 'hide')
-      await (channel.isHidden ? channels.setHidden([channel.id], false) : hideChannels(c, [channel.id]))
-    if (choice === 'rename') {
+  /** Does nothing with a channel that was deleted or locked meanwhile. */
+  const withSource = (use: (source: LiveChannelSource) => Promise<unknown>) => async () => {
+    const source = await findLiveSource(c, channel.id)
+    if (source) await use(source)
+  }
+  const showSheet = (sheet: () => ReactNode) => showAppBottomSheet(navigator, sheet, { height: tallSheet })
+  const actions: Record<Choice, () => unknown> = {
+    play,
+    edit: () => edit?.(),
+    record: () => startRecordNow(c, navigator, channel),
+    favorite: () => channels.setFavorite(channel.id, !channel.isFavorite),
+    hide: () => (channel.isHidden ? channels.setHidden([channel.id], false) : hideChannels(c, [channel.id])),
+    async rename() {
       const saved = await showAppDialog<SavedValue<string>>(navigator, () => <RenameChannelDialog {...channel} />)
       if (saved) await channels.setCustomName(channel.id, saved.value)
-    }
-    if (choice === 'number') {
+    },
+    async number() {
       const saved = await showAppDialog<SavedValue<number>>(navigator, () => <CustomNumberDialog {...channel} />)
       const holder = saved && (await channels.assignCustomNumber(channel.id, saved.value))
       if (holder) showAppSnackBar(c, await numberTaken(c, saved.value!, holder))
-    }
-    if (choice === 'external' || choice === 'headers' || choice === 'test') {
-      const source = await findLiveSource(c, channel.id)
-      // Deleted or locked meanwhile.
-      if (!source) return
-      if (choice === 'external') {
-        await pickExternalPlayerAndHandOff(c, navigator, source)
-        return
-      }
-      const sheet = () =>
-        choice === 'headers' ? <ChannelHeadersSheet channel={source.channel} /> : <StreamTestSheet {...source} />
-      await showAppBottomSheet(navigator, sheet, { height: tallSheet })
-    }
+    },
+    external: withSource((source) => pickExternalPlayerAndHandOff(c, navigator, source)),
+    headers: withSource((source) => showSheet(() => <ChannelHeadersSheet channel={source.channel} />)),
+    test: withSource((source) => showSheet(() => <StreamTestSheet {...source} />)),
+  }
+  try {
+    await actions[choice]()
   } catch (error) {
     tellFailure(c, error)
   }
