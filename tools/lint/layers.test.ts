@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusal } from './layers.ts'
+import { packageRefusal, refusal } from './layers.ts'
 
 for (const [file, imported, isRefused] of [
   ['src/core/log/logger.ts', 'node:fs', true],
@@ -25,3 +25,9 @@ for (const [file, imported, isRefused] of [
     expect(refusal(file, imported) !== null).toBe(isRefused)
   })
 }
+
+test('the core knows no package but React', () => {
+  expect(packageRefusal('src/core/network/http.ts', 'ws')).not.toBeNull()
+  expect(packageRefusal('src/core/state/react.tsx', 'react')).toBeNull()
+  expect(packageRefusal('src/host/host.ts', 'ws')).toBeNull()
+})

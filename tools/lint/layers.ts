@@ -65,6 +65,11 @@ export function refusal(file: string, imported: string): string | null {
     : null
 }
 
+/** Why a file may not import a package. The core runs wherever the program does, and only its hooks for screens know React. */
+export function packageRefusal(file: string, name: string): string | null {
+  return folderOf(file) !== 'src/core' || name === 'react' ? null : `src/core does without ${name}.`
+}
+
 function folderOf(path: string): string | null {
   if (path.startsWith('node:') || builtinModules.includes(path)) return 'node'
   for (let at = path; at !== '.'; at = dirname(at)) if (Object.hasOwn(folders, at)) return at
@@ -84,7 +89,7 @@ interface ImportNode {
   readonly source?: { readonly value?: unknown } | null
 }
 
-/** Refuses what `refusal` tells. */
+/** Refuses what `refusal` and `packageRefusal` tell. */
 export const layerRule = {
   create(context: { filename: string; cwd: string; report(told: { node: unknown; message: string }): void }) {
     const file = relative(context.cwd, context.filename)
@@ -94,8 +99,8 @@ export const layerRule = {
       const imported = name.startsWith('.')
         ? join('.', relative(context.cwd, resolve(context.cwd, dirname(file), name)))
         : name
-      const isOurs = name.startsWith('.') || folderOf(name) === 'node'
-      const message = isOurs && refusal(file, imported)
+      const isPackage = !name.startsWith('.') && folderOf(name) !== 'node'
+      const message = isPackage ? packageRefusal(file, name) : refusal(file, imported)
       if (message) context.report({ node, message })
     }
     return {
