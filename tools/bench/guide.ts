@@ -46,7 +46,7 @@ function* guide(): Generator<string> {
 export const guideRows: BenchRow[] = [
   {
     name: 'xmltv: 100 MB, gzip to programmes / unpack and decode',
-    goal: 4,
+    goal: 3.4,
     async prepare() {
       const { open, close } = await startGuideProvider()
       const unpack = (packed: AsyncIterable<Uint8Array>) =>

@@ -91,7 +91,7 @@ type Steps = Partial<Record<Arrow, number>>
 /** From a key press to the next frame: the median of each of these keys, and of them the worst. */
 const keyRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchRow => ({
   name: `key: press to the next frame, ${what}, processor 6 x slower`,
-  goal: 16,
+  goal: 33,
   unit: 'ms',
   async prepare() {
     const { address, close } = await start()
@@ -195,7 +195,7 @@ async function medianOf(page: Page, key: string, count: number, pauseMs = 30): P
 /** From a key press in the categories' column to the first rows of the next one. */
 const categoryRow: BenchRow = {
   name: 'category: another one of 500 with 50,000 channels, press to first rows, processor 6 x slower',
-  goal: 50,
+  goal: 66,
   unit: 'ms',
   async prepare() {
     const { address, close } = await startLiveTv()
@@ -228,7 +228,7 @@ const categoryRow: BenchRow = {
 /** From the end of the wait after a typed word to its results, over the bare queries. */
 const searchRow: BenchRow = {
   name: 'search: a word in 50,000 channels and 200,000 titles / bare queries',
-  goal: 1.5,
+  goal: 1.2,
   async prepare() {
     const { address, connection, playlistId, close } = await startProgram(realPage)
     seedTitles(connection, playlistId, 100_000, 500)

@@ -102,7 +102,7 @@ async function prepareMeasuring(
 export const pageRows: BenchRow[] = [
   {
     name: 'rows: 50,000 channels x 14 columns into the page / bare query',
-    goal: 5,
+    goal: 2.5,
     prepare: () =>
       prepareMeasuring(async (page, { playlistId, connection }) => {
         const startedAt = performance.now()
@@ -118,13 +118,13 @@ export const pageRows: BenchRow[] = [
   },
   {
     name: 'block: longest page block while a full list arrives',
-    goal: 12,
+    goal: 5,
     unit: 'ms',
     prepare: () => prepareMeasuring((page, { playlistId }) => page.evaluate((id) => bench.blockByRows(id), playlistId)),
   },
   {
     name: 'favourite: toggled among 50,000 watched / every row sent',
-    goal: 0.35,
+    goal: 0.3,
     prepare: () =>
       prepareMeasuring(async (page, { playlistId }) => {
         const { changed, whole } = await page.evaluate((id) => bench.favourite(id), playlistId)
@@ -133,7 +133,7 @@ export const pageRows: BenchRow[] = [
   },
   {
     name: "start: to the first list of 50,000 channels / Chromium's own start",
-    goal: 2.2,
+    goal: 1.6,
     async prepare() {
       const program = await startProgram(realPage)
       return {

@@ -25,7 +25,7 @@ async function emptyPage() {
 export const playerRows: BenchRow[] = [
   {
     name: 'picture: open to the first picture / the same library on an empty page',
-    goal: 0.9,
+    goal: 0.7,
     async prepare() {
       const program = await startPlayerProgram()
       const [browser, empty] = await Promise.all([launch(flags), emptyPage()])
@@ -47,7 +47,7 @@ export const playerRows: BenchRow[] = [
   },
   {
     name: "zap: key press to the next channel's first picture / the same",
-    goal: 0.9,
+    goal: 0.65,
     async prepare() {
       const [program, provider, empty] = await Promise.all([
         TestProgram.start({ onboarding_completed_v1: true }),

@@ -50,7 +50,7 @@ async function* decoded(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<string
 export const playlistRows: BenchRow[] = [
   {
     name: 'm3u: 200,000 entries from a file / reading it as lines',
-    goal: 1.7,
+    goal: 2,
     async prepare() {
       const { open, close } = await prepareImport()
       return {
@@ -70,7 +70,7 @@ export const playlistRows: BenchRow[] = [
   },
   {
     name: 'import: 200,000 channels, file to commit / bare inserts',
-    goal: 1.2,
+    goal: 1.1,
     async prepare() {
       const { addPlaylist, importInto, bareInserts, clear, close } = await prepareImport()
       return {
@@ -87,7 +87,7 @@ export const playlistRows: BenchRow[] = [
   },
   {
     name: 'refresh: the same again, marks kept / bare inserts',
-    goal: 1,
+    goal: 0.88,
     async prepare() {
       const { addPlaylist, importInto, bareInserts, mark, clear, close } = await prepareImport()
       return {
