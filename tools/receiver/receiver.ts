@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import type { AddressInfo, Socket } from 'node:net'
 import { Server } from 'castv2'
+import { untilAborted } from '../../src/core/state/until_aborted.ts'
 import { dnsAnswer, dnsName, dnsTexts, recordTypes } from '../../src/host/cast/dns_message.ts'
 import { castService, multicastDns } from '../../src/host/cast/receiver_search.ts'
 import { selfSignedCertificate } from '../certificate.ts'
@@ -75,6 +76,8 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   /** Each start of the player has its own. */
   let launches = 0
   let playing = new AbortController()
+  let mayBegin = Promise.withResolvers<void>()
+  mayBegin.resolve()
 
   /** Only who has asked finds the number of his question in it. */
   const tell = (from: string, topic: string, message: object, { client, requestId }: Question = nobody) => {
@@ -106,31 +109,30 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     receiver.state = 'IDLE'
   }
 
-  function load(message: SampleReceiver['loads'][number], asked?: Question) {
-    if (receiver.state !== 'IDLE') {
-      end()
-      tellMedia(undefined, { idleReason: 'INTERRUPTED' })
-    }
+  /** Answers as real receivers do: once the stream has begun, was refused, or another one has taken its place. */
+  async function load(message: SampleReceiver['loads'][number], asked?: Question) {
+    const hasPlayed = receiver.state !== 'IDLE'
+    end()
+    if (hasPlayed) tellMedia(undefined, { idleReason: 'INTERRUPTED' })
     if (manner === 'refuses') return tell('player', 'media', { type: 'LOAD_FAILED' }, asked)
     loads.push(message)
-    if (manner === 'is slow') beginLate = () => begin(message, asked)
-    else begin(message, asked)
-  }
-
-  let beginLate = () => {}
-  function begin({ media }: SampleReceiver['loads'][number], asked?: Question) {
-    playing = new AbortController()
+    const { signal } = (playing = new AbortController())
+    // Nobody looks at what others send.
+    const stream = asked ? await fetch(message.media.contentId, { signal }).catch(() => null) : new Response()
+    if (stream?.ok) await Promise.race([mayBegin.promise, untilAborted(signal)])
+    if (signal.aborted) return tell('player', 'media', { type: 'LOAD_CANCELLED' }, asked)
+    if (!stream?.ok) return tell('player', 'media', { type: 'LOAD_FAILED' }, asked)
     receiver.state = 'PLAYING'
     tellMedia(asked)
     if (manner === "can't decode") {
       end()
       return tellMedia(undefined, { idleReason: 'ERROR' })
     }
-    fetch(media.contentId, { signal: playing.signal })
-      .then(async ({ body }) => {
-        for await (const _ of body ?? []);
-      })
-      .catch(() => {}) // ended
+    try {
+      for await (const _ of stream.body ?? []);
+    } catch {
+      // ended
+    }
   }
 
   server.on('message', (client, from, _to, namespace, data) => {
@@ -152,7 +154,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
       end()
       receiver.isLaunched = false
       tellStatus(asked)
-    } else if (type === 'LOAD') load(message as never, asked)
+    } else if (type === 'LOAD') load(message as never, asked).catch(() => {}) // never fails
     else if (type === 'PLAY' || type === 'PAUSE') {
       receiver.state = type === 'PLAY' ? 'PLAYING' : 'PAUSED'
       tellMedia(asked)
@@ -188,8 +190,8 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     loads,
     behave(wanted: Manner) {
       manner = wanted
-      if (manner === 'plays') beginLate()
-      beginLate = () => {}
+      if (manner === 'is slow') mayBegin = Promise.withResolvers()
+      else mayBegin.resolve()
       if (manner === 'is away') for (const socket of sockets) socket.destroy()
     },
     say(message: object) {
@@ -198,10 +200,8 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     playOthers(address: string) {
       launch()
       const metadata = { metadataType: 0, title: "Somebody else's film" }
-      load({
-        media: { contentId: address, contentType: 'video/mp4', streamType: 'BUFFERED', metadata },
-        currentTime: 7,
-      })
+      const media = { contentId: address, contentType: 'video/mp4', streamType: 'BUFFERED', metadata }
+      load({ media, currentTime: 7 }).catch(() => {}) // never fails
     },
     stop() {
       end()

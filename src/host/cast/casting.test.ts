@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../tools/provider/provider.ts'
 import { filmSeconds, startReceiver, type SampleReceiver } from '../../../tools/receiver/receiver.ts'
@@ -158,6 +159,35 @@ test('one channel after another plays there, on an account for one connection', 
   expect(await Promise.all([casting.load(channel(3)), casting.load(channel(4))])).toEqual([true, true])
   expect(receiver.loads.map((load) => load.media.contentId.at(-4))).toEqual(['1', '2', '4'])
 })
+
+test.each([
+  { when: 'the others are chosen at once', pauseMs: 0, manner: 'plays', noticedAfter: 1.5 },
+  { when: 'the channel before is still loading', pauseMs: 2500, manner: 'is slow', noticedAfter: 1.5 },
+  { when: 'the provider notices late that one has ended', pauseMs: 300, manner: 'plays', noticedAfter: 5 },
+] as const)(
+  'the channel chosen last plays there on an account for one connection, when $when',
+  async ({ pauseMs, manner, noticedAfter }) => {
+    provider.faults.set('lateEnd', { seconds: noticedAfter })
+    await connect()
+    const choose = (id: number) => {
+      const address = `${provider.address}/live/demo/demo/${id}.ts`
+      return casting.load(media({ address, connectionLimit: 1, content: { key: `${id}`, startMs: 0 } }))
+    }
+    expect(await choose(1)).toBe(true)
+    receiver.behave(manner)
+    const taken = []
+    for (const id of [2, 3, 1]) {
+      taken.push(choose(id))
+      await wait(pauseMs)
+    }
+    receiver.behave('plays')
+    expect(await Promise.all(taken)).toEqual(taken.map(() => true))
+    const sent = receiver.loads.length
+    expect(await choose(1)).toBe(true)
+    expect([receiver.loads.length, receiver.loads.at(-1)!.media.contentId.at(-4)]).toEqual([sent, '1'])
+    expect([receiver.state, provider.openStreams, session?.content?.key]).toEqual(['PLAYING', 1, '1'])
+  },
+)
 
 test('a recording that needs the connection ends the session', async () => {
   await connect()

@@ -167,6 +167,11 @@ export class ProviderConnections {
     return true
   }
 
+  /** Whether the provider may still count a stream of ours that has ended, and refuse the next one. */
+  hasJustLeft({ address, headers }: Pick<ForeignStream, 'address' | 'headers'>): boolean {
+    return hasJustLeft(this.#accountOf(address, headers))
+  }
+
   #accountOf(address: string, headers: Headers): ProviderAccount {
     const [host, username] = loginOf(address, headers)
     const name = `${host} ${username}`

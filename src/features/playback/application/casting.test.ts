@@ -25,7 +25,7 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean }>([
     connection.exec(`
       INSERT INTO categories (id, playlist_id, provider_category_id, name, kind) VALUES
         (1, 1, '1', 'XXX', 'live'), (2, 1, '2', 'XXX', 'vod'), (3, 1, '3', 'Sports', 'live');
-      UPDATE channels SET category_id = iif(name = 'news', 1, 3);
+      UPDATE channels SET category_id = iif(name = 'news', 1, 3), provider_stream_id = 'the guide of both';
       UPDATE movies SET category_id = 2`),
   )
   tv.c.read(castSession)

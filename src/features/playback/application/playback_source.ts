@@ -156,7 +156,7 @@ function streamAddress(source: Exclude<PlaybackSource, RecordingSource>): string
   }
 }
 
-/** The same content keeps it when an import gives it a new row. */
+/** Tells what plays from all else, also after its playlist was refreshed. */
 export function contentKey(source: PlaybackSource): string {
   return JSON.stringify([source.kind, playlistOf(source)?.id, ...providerKeys(source)])
 }
@@ -168,6 +168,7 @@ export function partsOfKey(key: string) {
 
 function providerKeys(source: PlaybackSource): (string | number)[] {
   switch (source.kind) {
+    // Channels with the same guide may share the provider's id.
     case 'live':
       return [source.channel.id]
     case 'catchup':

@@ -23,7 +23,6 @@ import {
   castSession,
   isAsleep,
   isCasting,
-  isOnReceiver,
   leftReceiver,
   playOnReceiver,
   takeFromReceiver,
@@ -247,7 +246,7 @@ export class PlayerSession {
   /** A film waits here until the receiver is done. */
   async #openOnReceiver(source: PlaybackSource) {
     await this.#player.standBy(source, this.#placeOf(source, null))
-    if (source.kind !== 'live' || isOnReceiver(this.#c, source)) return
+    if (source.kind !== 'live' || source !== this.state.source) return
     if (!(await playOnReceiver(this.#c, source)) && this.#c.read(isCasting)) this.#page.tellRefused()
   }
 
