@@ -5,6 +5,7 @@ import { isManner, manners, startReceiver } from './receiver.ts'
 
 const events = {
   'other film': 'somebody else sends a film there',
+  'run out': 'what plays comes to its end, or its provider ends it',
   stop: 'somebody takes its own remote control and ends what plays',
 }
 const receiver = await startReceiver().catch(
@@ -23,6 +24,7 @@ ${Object.entries({ ...manners, ...events })
 createInterface(process.stdin).on('line', (line) => {
   if (isManner(line)) receiver.behave(line)
   else if (line === 'other film') receiver.playOthers('http://127.0.0.1/film.mp4')
+  else if (line === 'run out') receiver.runOut()
   else if (line === 'stop') receiver.stop()
   console.log(`${receiver.isLaunched ? 'its player is open' : 'no player is open'}, ${receiver.state}`)
 })

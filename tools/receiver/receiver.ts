@@ -43,6 +43,8 @@ export interface SampleReceiver {
   say(message: object): void
   /** Somebody else sends a film, to the player that runs there if there is one. */
   playOthers(address: string): void
+  /** What plays there has come to its end, or its provider has ended it. Real receivers don't say how far it was. */
+  runOut(): void
   /** Somebody takes its own remote control and ends it. */
   stop(): void
   /** As when its plug is pulled. */
@@ -202,6 +204,10 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
       const metadata = { metadataType: 0, title: "Somebody else's film" }
       const media = { contentId: address, contentType: 'video/mp4', streamType: 'BUFFERED', metadata }
       load({ media, currentTime: 7 }).catch(() => {}) // never fails
+    },
+    runOut() {
+      end()
+      tellMedia(undefined, { idleReason: 'FINISHED', currentTime: 0 })
     },
     stop() {
       end()

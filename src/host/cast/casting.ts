@@ -192,7 +192,7 @@ export class Casting implements CastingService {
     const isWanted = () => this.#session === session && isNewest()
     await (session.stopping ??= stopPlaying(session))
     session.stopping = null
-    expectNext(session)
+    showNext(session, media)
     this.#tell()
     const hasRoom = await this.#connections.untilRoom(media)
     // A receiver doesn't say why it refuses. A stream that it was still loading ends only as the next one comes.
@@ -222,7 +222,7 @@ export class Casting implements CastingService {
     await this.#count(media.address, media.headers, stream.signal)
     session.sent = sent
     session.content = media.content
-    expectNext(session)
+    showNext(session, media)
     this.#file.write(sent)
     await this.#file.written
     if (!isWanted()) return true
@@ -428,9 +428,10 @@ async function stopPlaying(session: OpenSession) {
   stream.abort()
 }
 
-/** The next stream's place is not that of the one before. */
-function expectNext(session: OpenSession) {
-  if (session.media) session.media = { ...session.media, state: 'busy', isRefused: false }
+/** What is shown until the receiver tells how the next stream goes: nothing of the one before. */
+function showNext(session: OpenSession, { title, subtitle, imageAddress, startSeconds }: CastMedia) {
+  const content = { title, subtitle, imageAddress }
+  session.media = { ...content, state: 'busy', isRefused: false, atSeconds: startSeconds }
 }
 
 /** What plays there is no longer ours, or never was. */

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
+import type { CastMedia } from '../../../platform/contracts.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
-import { castSession } from './casting.ts'
+import { castSession, playAgain } from './casting.ts'
 import { fixtureCastSession, fixturePlayer } from './fixture_player.ts'
 import { contentKey, type PlaybackSource } from './playback_source.ts'
 
@@ -37,4 +38,25 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean }>([
   if (!ends) tell(tv.sources.news)
   await expect.poll(() => endSession.mock.calls.length).toBeGreaterThan(0)
   expect(endSession).toHaveBeenCalledOnce()
+})
+
+test.each([
+  { reached: 3000, isRefused: false, goesOnAt: [3000] },
+  { reached: 3000, isRefused: true, goesOnAt: [3000, 3000] },
+  { reached: 7195, isRefused: false, goesOnAt: [0] },
+])('a film of two hours that ended on a receiver at $reached s goes on at $goesOnAt', async (ended) => {
+  await using tv = await fixturePlayer()
+  const { film } = tv.sources
+  tv.c.read(castSession)
+  const media = { title: 'Film', subtitle: null, imageAddress: null, isRefused: false, durationSeconds: 7200 }
+  const content = { key: contentKey(film), startMs: 0 }
+  const playing = { ...media, state: 'playing', atSeconds: ended.reached } as const
+  tv.casting.tell({ ...fixtureCastSession, content, media: playing })
+  tv.casting.tell({ ...fixtureCastSession, content, media: { ...media, state: 'idle', atSeconds: 0 } })
+  const { load } = tv.casting
+  if (ended.isRefused) Object.assign(tv.casting, { load: async (sent: CastMedia) => !(await load(sent)) })
+  for (const _ of ended.goesOnAt) {
+    expect(await playAgain(tv.c, { source: film, positionMs: 0 })).toBe(!ended.isRefused)
+  }
+  expect(tv.casting.loads.map(({ startSeconds }) => startSeconds)).toEqual(ended.goesOnAt)
 })

@@ -13,6 +13,7 @@ import { warn } from './playback_reports.ts'
 import {
   channelOf,
   contentKey,
+  scheduledMs,
   sourceTraits,
   startsLaterByMs,
   watchProgressKey,
@@ -111,6 +112,25 @@ export async function playOnReceiver(c: Container, source: PlaybackSource, posit
     subtitle: sourceTraits(source).subtitle,
     imageAddress: artworkOf(source),
   })
+}
+
+/** A film has no more than this left when a receiver says that it has ended. */
+const endsWithinMs = 10_000
+
+/**
+ * Sends what a player holds ready for a receiver on which it has ended: from where it broke off, or after its end from the
+ * beginning. False when the receiver refuses it.
+ */
+export async function playAgain(
+  c: Container,
+  { source, positionMs }: { source: PlaybackSource | null; positionMs: number },
+): Promise<boolean> {
+  if (!source) return true
+  const place = c.read(placeOnReceiver)
+  const reachedMs = place?.key === contentKey(source) ? place.positionMs : positionMs
+  const { durationSeconds = Infinity } = valueOr(c.read(castSession), null)?.media ?? {}
+  const wholeMs = scheduledMs(source) || durationSeconds * 1000
+  return playOnReceiver(c, source, reachedMs + endsWithinMs < wholeMs ? reachedMs : 0)
 }
 
 /** Ends what a receiver plays when that is locked, wherever the user is by then, and whichever page has sent it. */
