@@ -164,6 +164,14 @@ export class PlaylistDao {
     return this.#db.values('SELECT id FROM playlists WHERE is_incomplete = 1 AND deleted_at IS NULL').flat() as number[]
   }
 
+  /** Says whether a start that goes on with the playlist's first import leaves the part out. */
+  settlePart(id: number, part: string, isSettled = true) {
+    const settled = this.selectPlaylistById(id)?.settledParts ?? []
+    if (settled.includes(part) === isSettled) return
+    const others = settled.filter((other) => other !== part)
+    this.updatePlaylist(id, { settledParts: isSettled ? [...others, part] : others })
+  }
+
   /** Deleted ones too, until their purge. */
   listIds(): number[] {
     return this.#db.values('SELECT id FROM playlists').flat() as number[]

@@ -36,6 +36,7 @@ export const playlistColumns = omit(
   playlists,
   'm3uFilePath',
   'isIncomplete',
+  'settledParts',
   'epgRefreshStartedAt',
   'activeEpgRevision',
   'purgeStartedAt',

@@ -56,6 +56,8 @@ export const playlists = table('playlists', {
   lastRefreshedAt: orNull(dateTime),
   /** Its first import has still to bring something: the next start goes on with it. */
   isIncomplete: off,
+  /** Parts of that import which no start fetches any more: they are there, or the program has ended twice with them. */
+  settledParts: withDefault(textList, []),
   epgLastRefreshedAt: orNull(dateTime),
   /** Set while a guide refresh runs. */
   epgRefreshStartedAt: orNull(dateTime),

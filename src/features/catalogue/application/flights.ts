@@ -38,6 +38,11 @@ export class Flights<T> {
     return result
   }
 
+  /** Gives up what runs for the playlist. Its callers get the reason, unless it was done by then. */
+  end(playlistId: number, reason: Error) {
+    this.#running.get(playlistId)?.ending.abort(reason)
+  }
+
   running(playlistId: number): Promise<T> | undefined {
     return this.#running.get(playlistId)?.result
   }

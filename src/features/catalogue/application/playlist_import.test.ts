@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type SampleProvider } from '../../../../tools/provider/provider.ts'
 import { catalogue } from '../../../platform/services.ts'
 import { configureLogger } from '../../../core/log/logger.ts'
+import { HttpFailure } from '../../../core/network/http.ts'
 import { loading } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
 import type { CatalogueServices } from '../../../platform/contracts.ts'
@@ -19,7 +20,7 @@ import {
 } from './playlist_import_state.ts'
 import { PlaylistRefreshes } from './playlist_refreshes.ts'
 import { PlaylistLimitReached } from './playlist_refusals.ts'
-import { addPlaylist, type PlaylistDraft } from './playlist_repository.ts'
+import { addPlaylist, PlaylistRepository, type PlaylistDraft } from './playlist_repository.ts'
 
 let provider: SampleProvider
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
@@ -96,19 +97,23 @@ test('an import goes on when its page is gone, and the next page shows it', asyn
   expect(await runtime.database.epgSources.selectSources(playlist!.id)).toMatchObject([{ url: 'http://host/guide' }])
 })
 
+/** What the provider is asked for while a part is loaded. */
+const requestOf = {
+  channels: 'get_live_streams',
+  movies: 'get_vod_streams',
+  series: 'get_series_categories',
+  epg: 'none',
+}
+const countAsked = (phase: keyof typeof requestOf) =>
+  provider.requests.filter(({ path }) => path.includes(requestOf[phase])).length
+
 test.each(['channels', 'movies', 'series', 'epg'] as const)(
   'an import that is cancelled while it loads %s ends at once, and leaves nothing behind',
   async (phase) => {
     const page = openPage()
-    const only = {
-      channels: 'get_live_streams',
-      movies: 'get_vod_streams',
-      series: 'get_series_categories',
-      epg: 'none',
-    }[phase]
-    provider.faults.set('stalledBody', { only })
+    provider.faults.set('stalledBody', { only: requestOf[phase] })
     const submitted = submitPlaylistImport(page, account())
-    await until(() => (phase === 'epg' ? guides.length : provider.requests.some(({ path }) => path.includes(only))))
+    await until(() => guides.length || countAsked(phase))
     expect(await playlistCount()).toBe(1)
     await requestImportCancel(page)
     await submitted
@@ -119,6 +124,102 @@ test.each(['channels', 'movies', 'series', 'epg'] as const)(
     expect(await playlistCount()).toBe(0)
   },
 )
+
+const countAll = async (id: number) => {
+  const { channels, movies, series } = runtime.database
+  return Promise.all([channels.countChannels(id), movies.countMovies(id), series.countSeries(id)])
+}
+const finishedGuide = { refreshPlaylist: async () => ({ channelsImported: 1, programmesImported: 9 }) }
+/** The program as it is after another start. */
+function startAgain(http = runtime.http) {
+  const started = { ...runtime, http }
+  const refreshes = new PlaylistRefreshes(started, finishedGuide)
+  controller = new AddPlaylistController(started, refreshes, finishedGuide, undefined, [1])
+  return new PlaylistRepository(started, refreshes)
+}
+
+test.each([
+  { part: 'channels', meanwhile: [0, 0, 0] },
+  { part: 'movies', meanwhile: [80, 0, 20] },
+  { part: 'series', meanwhile: [80, 60, 0] },
+] as const)(
+  'a start that ends while it makes up for the $part is the last one to do so; a refresh brings them',
+  async ({ part, meanwhile }) => {
+    const { playlists } = runtime.database
+    provider.faults.set('stalledBody', { only: requestOf[part] })
+    startAgain()
+    const ended = [controller.submit(account())]
+    await until(() => countAsked(part))
+    const [id] = await playlists.listIncomplete()
+    startAgain()
+    ended.push(controller.resume([id!]))
+    await until(() => countAsked(part) === 2)
+
+    provider.faults.clear()
+    const repository = startAgain()
+    await controller.resume(await playlists.listIncomplete())
+    expect([countAsked(part), await countAll(id!), await playlists.listIncomplete()]).toEqual([2, meanwhile, []])
+    await repository.refreshPlaylist(id!)
+    await repository.untilIdle(id!)
+    expect(await countAll(id!)).toEqual([80, 60, 20])
+    await playlists.softDelete(id!)
+    await Promise.all(ended)
+  },
+)
+
+test.each(['channels', 'movies', 'series', 'epg'] as const)(
+  'an import from an earlier start that is cancelled while it loads %s ends, and a refresh brings the rest',
+  async (phase) => {
+    const { playlists } = runtime.database
+    const id = await addPlaylist(runtime.database, account())
+    provider.faults.set('stalledBody', { only: requestOf[phase] })
+    const page = openPage()
+    const resumed = controller.resume([id])
+    await until(() => guides.length || countAsked(phase))
+    await requestImportCancel(page)
+    await resumed
+    await until(() => page.read(playlistImportState)?.status === 'error')
+    expect(page.read(playlistImportState)).toMatchObject({ error: { name: 'ImportCancelled', isKept: true } })
+    expect([await playlistCount(), await playlists.listIncomplete()]).toEqual([1, []])
+    // Sooner than a silent answer is given up.
+    await vi.waitUntil(() => provider.requests.every(({ closedAt }) => closedAt), { timeout: 10_000 })
+
+    provider.faults.clear()
+    const before = provider.requests.length
+    const repository = startAgain()
+    await controller.resume(await playlists.listIncomplete())
+    expect(provider.requests.length).toBe(before)
+    await repository.refreshPlaylist(id)
+    await repository.untilIdle(id)
+    expect(await countAll(id)).toEqual([80, 60, 20])
+  },
+)
+
+test('a start fetches what is missing alone, and does so at the next one where the provider is away', async () => {
+  const { playlists } = runtime.database
+  provider.faults.set('brokenBody', { only: 'get_vod_streams' })
+  // A provider without series is asked for them once.
+  provider.faults.set('emptyList', { only: 'get_series' })
+  startAgain()
+  await controller.submit(account())
+  const [id] = await playlists.listIncomplete()
+  expect(await countAll(id!)).toEqual([80, 0, 0])
+
+  provider.faults.clear()
+  const before = provider.requests.length
+  startAgain(async () => {
+    throw new HttpFailure('connectionError', 'no network yet')
+  })
+  await controller.resume([id!])
+  startAgain()
+  await controller.resume(await playlists.listIncomplete())
+  expect(await countAll(id!)).toEqual([80, 60, 0])
+  expect(provider.requests.slice(before).map(({ path }) => /get_\w+/.exec(path)?.[0])).toEqual([
+    'get_vod_categories',
+    'get_vod_streams',
+  ])
+  expect(await playlists.listIncomplete()).toEqual([])
+})
 
 test('what the end of the program has interrupted goes on with the next start', async () => {
   const { playlists, movies } = runtime.database

@@ -35,13 +35,17 @@ export interface PhaseProgress {
 const pending: PhaseProgress = { status: 'pending', count: 0 }
 export const noProgress: ImportProgress = { channels: pending, movies: pending, series: pending, epg: pending }
 
-/** The user stopped the import, and its playlist is removed. */
+/** The user stopped the import. */
 export class ImportCancelled extends Error {
   static {
     sendableError('ImportCancelled', this)
   }
-  constructor() {
+  /** Whether its playlist stays, as one does that was there before this start. */
+  readonly isKept: boolean
+
+  constructor(isKept = false) {
     super('the import was cancelled')
+    this.isKept = isKept
   }
 }
 

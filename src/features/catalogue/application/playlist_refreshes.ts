@@ -14,7 +14,7 @@ import { connectionFingerprint } from './connection_fingerprint.ts'
 import { Flights } from './flights.ts'
 import { LogoPrefetcher } from './logo_prefetcher.ts'
 import { PlaylistNotFound } from './playlist_refusals.ts'
-import { accountOf } from './playlist_source.ts'
+import { accountOf, isSameSource } from './playlist_source.ts'
 import { whileWanted } from './while_wanted.ts'
 
 export interface RefreshReport extends ImportCounts {
@@ -28,6 +28,12 @@ export interface GuideRefresher {
     onProgress?: ImportProgressCallback,
   ): Promise<{ channelsImported: number; programmesImported: number }>
 }
+
+/**
+ * Called when the channels are there, before the refresh counts: gives the playlist the form in which they came, or fails. The
+ * signal aborts when the refresh is given up.
+ */
+export type DecideForm = (ending?: AbortSignal) => Promise<void>
 
 /**
  * Refreshes of playlists, once at a time for each. Callers wait for the live step: the channels, or all of an M3U
@@ -51,11 +57,17 @@ export class PlaylistRefreshes {
   }
 
   /** Joins a running refresh with the same connection details, without hearing of its progress. One with others ends. */
-  refresh(playlist: Playlist, continues: boolean, onProgress?: ImportProgressCallback): Promise<RefreshReport> {
+  refresh(
+    playlist: Playlist,
+    continues: boolean,
+    onProgress?: ImportProgressCallback,
+    decideForm: DecideForm = async () => {},
+  ): Promise<RefreshReport> {
     const fingerprint = connectionFingerprint(playlist)
     const report: Promise<RefreshReport> = this.#live.run(playlist.id, fingerprint, async (signal) => {
       const startedAt = performance.now()
-      const load = (runtime: WorkerRuntime) => this.#refreshLive(runtime, playlist, fingerprint, onProgress)
+      const load = (runtime: WorkerRuntime, ending: AbortSignal) =>
+        this.#refreshLive(runtime, playlist, fingerprint, onProgress, () => decideForm(ending))
       const counts = await whileWanted(this.#runtime, playlist.id, load, signal).catch((error: unknown) => {
         if (!(error instanceof PlaylistNotFound)) throw error
         AppLogger.info(`refresh for playlist ${playlist.id} stopped: deleted mid-refresh`)
@@ -69,17 +81,26 @@ export class PlaylistRefreshes {
   }
 
   refreshMovies(playlist: Playlist, onProgress?: ImportProgressCallback) {
-    return this.#movies.run(playlist.id, connectionFingerprint(playlist), (signal) => {
+    return this.#movies.run(playlist.id, connectionFingerprint(playlist), async (signal) => {
       const load = (runtime: WorkerRuntime) => importXtreamMovies(runtime, playlist, onProgress)
-      return whileWanted(this.#runtime, playlist.id, load, signal)
+      const counts = await whileWanted(this.#runtime, playlist.id, load, signal)
+      await this.#runtime.database.playlists.settlePart(playlist.id, 'movies')
+      return counts
     })
   }
 
   refreshSeries(playlist: Playlist, onProgress?: ImportProgressCallback) {
-    return this.#series.run(playlist.id, connectionFingerprint(playlist), (signal) => {
+    return this.#series.run(playlist.id, connectionFingerprint(playlist), async (signal) => {
       const load = (runtime: WorkerRuntime) => importXtreamSeries(runtime, playlist, onProgress)
-      return whileWanted(this.#runtime, playlist.id, load, signal)
+      const counts = await whileWanted(this.#runtime, playlist.id, load, signal)
+      await this.#runtime.database.playlists.settlePart(playlist.id, 'series')
+      return counts
     })
+  }
+
+  /** Gives up what is being fetched of the playlist, but for its guide. Whoever waits for it gets the reason. */
+  end(playlistId: number, reason: Error) {
+    for (const flights of [this.#live, this.#movies, this.#series]) flights.end(playlistId, reason)
   }
 
   /** Ends when nothing of the playlist is being refreshed any more. */
@@ -95,7 +116,8 @@ export class PlaylistRefreshes {
     runtime: WorkerRuntime,
     playlist: Playlist,
     fingerprint: string,
-    onProgress?: ImportProgressCallback,
+    onProgress: ImportProgressCallback | undefined,
+    decideForm: () => Promise<void>,
   ): Promise<ImportCounts> {
     const { database } = runtime
     const { id } = playlist
@@ -110,7 +132,7 @@ export class PlaylistRefreshes {
       }
       return answer
     }
-    const account = this.#askAccount(runtime, playlist, fingerprint)
+    const account = this.#askAccount(runtime, playlist)
     try {
       const importLive = playlist.kind === 'xtream' ? importXtreamLive : importM3u
       counts = await importLive({ ...runtime, http }, playlist, onProgress, account)
@@ -121,6 +143,7 @@ export class PlaylistRefreshes {
       throw error
     }
     if (!counts || !(await database.playlists.findPlaylistRow(id))) throw new PlaylistNotFound(id)
+    await decideForm()
     const now = new Date()
     await database.playlists.updatePlaylist(id, {
       lastRefreshedAt: now,
@@ -135,7 +158,7 @@ export class PlaylistRefreshes {
   }
 
   /** What the provider says of the account behind the playlist, which is stored too. None where it says nothing. */
-  async #askAccount(runtime: WorkerRuntime, playlist: Playlist, fingerprint: string): Promise<XtreamUserInfo | null> {
+  async #askAccount(runtime: WorkerRuntime, playlist: Playlist): Promise<XtreamUserInfo | null> {
     const { id } = playlist
     const credentials = accountOf(playlist)
     if (!credentials) return null
@@ -144,7 +167,7 @@ export class PlaylistRefreshes {
       await runtime.database.transaction(({ playlists }) => {
         const row = playlists.findPlaylistRow(id)
         // The user may have typed in another login meanwhile.
-        if (!row || connectionFingerprint(playlistFromRow(row)) !== fingerprint) return
+        if (!row || !isSameSource(playlistFromRow(row), playlist)) return
         playlists.updatePlaylist(id, {
           accountExpiresAt: info.expires,
           accountStatus: info.status,

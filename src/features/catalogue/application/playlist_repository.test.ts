@@ -225,19 +225,41 @@ test('deleted playlists can come back for seven days', async () => {
   expect((await playlists.selectLivePlaylists()).map(({ id }) => id)).toEqual([young])
 })
 
-test('a login that the user changes during the first refresh stays, whatever comes of that', async () => {
+test('the channels of a link are there before its form, which a refresh that is interrupted leaves open', async () => {
+  const m3uUrl = `${provider.address}/get.php?username=demo&password=demo`
+  const id = await addPlaylist({ kind: 'm3u_url', host: null, username: null, password: null, m3uUrl })
+  provider.faults.set('otherServer')
+  provider.faults.set('stalledBody', { only: 'get.php' })
+  const interrupted = repository.refreshPlaylist(id)
+  await vi.waitUntil(() => runtime.database.channels.countChannels(id))
+  expect(await rowOf(id)).toMatchObject({ kind: 'm3u_url', m3uUrl, lastRefreshedAt: null })
+  await repository.softDeletePlaylist(id)
+  await interrupted.catch(() => {}) // deleted meanwhile
+  await repository.restorePlaylist(id)
+
+  provider.faults.clear('stalledBody')
+  // Where the user asks for channels alone, the rest of the first import comes too.
+  await repository.refreshPlaylist(id, undefined, false)
+  await repository.untilIdle(id)
+  expect(await rowOf(id)).toMatchObject({ kind: 'm3u_url', m3uUrl, lastRefreshedAt: expect.any(Date) })
+  expect(await runtime.database.movies.countMovies(id)).toBe(60)
+  expect(refreshedGuides).toEqual([id])
+})
+
+test('a link that the user changes during the first refresh stays, whatever comes of that', async () => {
   const m3uUrl = `${provider.address}/get.php?username=demo&password=demo`
   const id = await addPlaylist({ kind: 'm3u_url', host: null, username: null, password: null, m3uUrl })
   const asked: unknown[] = []
-  const first = refreshFirst(runtime, id, async ({ kind, password }) => {
-    asked.push([kind, password])
-    await runtime.database.playlists.updatePlaylist(id, { password: 'new' })
+  const newUrl = `${m3uUrl}2`
+  const first = refreshFirst(runtime, id, async ({ kind, password, m3uUrl }) => {
+    asked.push([kind, password ?? m3uUrl])
+    await runtime.database.playlists.updatePlaylist(id, { m3uUrl: newUrl })
     throw new XtreamServerException(500, 'busy')
   })
   await expect(first).rejects.toThrow('busy')
   expect(asked).toEqual([
     ['xtream', 'demo'],
-    ['xtream', 'new'],
+    ['m3u_url', newUrl],
   ])
-  expect(await getPlaylist(runtime.database, id)).toMatchObject({ kind: 'xtream', password: 'new', m3uUrl: null })
+  expect(await getPlaylist(runtime.database, id)).toMatchObject({ kind: 'm3u_url', m3uUrl: newUrl })
 })

@@ -1,4 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import type { HttpClient } from '../../../core/network/http.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { PlaylistNotFound } from './playlist_refusals.ts'
 
@@ -24,8 +25,10 @@ export async function whileWanted<T>(
     (error) => AppLogger.warn(`playlist ${playlistId}: its deletion would not be noticed: ${String(error)}`),
   )
   const ending = signal ? AbortSignal.any([deleting.signal, signal]) : deleting.signal
+  const http: HttpClient = (request) =>
+    runtime.http({ ...request, signal: request.signal ? AbortSignal.any([request.signal, ending]) : ending })
   try {
-    return await load({ ...runtime, http: (request) => runtime.http({ ...request, signal: ending }) }, ending)
+    return await load({ ...runtime, http }, ending)
   } catch (error) {
     ending.throwIfAborted()
     throw error

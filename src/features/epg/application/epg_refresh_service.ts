@@ -108,7 +108,9 @@ export class EpgRefreshService {
         await noteEpgFailure(settings, playlistId, startedAt)
         throw error
       }
-      AppLogger.warn(`EPG refresh for playlist ${playlistId} stopped — another import has taken over`)
+      AppLogger.warn(
+        `EPG refresh for playlist ${playlistId} stopped — another import has taken over, or the user has cancelled it`,
+      )
       return skippedReport
     } finally {
       await claim.release(stamp)

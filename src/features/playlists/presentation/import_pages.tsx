@@ -158,8 +158,9 @@ export function ImportFailurePage({
   const text = texts(context.language)
   const isCancelled = failure instanceof ImportCancelled
   const message = () => {
-    if (isCancelled) return isOverForm ? `${text.notAdded} ${text.stillInForm}` : text.notAdded
-    return importFailureMessage(failure, context)
+    if (!isCancelled) return importFailureMessage(failure, context)
+    if (failure.isKept) return text.kept
+    return isOverForm ? `${text.notAdded} ${text.stillInForm}` : text.notAdded
   }
   return (
     <ImportPage
@@ -237,6 +238,12 @@ const texts = defineTexts({
     fr: "La playlist n'a pas été ajoutée.",
     es: 'La lista no se ha añadido.',
     ar: 'لم تتم إضافة قائمة التشغيل.',
+  },
+  kept: {
+    en: 'The playlist stays. What is missing comes with its next refresh.',
+    fr: 'La playlist est conservée. Ce qui manque arrivera à sa prochaine actualisation.',
+    es: 'La lista se conserva. Lo que falta llegará la próxima vez que se actualice.',
+    ar: 'تبقى قائمة التشغيل كما هي. وسيصل ما ينقصها مع تحديثها التالي.',
   },
   stillInForm: {
     en: 'Your details are still in the form if you want to try again.',

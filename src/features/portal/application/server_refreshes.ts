@@ -2,7 +2,7 @@ import { AppLogger, logDebug } from '../../../core/log/logger.ts'
 import { playlistFromRow, type Playlist } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { connectionFingerprint } from '../../catalogue/application/connection_fingerprint.ts'
-import type { PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
+import type { DecideForm, PlaylistRefreshes } from '../../catalogue/application/playlist_refreshes.ts'
 import { PlaylistNotFound } from '../../catalogue/application/playlist_refusals.ts'
 import { getPlaylist, refreshFirst } from '../../catalogue/application/playlist_repository.ts'
 import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
@@ -62,7 +62,8 @@ export class ServerRefreshes {
     const { id, name, result } = refresh
     try {
       let playlist = await getPlaylist(this.#runtime.database, id)
-      const load = (form: Playlist) => this.#refreshes.refresh((playlist = form), true)
+      const load = (form: Playlist, decideForm?: DecideForm) =>
+        this.#refreshes.refresh((playlist = form), true, undefined, decideForm)
       await (playlist.lastRefreshedAt === null ? refreshFirst(this.#runtime, id, load) : load(playlist))
       result.resolve(null)
       await this.#refreshes.untilIdle(id)
