@@ -10,6 +10,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { isKeyLocked, isLockedNow } from './content_lock.ts'
 import { foreignStream } from './foreign_stream.ts'
 import { warn } from './playback_reports.ts'
+import type { PlayerController } from './player_controller.ts'
 import {
   channelOf,
   contentKey,
@@ -121,13 +122,10 @@ const endsWithinMs = 10_000
  * Sends what a player holds ready for a receiver on which it has ended: from where it broke off, or after its end from the
  * beginning. False when the receiver refuses it.
  */
-export async function playAgain(
-  c: Container,
-  { source, positionMs }: { source: PlaybackSource | null; positionMs: number },
-): Promise<boolean> {
+export async function playAgain(c: Container, player: WaitingPlayer): Promise<boolean> {
+  const { source } = player
   if (!source) return true
-  const place = c.read(placeOnReceiver)
-  const reachedMs = place?.key === contentKey(source) ? place.positionMs : positionMs
+  const reachedMs = findReachedMs(c, player)
   const { durationSeconds = Infinity } = valueOr(c.read(castSession), null)?.media ?? {}
   const wholeMs = scheduledMs(source) || durationSeconds * 1000
   return playOnReceiver(c, source, reachedMs + endsWithinMs < wholeMs ? reachedMs : 0)
@@ -158,6 +156,14 @@ class ReceiverLock {
     this.#stop = this.#c.listen(isLocked, look)
     look()
   }
+}
+
+type WaitingPlayer = Pick<PlayerController, 'source' | 'positionMs'>
+
+/** How far a player's source is, also where a receiver has gone on with it. */
+export function findReachedMs(c: Container, { source, positionMs }: WaitingPlayer): number {
+  const place = c.read(placeOnReceiver)
+  return source && place?.key === contentKey(source) ? place.positionMs : positionMs
 }
 
 /** How far the receiver has played the source, for whoever goes on with it here; none when it has not. */

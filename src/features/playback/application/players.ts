@@ -1,3 +1,4 @@
+import { beforeProgramEnds } from '../../../core/program_end.ts'
 import { keyed, provider, type Container, type Ref } from '../../../core/state/container.ts'
 import { inPipMode } from '../../../platform/services.ts'
 import { noStats, type PlaybackStats } from '../player_engine.ts'
@@ -12,11 +13,9 @@ export const paneController = keyed(
   'paneController',
   (ref, _pane: number) => {
     const controller = new PlayerController(ref.container)
-    // The page may be closed or reloaded without another word.
-    const save = () => controller.saveProgress()
-    globalThis.addEventListener?.('pagehide', save)
+    const stop = beforeProgramEnds(() => controller.saveProgress())
     ref.onDispose(() => {
-      globalThis.removeEventListener?.('pagehide', save)
+      stop()
       controller.dispose().catch(() => {}) // never fails
     })
     followSight(ref, controller)

@@ -1,4 +1,5 @@
 import { failureKind } from '../../../core/errors/user_messages.ts'
+import { beforeProgramEnds } from '../../../core/program_end.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { NewestRun } from '../../../core/state/newest_run.ts'
 import { untilData } from '../../../core/state/until_data.ts'
@@ -21,6 +22,7 @@ import { lastSeenEpisode } from '../../vod/application/series_episodes.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
 import {
   castSession,
+  findReachedMs,
   isAsleep,
   isCasting,
   leftReceiver,
@@ -212,18 +214,16 @@ export class PlayerSession {
 
   /** None before there is something to go on with, and after its end. */
   get #positionMs() {
-    const { source, state, positionMs } = this.#player
-    return source && state.phase !== 'ended' ? positionMs || null : null
+    const { source, state } = this.#player
+    return source && state.phase !== 'ended' ? findReachedMs(this.#c, this.#player) || null : null
   }
 
   /** No address and no list names a place in a recording or a past programme. */
   #keepPlaceForReload(): () => void {
-    const keep = () => {
+    return beforeProgramEnds(() => {
       const place: PlaceForReload = [JSON.stringify(this.#wanted), this.#positionMs]
       sessionStorage.setItem(placeForReload, JSON.stringify(place))
-    }
-    globalThis.addEventListener?.('pagehide', keep)
-    return () => globalThis.removeEventListener?.('pagehide', keep)
+    })
   }
 
   /** Where it goes on, unless the user has just said from where. */
