@@ -82,7 +82,7 @@ export class EpisodeDao {
 
   listPlaces(seriesIds: readonly number[]) {
     return this.#db.select(
-      pick(episodes, 'seriesId', 'seasonNumber', 'episodeNumber', 'streamUrl'),
+      pick(episodes, 'seriesId', 'seasonNumber', 'episodeNumber', 'title', 'streamUrl'),
       'FROM episodes WHERE series_id IN (SELECT value FROM json_each(?))',
       [seriesIds],
     )

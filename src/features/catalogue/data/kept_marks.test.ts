@@ -226,6 +226,25 @@ test('an M3U series with a new name is the old one if its episodes are', async (
   expect(await listMarks()).toEqual(marks)
 })
 
+test('a second M3U series of the same name goes and comes without a mark being lost or mixed up', async () => {
+  const called = (year: number) =>
+    first.series.map((one) => ({ ...one, key: `${year}${one.key}`, name: `${one.name} (${year})` }))
+  const old = { ...first, series: called(1978) }
+  const renewed = called(2004).map((one) => {
+    const episodes = one.episodes.map((episode) => ({ ...episode, key: `new ${episode.key}`, id: episode.id + 5000 }))
+    return { ...one, episodes }
+  })
+  const both = { ...first, series: [...renewed, ...old.series] }
+  await addPlaylist('m3u_url', both)
+  await write(useMuch)
+  const marks = await listMarks()
+  for (const next of [old, changes.ids(both)]) {
+    list = next
+    await refresh('m3u_url')
+  }
+  expect(await listMarks()).toEqual(marks)
+})
+
 test('hidden categories stay hidden under other names', async () => {
   await addPlaylist('m3u_url', first)
   await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')

@@ -94,3 +94,17 @@ test('episodes come together as series', () => {
   expect(lines.join()).toContain('duplicate S1 E2 for "show"')
   expect(lines.join()).not.toContain('secret')
 })
+
+test.each([
+  ['the same episode of two years', ['A (1978) S01E01', 'A (2004) S01E01'], ['A (1978): 1', 'A (2004): 1']],
+  ['seasons with years of their own', ['A (2019) S01E01', 'A (2020) S02E01'], ['A: 2']],
+  [
+    'so beside another series',
+    ['A (2020) S02E01', 'A (2019) S01E01', 'A (1960) S01E01'],
+    ['A (2019): 2', 'A (1960): 1'],
+  ],
+  ['a season without a year', ['A (1990) S01E01', 'A (2010) S01E01', 'A S02E01'], ['A (1990): 1', 'A (2010): 2']],
+])('%s', (_, names, expected) => {
+  const series = groupM3uSeries(names.map((name) => [entry(name), parseEpisodeTitle(name)!] as const))
+  expect(series.map(({ title, episodes }) => `${title}: ${episodes.length}`)).toEqual(expected)
+})

@@ -31,6 +31,7 @@ import {
   groupM3uSeries,
   trailingYear,
   type EpisodeTitleParts,
+  type M3uEpisode,
   type M3uSeries,
 } from './m3u_content.ts'
 import { downloadM3u } from './m3u_download.ts'
@@ -154,24 +155,36 @@ export async function importM3u(
   return counts
 }
 
-/** A series with a new name is the old one if its episodes are: their streams, seasons and numbers. */
+/**
+ * A series with a new name is the old one if its episodes are: by their names, which tell the year, or else by their streams,
+ * seasons and numbers.
+ */
 function renameSeries(db: DatabaseTransaction, playlistId: number, list: readonly M3uSeries[]) {
   const ids = new Map([...db.series.selectProviderIds(playlistId)].map((row) => [row.providerSeriesId, row.id]))
-  const renamed = list.filter(({ key }) => !ids.delete(`m3u:${key}`))
+  let renamed = list.filter(({ key }) => !ids.delete(`m3u:${key}`))
   if (renamed.length === 0 || ids.size === 0) return
-  const placeOf = (season: number, episode: number, address: string) => `${season} ${episode} ${streamNumber(address)}`
-  const seriesOf = new Map<string, number>()
-  for (const { seriesId, seasonNumber, episodeNumber, streamUrl } of db.episodes.listPlaces([...ids.values()])) {
-    seriesOf.set(placeOf(seasonNumber, episodeNumber, streamUrl), seriesId)
-  }
+  const olds = [...db.episodes.listPlaces([...ids.values()])]
   const gone = new Set(ids.values())
-  for (const { key, title, episodes } of renamed) {
-    const found = episodes.map(({ season, episode, entry }) => seriesOf.get(placeOf(season, episode, entry.streamUrl)))
-    const id = found[found.length >> 1]
-    if (id === undefined || found.filter((other) => other === id).length * 2 <= found.length || !gone.delete(id))
-      continue
-    updateRow(db.connection, seriesTable, id, { providerSeriesId: `m3u:${key}`, name: title })
+  const followEpisodes = (keyOfOld: (old: (typeof olds)[number]) => string, keyOf: (episode: M3uEpisode) => string) => {
+    const seriesOf = new Map(olds.map((old) => [keyOfOld(old), old.seriesId]))
+    renamed = renamed.filter(({ key, title, episodes }) => {
+      const found = episodes.map((episode) => seriesOf.get(keyOf(episode)))
+      const id = found[found.length >> 1]
+      const isMost = found.filter((other) => other === id).length * 2 > found.length
+      if (id === undefined || !isMost || !gone.delete(id)) return true
+      updateRow(db.connection, seriesTable, id, { providerSeriesId: `m3u:${key}`, name: title })
+      return false
+    })
   }
+  followEpisodes(
+    ({ title }) => title,
+    ({ entry }) => entry.name,
+  )
+  const placeOf = (season: number, episode: number, address: string) => `${season} ${episode} ${streamNumber(address)}`
+  followEpisodes(
+    ({ seasonNumber, episodeNumber, streamUrl }) => placeOf(seasonNumber, episodeNumber, streamUrl),
+    ({ season, episode, entry }) => placeOf(season, episode, entry.streamUrl),
+  )
 }
 
 const uncategorized = 'm3u:uncategorized'
