@@ -72,4 +72,4 @@ function stackFrames(error: unknown): string[] {
 }
 
 // Frames name files of our own program. Without their origin they aren't addresses, so masking leaves them readable.
-const ownOrigin = /[a-z]+:\/\/[^/\s]*(\/[^\s?#)]*)(?:[?#][^\s:)]*)?/
+const ownOrigin = /(?<![a-z])[a-z]+:\/\/[^/\s]*(\/[^\s?#)]*)(?:[?#][^\s:)]*)?/

@@ -22,7 +22,7 @@ export function portalHost(): string | null {
 function safeAddress(key: string): string | null {
   const url = URL.parse(envValue(key)?.trim() ?? '')
   const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && isThisMachine(url.hostname))
-  return isSafe ? url.href.replace(/\/+$/, '') : null
+  return isSafe ? url.href.replace(/(?<!\/)\/+$/, '') : null
 }
 
 const isThisMachine = (host: string) => host === 'localhost' || host === '[::1]' || /^127(?:\.\d+){3}$/.test(host)

@@ -25,7 +25,7 @@ export function findTables(path: string): FoundTable[] {
     const found = new Map<string, FoundTable>()
     const entries = bytes
       .toString('latin1')
-      .matchAll(/table(?!sqlite_)([a-z_]+)\1([^]{1,4}?)(CREATE TABLE "?\1"? ?\()/g)
+      .matchAll(/table(?!sqlite_)([a-z_]{1,40})\1([^]{1,4}?)(CREATE TABLE "?\1"? ?\()/g)
     for (const { 1: name = '', 2: root = '', 3: start = '', 0: entry, index } of entries) {
       const from = index + entry.length - start.length
       const sql = definitionAt(bytes, from)
