@@ -39,6 +39,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
   })
   const channel = (path: string) => ({
     playlistId: 1,
+    name: 'Channel',
     providerStreamId: '1',
     streamUrl: provider.address + path,
     customHeaders: {},

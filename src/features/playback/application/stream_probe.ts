@@ -14,7 +14,7 @@ import type { PlaybackStats, PlayerEngine } from '../player_engine.ts'
 import { collectStreamSecrets } from './stream_secrets.ts'
 
 type ProbedPlaylist = Pick<Playlist, 'username' | 'password' | 'host' | 'm3uUrl' | 'userAgent' | 'customHeaders'>
-type ProbedChannel = Pick<Channel, 'playlistId' | 'providerStreamId' | 'streamUrl' | 'customHeaders'>
+type ProbedChannel = Pick<Channel, 'playlistId' | 'name' | 'providerStreamId' | 'streamUrl' | 'customHeaders'>
 
 export interface MediaProbeReport {
   readonly address: string
@@ -34,6 +34,7 @@ export interface MediaProbeReport {
   readonly playbackError: StreamFailure | null
   /** What nobody may read when the report is shown or sent. */
   readonly secrets: readonly string[]
+  readonly channelName: string
 }
 
 export interface RedirectHop {
@@ -106,7 +107,8 @@ export class StreamProbes {
       firstFrameMs: null,
       stats: null,
       playbackError: null,
-      secrets: collectStreamSecrets(playlist, address),
+      secrets: collectStreamSecrets(playlist, address, channel.name),
+      channelName: channel.name,
     }
     if (!mayOpen('host', address)) {
       return {

@@ -13,15 +13,22 @@ import type { ImagesService } from '../../../../platform/contracts.ts'
 import { serveForTest } from '../../../../platform/node/fixture_server.ts'
 import { openConnection } from '../../../../platform/node/open_database.ts'
 
+/** Two are called by their hosts, since the user gave them no name, and one of these has moved since. */
 const playlists: Partial<NewPlaylist>[] = [
-  { kind: 'xtream', host: 'http://tv.one-host.test:8080', username: 'anna.one', password: 'pw-One$1' },
-  { m3uUrl: 'http://two-host.test/get.php?username=benTwo&password=pass%20Two&type=m3u_plus' },
+  {
+    kind: 'xtream',
+    name: 'old-host.test',
+    host: 'http://tv.one-host.test:8080',
+    username: 'anna.one',
+    password: 'pw-One$1',
+  },
+  { name: 'two-host.test', m3uUrl: 'http://two-host.test/get.php?username=benTwo&password=pass%20Two&type=m3u_plus' },
   { m3uUrl: 'https://three-host.test:8443/playlist/carlThree/passThree/m3u_plus?token=tokenThree' },
   { m3uUrl: 'http://doraFour:passFour@four-host.test/tv.m3u' },
   { m3uUrl: 'http://203.0.113.5/tv.m3u', epgUrl: 'https://guide.five-host.test/keyFive/xmltv.php?apikey=otherFive' },
 ]
 const secrets =
-  /one-host|anna|pw-One|two-host|benTwo|pass(?:%20| )Two|three-host|carlThree|passThree|tokenThree|four-host|doraFour|passFour|203\.0|five-host|keyFive|otherFive/gi
+  /old-host|one-host|anna|pw-One|two-host|benTwo|pass(?:%20| )Two|three-host|carlThree|passThree|tokenThree|four-host|doraFour|passFour|203\.0|five-host|keyFive|otherFive/gi
 
 const messages = [
   'account anna.one has expired (pw-One$1)',
