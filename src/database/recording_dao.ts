@@ -14,7 +14,7 @@ const ofPresentPlaylist = 'playlist_id IN (SELECT id FROM playlists WHERE delete
 
 type RecordingTimes = Pick<
   RecordingRow,
-  'id' | 'scheduledStartAt' | 'scheduledEndAt' | 'programmeEndAt' | 'effectiveWakeAt'
+  'id' | 'scheduledStartAt' | 'scheduledEndAt' | 'programmeEndAt' | 'effectiveWakeAt' | 'programTitleAtRecordTime'
 >
 
 /**
@@ -221,12 +221,14 @@ export class RecordingDao {
     )
   }
 
-  /** Its programme has another time now, or that of another recording on its account. */
-  reschedule({ id, scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt }: RecordingTimes) {
+  /** Its programme has another time or title now, or it has to make room for another recording on its account. */
+  reschedule(recording: RecordingTimes) {
+    const { id, scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt, programTitleAtRecordTime } =
+      recording
     this.#db.run(
       `UPDATE recordings SET scheduled_start_at = ?, scheduled_end_at = ?, programme_end_at = ?, effective_wake_at = ?,
-         alarm_sync_pending = 1 WHERE id = ? AND status IN ('pending', 'running')`,
-      [scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt, id],
+         program_title_at_record_time = ?, alarm_sync_pending = 1 WHERE id = ? AND status IN ('pending', 'running')`,
+      [scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt, programTitleAtRecordTime, id],
     )
   }
 

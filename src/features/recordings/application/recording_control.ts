@@ -214,9 +214,10 @@ export class RecordingControl {
     }
   }
 
-  /** The disk may be full, and the next guide come after the programme. */
+  /** The disk may be full, and the next guide come after the programme. A wrong clock doesn't tell which showings are over. */
   async #followGuide(playlistId: number, revision: number) {
     const { database } = this.#runtime
+    await this.#rightTime
     while (this.#guides.get(playlistId) === revision) {
       try {
         if (database.read((db) => findRescheduled(db, playlistId)).length === 0) return
