@@ -1,6 +1,8 @@
 import { provider } from '../core/state/container.ts'
+import { minuteClock } from '../core/state/minute_clock.ts'
 import { useWatch } from '../core/state/react.tsx'
 import { formatClockTime } from '../core/text/clock.ts'
+import { formatDayLabel, joinDayAndTime } from '../core/text/day_label.ts'
 import { dayPeriodLabels } from '../core/translations/languages.ts'
 import { appLanguage } from './language.ts'
 
@@ -17,3 +19,16 @@ export const clockTime = provider('clockTime', (ref) => {
 })
 
 export const useClockTime = () => useWatch(clockTime)
+
+/** Changes at midnight, when "Today" is another day. */
+const today = provider('today', (ref) => ref.watch(minuteClock).toDateString(), { keepMs: 0 })
+
+/** Writes a time with its day: "Tomorrow, 20:15". */
+export const dayAndTime = provider(
+  'dayAndTime',
+  (ref) => {
+    const [language, time, now] = [ref.watch(appLanguage), ref.watch(clockTime), new Date(ref.watch(today))]
+    return (at: Date) => joinDayAndTime(formatDayLabel(at, language, now), time(at), language)
+  },
+  { keepMs: 0 },
+)

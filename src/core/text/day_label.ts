@@ -9,20 +9,39 @@ export function formatDayLabel(day: Date, language: Language, now: Date, compact
   return formatDate(day, language, { ...(!compact && { weekday: 'short' }), day: 'numeric', month: 'short' })
 }
 
+/** "Today, 20:15", from a day's name and a time of day. */
+export const joinDayAndTime = (day: string, time: string, language: Language) => `${day}${texts(language).comma}${time}`
+
 /** Weekday, day and month in this order, as far as they are asked for. */
 export function formatDate(date: Date, language: Language, wanted: Intl.DateTimeFormatOptions): string {
-  const parts = new Intl.DateTimeFormat(numberFormatLocale(language), wanted).formatToParts(date)
+  const parts = formatOf(language, wanted).formatToParts(dayOf(date) * dayMs)
   const valueOf = (type: string) => parts.find((part) => part.type === type)?.value
   return [valueOf('weekday'), valueOf('day'), valueOf('month')].filter(Boolean).join(' ')
 }
 
 /** By the calendar: from Saturday 23:59 to Sunday 0:01 it is one. */
 export function calendarDaysBetween(from: Date, until: Date): number {
-  const dayOf = (time: Date) => Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()) / dayMs
   return dayOf(until) - dayOf(from)
 }
 
+/** The number of the local calendar day. */
+const dayOf = (time: Date) => Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()) / dayMs
+
+const formats = new Map<string, Intl.DateTimeFormat>()
+
+/** Kept, since making one takes longer than drawing a row. In UTC, so that it outlives a change of the time zone. */
+function formatOf(language: Language, wanted: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = JSON.stringify([language, wanted])
+  let format = formats.get(key)
+  if (!format) {
+    format = new Intl.DateTimeFormat(numberFormatLocale(language), { ...wanted, timeZone: 'UTC' })
+    formats.set(key, format)
+  }
+  return format
+}
+
 const texts = defineTexts({
+  comma: { en: ', ', fr: ', ', es: ', ', ar: '، ' },
   near: {
     en: ['Yesterday', 'Today', 'Tomorrow'],
     fr: ['Hier', 'Aujourd’hui', 'Demain'],

@@ -1,13 +1,15 @@
 import { AppLogger } from '../../../core/log/logger.ts'
 import type { Container } from '../../../core/state/container.ts'
 import { untilData } from '../../../core/state/until_data.ts'
+import { defineTexts, inEveryLanguage } from '../../../core/translations/languages.ts'
 import { recordingFromRow } from '../../../database/records.ts'
 import type { RecordingRow } from '../../../database/schema.ts'
 import { appDatabase } from '../../../platform/services.ts'
+import { dayAndTime } from '../../../ui/clock_time.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { recordingMask } from '../../library/application/recording_list.ts'
-import { recordingStateText, recordingTitle } from './recording_texts.ts'
+import { beginsAt, recordingStateText, recordingTitle } from './recording_texts.ts'
 
 /** What a host finds failed when it starts, it finds before the page is there. */
 const startMs = 60_000
@@ -24,9 +26,18 @@ export function announceFailedRecordings(c: Container) {
     const recording = recordingFromRow(failed)
     const language = c.read(appLanguage)
     const title = recordingTitle(recording, mask(recording) !== null, language)
-    showAppSnackBar(c, `${title}: ${recordingStateText(recording, language)}`, { durationMs: 6000 })
+    const time = c.read(dayAndTime)(beginsAt(recording))
+    showAppSnackBar(c, texts(language).told(title, recordingStateText(recording, language), time), { durationMs: 6000 })
   }
   const since = new Date(Date.now() - startMs)
   const fail = (error: unknown) => AppLogger.warn('recordings that fail from now on are not announced', error)
   c.read(appDatabase).recordings.listFailed.watch([since], (rows) => void tell(rows).catch(fail), fail)
 }
+
+const texts = defineTexts({
+  told: inEveryLanguage((language) => {
+    // The notice reads as its first letter does, which is the title's: this mark comes before it.
+    const direction = language === 'ar' ? '\u200f' : '\u200e'
+    return (title: string, state: string, time: string) => `${direction}${title}: ${state} · ${time}`
+  }),
+})

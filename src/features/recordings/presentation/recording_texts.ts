@@ -29,6 +29,10 @@ export function recordingTitle(
   return isMasked ? states(language).locked : (programTitleAtRecordTime ?? channelNameAtRecordTime)
 }
 
+/** When it began, or will. The stream is opened some seconds before a programme, which counts from its own start. */
+export const beginsAt = ({ startedAt, scheduledStartAt }: Recording): Date =>
+  startedAt && startedAt > scheduledStartAt ? startedAt : scheduledStartAt
+
 /** There is something to watch, but not all of it. */
 export const isPartial = ({ status, errorMessage }: Recording) =>
   status === 'completed' && errorMessage !== null && Object.hasOwn(notes, errorMessage)
@@ -38,6 +42,7 @@ export function recordingStateText(recording: Recording, language: Language, isN
   const { status, errorMessage: code } = recording
   const text = states(language)
   if (isNothingThere) return text.nothingThere
+  if (status === 'cancelled' && isPlayable(recording)) return text.cancelledPartly
   if (code === null || (status !== 'completed' && status !== 'failed')) return text[status]
   if (code === 'failure_storage' && isPlayable(recording)) return text.partlySaved
   if (Object.hasOwn(notes, code)) return noteTexts(language)[code as keyof typeof notes]
@@ -63,6 +68,12 @@ const states = defineTexts({
   pending: { en: 'Scheduled', fr: 'Programmé', es: 'Programada', ar: 'مجدول' },
   completed: { en: 'Completed', fr: 'Terminé', es: 'Completada', ar: 'مكتمل' },
   cancelled: { en: 'Cancelled', fr: 'Annulé', es: 'Cancelada', ar: 'تم الإلغاء' },
+  cancelledPartly: {
+    en: 'Cancelled — you can still watch what was recorded',
+    fr: 'Annulé — tu peux encore regarder ce qui a été enregistré',
+    es: 'Cancelada — aún puedes ver lo que se grabó',
+    ar: 'تم الإلغاء — ولكن يمكنك مشاهدة ما سُجِّل',
+  },
   failed: { en: 'Failed', fr: 'Échec', es: 'Fallida', ar: 'فشل' },
   partlySaved: {
     en: 'Partly saved — a storage problem cut it short, but you can still watch what was recorded',

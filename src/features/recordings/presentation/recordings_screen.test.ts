@@ -114,7 +114,7 @@ test('in the year 2000 no failure of last week is news', async () => {
   await page.locator('[data-focused]').waitFor()
   const told = page.getByText(/(Last week|Today): Failed/)
   await fail('Today', new Date('2000-01-01'))
-  await expect.poll(() => told.allTextContents()).toEqual(['Today: Failed'])
+  await expect.poll(() => told.allTextContents()).toEqual([expect.stringMatching('Today: Failed · Today, 12:00 AM')])
   connection.close()
 })
 
