@@ -37,6 +37,8 @@ export class RecordingControl {
   #lastId = 0
   /** What becomes of recordings whose rows still wait for the database, though the user has his answer. */
   readonly #late = new Map<number, Promise<RecordingAnswer>>()
+  /** Recordings that were added, and have no rows yet. */
+  readonly #unstored = new Set<Recording>()
   /** As the host has them. */
   #alarms = ''
   #activeIds: readonly number[] = []
@@ -308,12 +310,14 @@ export class RecordingControl {
     const { database } = this.#runtime
     const now = new Date()
     const id = this.#newId()
-    const plan = database.read((db) => planRecording(db, request, now, id))
+    const plan = database.read((db) => planRecording(db, request, now, id, [...this.#unstored]))
     if (!('row' in plan)) return plan
     const recording = recordingFromRow(plan.row)
+    this.#unstored.add(recording)
+    const created = database.transaction((db) => createRecording(db, request, now, id))
     const followed = follow(
       recording,
-      database.transaction((db) => createRecording(db, request, now, id)),
+      created.finally(() => this.#unstored.delete(recording)),
     )
     const answer = await within(this.#patience.answerMs, followed)
     if (answer) return answer
