@@ -138,11 +138,13 @@ test('a channel that sends nothing yet is told, and recorded as soon as it does'
   await page.getByText('Recording stopped').waitFor()
 })
 
-test('what is on the card stays there while it runs, though another recording begins', async () => {
+test('the card stays while another recording begins, and what is stopped on it keeps the focus', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const { recordings } = new AccessObjects(connection)
-  const record = async (channelId: number, channelNameAtRecordTime: string) => {
-    const times = { scheduledStartAt: new Date(), scheduledEndAt: new Date(Date.now() + 3_600_000) }
+  const hourMs = 3_600_000
+  const record = async (channelId: number, channelNameAtRecordTime: string, inMs = 0) => {
+    const [scheduledStartAt, scheduledEndAt] = [inMs, inMs + hourMs].map((ms) => new Date(Date.now() + ms))
+    const times = { scheduledStartAt: scheduledStartAt!, scheduledEndAt: scheduledEndAt! }
     recordings.insertRecording({ playlistId: 1, channelId, channelNameAtRecordTime, ...times })
     await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
   }
@@ -150,11 +152,52 @@ test('what is on the card stays there while it runs, though another recording be
   await record(3, 'The match')
   await focus(page, 'Recording now: The match')
   await record(4, 'The film')
+  for (let day = 1; day <= 20; day++) await record(5, `Later ${day}`, day * 24 * hourMs)
   await page.getByRole('button', { name: 'The film', exact: true }).getByText('Recording…').waitFor()
   await focus(page, 'Recording now: The match')
-  for (const { id } of recordings.listActive().all()) recordings.setCancelRequested(id, new Date())
+  await page.waitForTimeout(500)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Recording now: The film' }).waitFor()
+  await focus(page, 'The match')
+  // It stands behind all that is still to come.
+  const stopped = page.locator('[data-focused]').filter({ hasText: 'Completed' })
+  await stopped.waitFor()
+  await expect.poll(async () => (await stopped.boundingBox())!.y).toBeLessThan(page.viewportSize()!.height)
+  expect(recordings.listActive().all()).toHaveLength(21)
+  connection.exec('DELETE FROM recordings')
   await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
-  await expect.poll(() => recordings.listActive().all()).toEqual([])
+  connection.close()
+})
+
+test('"Record" on a channel that records already offers to stop that, and asks nothing about the picture', async () => {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  const { recordings } = new AccessObjects(connection)
+  const tell = (table: string) => (program.host.services.tableChanges as TableChangesService).tell([table])
+  const times = { scheduledStartAt: new Date(), scheduledEndAt: new Date(Date.now() + 3_600_000) }
+  const source = { sourceKind: 'm3u', sourceKey: `${provider.address}/live/demo/demo/1.ts` }
+  const names = { channelNameAtRecordTime: 'News 1', programTitleAtRecordTime: 'Evening News' }
+  const id = recordings.insertRecording({ playlistId: 1, channelId: 1, ...names, ...times, ...source })
+  await tell('recordings')
+  await expect.poll(() => recordings.findById(id)!.fileSizeBytes).toBeGreaterThan(0)
+  const page = await program.open('/player/1/1')
+  await page.locator('video').waitFor()
+  connection.exec('UPDATE playlists SET account_max_connections = 1')
+  await tell('playlists')
+  const pressRecord = async () => {
+    await page.keyboard.press('ContextMenu')
+    await page.getByRole('button', { name: 'Record', exact: true }).click()
+    await page.getByText('Already recording this channel').waitFor()
+    await page.getByText(/“Evening News” until \d/).waitFor()
+    await focus(page, 'Keep recording')
+  }
+  await pressRecord()
+  await page.keyboard.press('Enter')
+  await pressRecord()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByText('Recording stopped').waitFor()
+  expect(recordings.listAll().all()).toMatchObject([{ id, status: 'completed' }])
+  connection.exec('DELETE FROM recordings; UPDATE playlists SET account_max_connections = NULL')
   connection.close()
 })
 

@@ -1,7 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { useContainer } from '../../../core/state/react.tsx'
 import { formatClockDuration } from '../../../core/text/clock.ts'
-import { formatFileSize } from '../../../core/text/file_size.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Recording } from '../../../database/records.ts'
 import { FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
@@ -9,37 +7,42 @@ import type { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
-import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { useIsNothingThere } from './nothing_yet.ts'
-import { haltRecording } from './recording_actions.tsx'
+import { RecordingFacts } from './recording_facts.tsx'
 import row from './recording_row.module.css'
 import { recordingStateText, recordingTitle } from './recording_texts.ts'
 import styles from './running_card.module.css'
 
 /** The second press of two quick ones, with which the user came here, mustn't end a recording. */
 const restMs = 500
+/** So long a press is taken to be meant for the card that stood here before. */
+const nextRestMs = 2000
 
 /** What records now, for how long and how much. OK ends it. */
 export function RunningCard({
   recording,
   isMasked,
+  isNext,
   node,
+  stop,
 }: {
   recording: Recording
   isMasked: boolean
+  /** It has taken the place of another one. */
+  isNext: boolean
   node: FocusNode
+  stop: () => void
 }) {
-  const c = useContainer()
   const language = useLanguage()
   const text = texts(language)
   const [shownAt] = useState(() => performance.now())
   const focusedAt = useRef(shownAt)
   useEffect(() => node.listen((hasFocus) => hasFocus && (focusedAt.current = performance.now())), [node])
-  const stop = (since: number) => {
-    if (performance.now() - since < restMs) return
-    haltRecording(c, recording.id).catch((error: unknown) => tellFailure(c, error))
+  const press = (since: number) => {
+    const now = performance.now()
+    if (now - since >= restMs && (!isNext || now - shownAt >= nextRestMs)) stop()
   }
-  const { startedAt, fileSizeBytes, channelNameAtRecordTime } = recording
+  const { startedAt, channelNameAtRecordTime } = recording
   const title = recordingTitle(recording, isMasked, language)
   const isNothingThere = useIsNothingThere(recording)
   return (
@@ -48,8 +51,8 @@ export function RunningCard({
       label={`${text.recordingNow}: ${title}`}
       radius={12}
       className={styles.card}
-      onSelect={() => stop(focusedAt.current)}
-      onTap={() => stop(shownAt)}
+      onSelect={() => press(focusedAt.current)}
+      onTap={() => press(shownAt)}
     >
       {isMasked ? (
         <span className={styles.lock}>
@@ -65,18 +68,11 @@ export function RunningCard({
         <b className={row.title} dir="auto">
           {title}
         </b>
-        <span className={row.state}>
-          {startedAt && (
-            <>
-              <Elapsed since={startedAt} /> ·{' '}
-            </>
-          )}
-          <bdi>
-            {fileSizeBytes > 0 && formatFileSize(fileSizeBytes, language)}
-            {isNothingThere && recordingStateText(recording, language, true)}
-            {fileSizeBytes === 0 && !isNothingThere && !isMasked && channelNameAtRecordTime}
-          </bdi>
-        </span>
+        <RecordingFacts
+          recording={recording}
+          isMasked={isMasked}
+          state={isNothingThere ? recordingStateText(recording, language, true) : <Elapsed since={startedAt!} />}
+        />
       </span>
       <span className={styles.stop}>{text.stop}</span>
     </FocusSurfaceButton>
@@ -89,7 +85,7 @@ function Elapsed({ since }: { since: Date }) {
     const timer = setInterval(() => setNow(Date.now()), 1000)
     return () => clearInterval(timer)
   }, [])
-  return <bdi>{formatClockDuration(now - since.getTime())}</bdi>
+  return formatClockDuration(now - since.getTime())
 }
 
 const texts = defineTexts({
