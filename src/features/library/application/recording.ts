@@ -4,7 +4,7 @@ import type { Recording } from '../../../database/records.ts'
 export const programmeMarginMs = 5 * 60_000
 /** So much earlier the machine is woken. */
 export const wakeLeadMs = 30_000
-/** So much earlier the machine is kept from going to sleep. */
+/** So much earlier the machine is kept from going to sleep. Most machines that nobody uses sleep sooner than that. */
 export const awakeBeforeMs = 60 * 60_000
 
 /** From here on it is too late to start the recording. */

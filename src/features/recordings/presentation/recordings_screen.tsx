@@ -73,7 +73,7 @@ function Recordings({ recordings, maskedIds }: VisibleRecordings) {
   useEffect(() => {
     if (followedId === undefined) return
     // The card's zone first gives the focus to the next card.
-    queueMicrotask(() => focusRegistry.focusZone('recordings.library', cardKey(followedId)).catch(reportError))
+    queueMicrotask(() => void focusRegistry.focusZone('recordings.library', cardKey(followedId)).catch(reportError))
   }, [followedId])
   const stop = (id: number) => {
     setStoppedId(id)
