@@ -128,7 +128,9 @@ test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machi
     'a recording': async (address) => {
       const stopping = new AbortController()
       const own = await new Promise<string>((resolve, reject) => {
-        media.relayToRecorder(address, {}, null, resolve, stopping.signal).catch(reject)
+        media
+          .relayToRecorder(address, {}, { maxConnections: null }, (own) => resolve(own!), stopping.signal)
+          .catch(reject)
       })
       const { ok } = await fetch(own)
       stopping.abort()

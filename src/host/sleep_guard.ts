@@ -25,7 +25,7 @@ export class SleepGuard {
   }
 
   #start([command, ...others]: readonly Command[]) {
-    if (!command) return AppLogger.warn('nothing here keeps the machine awake for recordings')
+    if (!command) return AppLogger.info('nothing here keeps the machine awake for recordings')
     const [program, ...options] = command
     const startedAt = performance.now()
     const helper = spawn(program, options, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true })

@@ -218,6 +218,18 @@ export interface MediaChange {
   isRefused?: boolean
 }
 
+/** Decides which of an account's recordings goes first. */
+export interface RecordingPriority {
+  /** How many streams the account allows, as far as the playlist knows. */
+  readonly maxConnections: number | null
+  /** Before its programme begins, a recording takes the connection from no other. */
+  readonly startAt?: Date
+  /** From then on it gives way to the next recording; without a time it never does. */
+  readonly programmeEndAt?: Date | null
+  /** When its first stream came, if there was one. */
+  readonly begunAt?: Date | null
+}
+
 /** Fetches streams from providers for the players, and makes playable what the browser can't decode. */
 export interface MediaService {
   /** The port of this machine that streams come from. */
@@ -234,12 +246,15 @@ export interface MediaService {
     ready: (address: string) => void,
     signal: AbortSignal,
   ): Promise<void>
-  /** `relay` for a recording: where its account has no connection left, a picture of ours ends. */
+  /**
+   * `relay` for a recording: where its account has no connection left, a picture of ours ends. `ready` gets null when the
+   * programme is over and the next recording has the connection.
+   */
   relayToRecorder(
     address: string,
     headers: Readonly<Record<string, string>>,
-    maxConnections: number | null,
-    ready: (address: string) => void,
+    priority: RecordingPriority,
+    ready: (address: string | null) => void,
     signal: AbortSignal,
   ): Promise<void>
   /** What is to be played then comes as a new `source`. */

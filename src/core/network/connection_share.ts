@@ -4,9 +4,11 @@ export type ConnectionUse = keyof typeof urgency
 /** Who is more urgent has the connection. Of two that are alike neither ends the other, and the provider decides. */
 const urgency = {
   /** What isn't recorded now is lost. */
-  recording: 5,
+  recording: 6,
   /** It can still wait until one that runs has ended. */
-  nextRecording: 4,
+  nextRecording: 5,
+  /** A recording that runs, and gives way to the next one: its programme is over, or it has begun later. */
+  laterRecording: 4,
   /** A player that isn't ours is about to open a stream, and asks its provider only once. */
   launch: 3,
   picture: 2,

@@ -2,9 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { Headers } from '../../core/network/request_headers.ts'
 import { untilAborted } from '../../core/state/until_aborted.ts'
-import type { MediaChange, MediaEvent, MediaRequest, MediaService } from '../../platform/contracts.ts'
+import type {
+  MediaChange,
+  MediaEvent,
+  MediaRequest,
+  MediaService,
+  RecordingPriority,
+} from '../../platform/contracts.ts'
 import { holdsKey, listenOnLoopback, ownHost, refuse, type Listening } from '../loopback.ts'
-import type { RecordingPriority } from './provider_connections.ts'
 import { StreamRelay } from './stream_relay.ts'
 import { converterHost, isFromConverter } from './ffmpeg.ts'
 import { MediaSession, type SessionServices } from './media_session.ts'
@@ -69,11 +74,11 @@ export class MediaServer implements MediaService {
   relayToRecorder(
     address: string,
     headers: Headers,
-    maxConnections: number | null,
-    ready: (address: string) => void,
+    priority: RecordingPriority,
+    ready: (address: string | null) => void,
     signal: AbortSignal,
   ) {
-    return this.#relay(address, headers, ready, signal, { maxConnections })
+    return this.#relay(address, headers, ready, signal, { recording: priority, displaced: () => ready(null) })
   }
 
   async #relay(
@@ -81,12 +86,12 @@ export class MediaServer implements MediaService {
     headers: Headers,
     ready: (address: string) => void,
     signal: AbortSignal,
-    recording?: RecordingPriority,
+    recorder?: { recording: RecordingPriority; displaced: () => void },
   ) {
     const [id, secret] = [randomUUID(), randomUUID()]
-    const { client } = this.#services.connections.use(address, headers, signal, { recording })
+    const { client } = this.#services.connections.use(address, headers, signal, recorder)
     // Recorders have no cookie.
-    const own = recording ? `127.0.0.1:${this.#ownPort}/${secret}` : `${ownHost(this.#key, this.#ownPort)}/${id}`
+    const own = recorder ? `127.0.0.1:${this.#ownPort}/${secret}` : `${ownHost(this.#key, this.#ownPort)}/${id}`
     const relay = new StreamRelay(client, address, `http://${own}/`)
     const source: MediaSource = { secret, answer: (...asked) => relay.answer(...asked) }
     this.add(id, source)

@@ -24,11 +24,15 @@ class SlowProvider {
   lateMs = 0
   refusal = { status: 403, text: '' }
   refusesAll = false
+  /** One stream more ends the oldest, and is not refused. */
+  endsOldest = false
   /** An address that isn't in the user's package. */
   blocked = ''
   isAway = false
   requests = 0
-  readonly #counted: { login: string; until: number }[] = []
+  readonly #counted: { login: string; until: number; end: () => void }[] = []
+  /** What it has sent, and still sends, until `ended`. */
+  readonly sent: { url: string; from: number; to: number; ended: Promise<void> }[] = []
   connections = this.connect()
 
   /** The program starts anew. */
@@ -57,12 +61,22 @@ class SlowProvider {
     if (signal!.aborted) throw new HttpFailure('cancelled', 'cancelled')
     if (this.isAway) throw new HttpFailure('connectionError', 'no route')
     const counted = this.#counted.filter((one) => one.login === login && Date.now() < one.until)
+    if (this.endsOldest && counted.length >= this.allowed) counted.shift()!.end()
     if (this.refusesAll || url === this.blocked || counted.length >= this.allowed) {
       return { status: this.refusal.status, headers: {}, url, body: new Response(this.refusal.text || ' ').body! }
     }
-    const connection = { login, until: Infinity }
+    const { promise: ended, resolve } = Promise.withResolvers<void>()
+    const part = { url, from: Date.now(), to: Infinity, ended }
+    this.sent.push(part)
+    const end = (countedMs = 0) => {
+      if (part.to < Infinity) return
+      part.to = Date.now()
+      connection.until = part.to + countedMs
+      resolve()
+    }
+    const connection = { login, until: Infinity, end }
     this.#counted.push(connection)
-    signal!.addEventListener('abort', () => (connection.until = Date.now() + this.lateMs))
+    signal!.addEventListener('abort', () => end(this.lateMs))
     return { status: 200, headers: {}, url, body: new Response(Buffer.alloc(1000)).body! }
   }
 }
@@ -301,7 +315,7 @@ async function record(
 }
 
 for (const maxConnections of [1, null]) {
-  test(`a recording that stays refused gives the connection back for good (${maxConnections} allowed)`, async () => {
+  test(`a recording that stays refused gives the connection back (${maxConnections} allowed)`, async () => {
     const provider = Object.assign(new SlowProvider(), { blocked: channel(9) })
     const displaced = vi.fn()
     const watchAgain = async () => {
@@ -320,6 +334,46 @@ for (const maxConnections of [1, null]) {
     expect(displaced).toHaveBeenCalledTimes(1)
   })
 }
+
+test.each([
+  { answer: 'the same', alone: { status: 403, text: '' } },
+  { answer: 'the truth', alone: { status: 404, text: '' } },
+])(
+  'a dead channel that is refused like one stream too many ends the picture less and less often ($answer alone)',
+  async ({ alone }) => {
+    const provider = Object.assign(new SlowProvider(), { blocked: channel(9) })
+    const isWatched = () => provider.connections.countOpen(channel(1)) > 0
+    Object.defineProperty(provider, 'refusal', { get: () => (isWatched() ? { status: 403, text: '' } : alone) })
+    const displaced = vi.fn()
+    provider.open(channel(1), { displaced })
+    await vi.advanceTimersByTimeAsync(20)
+    record(provider, 1, channel(9), () => {}).catch(() => {}) // never fails
+    for (let minutes = 0; minutes < 60; minutes++) {
+      await vi.advanceTimersByTimeAsync(60_000)
+      if (!isWatched()) provider.open(channel(1), { displaced })
+    }
+    // After 0, 2, 6, 14 and 30 minutes, and each time some more.
+    expect(displaced).toHaveBeenCalledTimes(5)
+  },
+)
+
+test.each([
+  { when: 'is there at last', status: 503 },
+  { when: 'is there at last, after a web page', status: 200 },
+])('a channel that $when takes the connection from the picture only then', async ({ status }) => {
+  const provider = new SlowProvider()
+  const displaced = vi.fn()
+  provider.open(channel(1), { displaced })
+  await vi.advanceTimersByTimeAsync(20)
+  Object.assign(provider, { blocked: channel(9), refusal: { status, text: '<html>' } })
+  record(provider, 1, channel(9), () => {}).catch(() => {}) // never fails
+  await vi.advanceTimersByTimeAsync(20 * 60_000)
+  expect(displaced).not.toHaveBeenCalled()
+  Object.assign(provider, { blocked: '', refusal: { status: 458, text: '' } })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(displaced).toHaveBeenCalledTimes(1)
+  expect(provider.sent.at(-1)!.url).toBe(channel(9))
+})
 
 test('a program that is slow to end is told once, and the recording begins then', async () => {
   const provider = new SlowProvider()
@@ -355,4 +409,79 @@ test('an address without a login tells nothing of a login: there the channel is 
   provider.open('http://cdn.test/free/news/index.m3u8')
   await vi.advanceTimersByTimeAsync(20)
   expect(await refusalOf(provider.open(provider.blocked))).toBe('refused')
+})
+
+const minute = 60_000
+
+/** Records a programme as the program does: from 30 s before its start until 5 minutes after its end. */
+function recordProgramme(provider: SlowProvider, number: number, minutes: [number, number], limit?: number) {
+  const [startAt, programmeEndAt] = minutes.map((at) => new Date(Date.now() + at * minute)) as [Date, Date]
+  const url = channel(number)
+  const over = new AbortController()
+  const recording = { maxConnections: limit ?? null, startAt, programmeEndAt }
+  const record = async () => {
+    await wait(startAt.getTime() - Date.now() - 30_000)
+    const { client } = provider.connections.use(url, {}, over.signal, { recording, displaced: () => over.abort() })
+    setTimeout(() => over.abort(), programmeEndAt.getTime() + 5 * minute - Date.now())
+    for (let attempts = 0; !over.signal.aborted; attempts++) {
+      const answer = await client({ url }).catch(() => null)
+      if (answer) {
+        attempts = 0
+        await provider.sent.findLast((part) => part.url === url)!.ended
+      }
+      await pause([1000, 2000, 4000][attempts] ?? 5000, over.signal)
+    }
+  }
+  /** How many seconds of the programme are missing. */
+  const missing = () => {
+    const [from, to] = [startAt.getTime(), programmeEndAt.getTime()]
+    const parts = provider.sent.filter((part) => part.url === url)
+    const sentMs = parts.map((part) => Math.max(0, Math.min(part.to, to) - Math.max(part.from, from)))
+    return Math.round((to - from - sentMs.reduce((sum, ms) => sum + ms, 0)) / 1000)
+  }
+  return { ended: record(), missing }
+}
+
+/** What a provider with one connection does when one stream more is wanted. */
+const refusals: { when: string; whims: Partial<SlowProvider>; limit?: number }[] = [
+  { when: 'refuses one stream more', whims: {} },
+  { when: 'says why it refuses one stream more', whims: { refusal: { status: 403, text: 'Max connections reached' } } },
+  { when: 'ends the older stream', whims: { endsOldest: true } },
+  { when: 'has told the limit', whims: { endsOldest: true }, limit: 1 },
+]
+
+test.each(refusals)(
+  'of programmes that follow each other none loses more than it must, where the provider $when',
+  async (row) => {
+    const provider = Object.assign(new SlowProvider(), { lateMs: 1500 }, row.whims)
+    const [film, news] = [
+      recordProgramme(provider, 1, [1, 131], row.limit),
+      recordProgramme(provider, 2, [131, 161], row.limit),
+    ]
+    await vi.advanceTimersByTimeAsync(170 * minute)
+    await Promise.all([film.ended, news.ended])
+    expect([film.missing(), news.missing()]).toEqual([0, row.whims.endsOldest ? 0 : 2])
+  },
+)
+
+test.each([
+  ...refusals.map((row) => ({ ...row, minutes: [0, 55, 70] })),
+  {
+    when: 'allows two, and ends the oldest',
+    whims: { endsOldest: true, allowed: 2 },
+    limit: undefined,
+    minutes: [0, 0, 40],
+  },
+])('recordings at the same time wait for those that run, where the provider $when', async (row) => {
+  const provider = Object.assign(new SlowProvider(), { lateMs: 1500 }, row.whims)
+  const times: [number, number][] = [
+    [1, 60],
+    [5, 90],
+    [20, 120],
+  ]
+  const recordings = times.map((minutes, i) => recordProgramme(provider, i + 1, minutes, row.limit))
+  await vi.advanceTimersByTimeAsync(130 * minute)
+  await Promise.all(recordings.map(({ ended }) => ended))
+  expect(recordings.map(({ missing }) => Math.round(missing() / 60))).toEqual(row.minutes)
+  expect(provider.requests).toBeLessThan(200)
 })

@@ -1,21 +1,38 @@
 import type { Recording } from '../../../database/records.ts'
 import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
+import { isAccountRefused } from '../../catalogue/application/refused_account.ts'
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
 import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
+
+/** The recording that the relay is for. */
+export interface RelayWatcher {
+  /** When its first stream came, if there was one. */
+  readonly begunAt: Date | null
+  /** Called when the programme is over and the next recording has the connection. */
+  giveWay(): void
+}
 
 /** The host fetches a recorded channel for us, until the signal aborts: it knows what else is open at the provider. */
 export class ChannelRelay {
   readonly #runtime: WorkerRuntime
   readonly #recording: Recording
   readonly #signal: AbortSignal
+  readonly #watcher: RelayWatcher
   #source: ChannelToRecord
   #open: { target: string; address: string; closing: AbortController } | null = null
 
-  constructor(runtime: WorkerRuntime, recording: Recording, source: ChannelToRecord, signal: AbortSignal) {
+  constructor(
+    runtime: WorkerRuntime,
+    recording: Recording,
+    source: ChannelToRecord,
+    watcher: RelayWatcher,
+    signal: AbortSignal,
+  ) {
     this.#runtime = runtime
     this.#recording = recording
     this.#source = source
     this.#signal = signal
+    this.#watcher = watcher
   }
 
   /** Where the host has the stream. Ask again for each connection: an import may have brought another address or password. */
@@ -36,10 +53,18 @@ export class ChannelRelay {
     const closing = new AbortController()
     const signal = AbortSignal.any([this.#signal, closing.signal])
     const address = await new Promise<string>((resolve, reject) => {
-      const { accountMaxConnections } = playlist
-      platform.media.relayToRecorder(found.address, found.headers, accountMaxConnections, resolve, signal).catch(reject)
+      const { scheduledStartAt: startAt, programmeEndAt } = this.#recording
+      const begunAt = this.#watcher.begunAt
+      const priority = { maxConnections: playlist.accountMaxConnections, startAt, programmeEndAt, begunAt }
+      const tell = (address: string | null) => (address === null ? this.#watcher.giveWay() : resolve(address))
+      platform.media.relayToRecorder(found.address, found.headers, priority, tell, signal).catch(reject)
     })
     this.#open = { target, address, closing }
     return address
+  }
+
+  /** Asks the provider whether the login or the account is why it sends nothing. */
+  isLoginRefused(): Promise<boolean> {
+    return isAccountRefused(this.#runtime, this.#source.playlist)
   }
 }

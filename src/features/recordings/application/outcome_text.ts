@@ -1,4 +1,4 @@
-import type { RecordingFailure } from '../../../core/errors/failure_table.ts'
+import { failureTable, type RecordingFailure } from '../../../core/errors/failure_table.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 
 /** Why a recording failed, in a sentence. None for what isn't one of these codes. */
@@ -110,6 +110,7 @@ const outcomes = {
     es: 'La grabación anterior no liberó la conexión a tiempo',
     ar: 'لم يُفرِج التسجيل السابق عن الاتصال في الوقت المناسب',
   },
+  failure_login_refused: failureTable.account.sentence,
   failure_storage: {
     en: "Couldn't save to storage",
     fr: 'Impossible d’enregistrer sur le stockage',

@@ -2,10 +2,7 @@ export interface CaptureLimits {
   readonly sizeTickMs: number
   /** Before each new attempt; the last one counts on. */
   readonly reconnectDelaysMs: readonly number[]
-  /**
-   * Before each new attempt after an answer without a stream, where none has come yet; after the last one there is none.
-   * A router that restarts answers with pages of its own for some minutes.
-   */
+  /** Before each new attempt after an answer without a stream, where none has come yet; the last one counts on. */
   readonly refusalDelaysMs: readonly number[]
   /** What is missing by more is told. Some providers send a stream in pieces of ten seconds. */
   readonly mostSilenceMs: number
@@ -20,7 +17,7 @@ const megabyte = 1024 * 1024
 export const captureLimits: CaptureLimits = {
   sizeTickMs: 5000,
   reconnectDelaysMs: [1000, 2000, 4000, 5000],
-  refusalDelaysMs: [1000, 2000, 4000, 8000, 15_000, 30_000, 60_000, 60_000, 60_000],
+  refusalDelaysMs: [1000, 2000, 4000, 8000, 15_000, 30_000, 60_000],
   mostSilenceMs: 15_000,
   mostFileBytes: 4096 * megabyte,
   mostSegmentBytes: 64 * megabyte,

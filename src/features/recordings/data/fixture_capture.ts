@@ -10,7 +10,7 @@ export const hostAddress = 'http://127.0.0.1/'
  * Records for so long, by a fake clock, what should have begun at `startAt`. Gives the second byte of each piece that was
  * caught, the notes, and how it ended.
  */
-export async function recordFor(seconds: number, http: HttpClient, startAt = new Date()) {
+export async function recordFor(seconds: number, http: HttpClient, startAt = new Date(), isLoginRefused = false) {
   const caught: number[] = []
   const notes = new Set<string>()
   const file = {
@@ -28,6 +28,7 @@ export async function recordFor(seconds: number, http: HttpClient, startAt = new
   const ended = captureStream({
     id: 1,
     connect: async () => `${hostAddress}list`,
+    isLoginRefused: async () => isLoginRefused,
     http,
     file,
     limits: captureLimits,
