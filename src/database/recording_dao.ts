@@ -175,6 +175,10 @@ export class RecordingDao {
     this.#db.run('UPDATE recordings SET file_size_bytes = ? WHERE id = ?', [bytes, id])
   }
 
+  setMostFileBytes(id: number, bytes: number) {
+    this.#db.run('UPDATE recordings SET most_file_bytes = ? WHERE id = ?', [bytes, id])
+  }
+
   markUsableMedia(id: number) {
     this.#db.run('UPDATE recordings SET usable_media = 1 WHERE id = ?', [id])
   }

@@ -244,6 +244,8 @@ export const recordings = table('recordings', {
   alarmSyncPending: off,
   usableMedia: off,
   missedWindowCutoffAt: orNull(dateTime),
+  /** How large the file may become, by the room that was free when the recording began. */
+  mostFileBytes: orNull(integer),
 })
 export type RecordingRow = RowOf<typeof recordings>
 export type NewRecording = NewRow<typeof recordings>

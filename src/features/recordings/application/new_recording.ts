@@ -127,6 +127,7 @@ export function planRecording(
     alarmSyncPending: false,
     usableMedia: false,
     missedWindowCutoffAt: null,
+    mostFileBytes: null,
   }
   // The minutes behind a programme are in the new recording of its channel.
   const past = isToCome ? [] : ofChannel.filter((one) => isOverAt(one, now) && one.scheduledEndAt > now)
