@@ -164,12 +164,20 @@ export class PlaylistDao {
     return this.#db.values('SELECT id FROM playlists WHERE is_incomplete = 1 AND deleted_at IS NULL').flat() as number[]
   }
 
+  /** Notes that a part of the playlist's first import is being loaded: the second time is the last one, whatever comes of it. */
+  beginPart(id: number, part: string) {
+    const begun = `${part} begun`
+    const settledParts = this.selectPlaylistById(id)?.settledParts ?? []
+    if (settledParts.includes(begun)) this.settlePart(id, part)
+    else this.updatePlaylist(id, { settledParts: [...settledParts, begun] })
+  }
+
   /** Says whether a start that goes on with the playlist's first import leaves the part out. */
   settlePart(id: number, part: string, isSettled = true) {
     const settled = this.selectPlaylistById(id)?.settledParts ?? []
-    if (settled.includes(part) === isSettled) return
-    const others = settled.filter((other) => other !== part)
-    this.updatePlaylist(id, { settledParts: isSettled ? [...others, part] : others })
+    const others = settled.filter((other) => !other.startsWith(part))
+    if (isSettled ? !settled.includes(part) : others.length < settled.length)
+      this.updatePlaylist(id, { settledParts: isSettled ? [...others, part] : others })
   }
 
   /** Deleted ones too, until their purge. */

@@ -56,7 +56,10 @@ export const playlists = table('playlists', {
   lastRefreshedAt: orNull(dateTime),
   /** Its first import has still to bring something: the next start goes on with it. */
   isIncomplete: off,
-  /** Parts of that import which no start fetches any more: they are there, or the program has ended twice with them. */
+  /**
+   * Parts of that import which no start loads any more: they are there, or the program has ended twice while it loaded them.
+   * Until then "movies begun" stands for the films.
+   */
   settledParts: withDefault(textList, []),
   epgLastRefreshedAt: orNull(dateTime),
   /** Set while a guide refresh runs. */

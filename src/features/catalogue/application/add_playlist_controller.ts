@@ -201,8 +201,21 @@ export class AddPlaylistController {
     ending: AbortSignal,
     isResumed: boolean,
   ): Promise<AddPlaylistResult> {
-    const once = <T>(phase: ImportPhase, load: () => Promise<T>) =>
-      isResumed ? this.#loadOnce(id, phase, load) : load()
+    /**
+     * A part that ends the program, by filling the memory, would do so at each start: `beginPart` counts them. A start asks once
+     * for what the provider refuses.
+     */
+    const once = async <T>(phase: ImportPhase, load: () => Promise<T>): Promise<T> => {
+      const { playlists } = this.#database
+      await playlists.beginPart(id, phase)
+      try {
+        return await load()
+      } catch (error) {
+        const isUnreached = error instanceof XtreamNetworkException
+        if (isUnreached || isResumed) await playlists.settlePart(id, phase, !isUnreached)
+        throw error
+      }
+    }
     const run = async <T>(
       phase: ImportPhase,
       firstStep: ImportStep,
@@ -303,21 +316,6 @@ export class AddPlaylistController {
       series.countSeries(id),
     ])
     return { ...noCounts, channelsAdded, moviesAdded, seriesAdded, durationMs: 0 }
-  }
-
-  /**
-   * Loads a part that an earlier start has left out. When the program ends with it, the next start leaves it to a refresh: it
-   * may be the part that ends the program, by filling the memory.
-   */
-  async #loadOnce<T>(id: number, phase: ImportPhase, load: () => Promise<T>): Promise<T> {
-    const { playlists } = this.#database
-    await playlists.settlePart(id, phase)
-    try {
-      return await load()
-    } catch (error) {
-      if (error instanceof XtreamNetworkException) await playlists.settlePart(id, phase, false)
-      throw error
-    }
   }
 
   /** Only with the user's word, and never at the cost of the import. */

@@ -139,26 +139,28 @@ function startAgain(http = runtime.http) {
 }
 
 test.each([
-  { part: 'channels', meanwhile: [0, 0, 0] },
-  { part: 'movies', meanwhile: [80, 0, 20] },
-  { part: 'series', meanwhile: [80, 60, 0] },
+  { first: 'channels', second: 'channels', third: [0, 0, 0] },
+  { first: 'movies', second: 'movies', third: [80, 0, 20] },
+  { first: 'series', second: 'series', third: [80, 60, 0] },
+  { first: 'channels', second: 'movies', third: [80, 60, 20] },
 ] as const)(
-  'a start that ends while it makes up for the $part is the last one to do so; a refresh brings them',
-  async ({ part, meanwhile }) => {
+  'the program ends with the $first, then with the $second: the third start has $third, and a refresh brings all',
+  async ({ first, second, third }) => {
     const { playlists } = runtime.database
-    provider.faults.set('stalledBody', { only: requestOf[part] })
+    provider.faults.set('stalledBody', { only: requestOf[first] })
     startAgain()
     const ended = [controller.submit(account())]
-    await until(() => countAsked(part))
+    await until(() => countAsked(first))
     const [id] = await playlists.listIncomplete()
+    provider.faults.set('stalledBody', { only: requestOf[second] })
     startAgain()
     ended.push(controller.resume([id!]))
-    await until(() => countAsked(part) === 2)
+    await until(() => countAsked(second) === (first === second ? 2 : 1))
 
     provider.faults.clear()
     const repository = startAgain()
     await controller.resume(await playlists.listIncomplete())
-    expect([countAsked(part), await countAll(id!), await playlists.listIncomplete()]).toEqual([2, meanwhile, []])
+    expect([countAsked(second), await countAll(id!), await playlists.listIncomplete()]).toEqual([2, third, []])
     await repository.refreshPlaylist(id!)
     await repository.untilIdle(id!)
     expect(await countAll(id!)).toEqual([80, 60, 20])

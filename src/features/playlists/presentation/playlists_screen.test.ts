@@ -245,6 +245,22 @@ test('an import that fails in the background says so, wherever the user is', asy
   await page.getByText('Playlist import failed.').waitFor()
 })
 
+test('an import that goes on after a restart can be cancelled, and its playlist stays', async () => {
+  database.playlists.updatePlaylist(insertPlaylist('TV'), { isIncomplete: true })
+  const release = holdBack('get_vod_streams')
+  await program.host.close()
+  await program.startHostAgain()
+  const page = await program.open('/playlists')
+  await page.getByText('Loading movies').waitFor()
+  await page.getByRole('button', { name: 'Importing playlist…' }).first().click()
+  await focus(page, 'Run in background')
+  await press(page, 'ArrowRight', 'Enter')
+  await page.getByText('The playlist stays. What is missing comes with its next refresh.').waitFor()
+  release()
+  await press(page, 'Enter')
+  await page.getByRole('button', { name: 'TV', exact: true }).waitFor()
+})
+
 function insertPlaylist(name: string) {
   const now = new Date()
   const login = { host: provider.address, username: 'demo', password: 'demo' }
