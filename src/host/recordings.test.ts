@@ -440,6 +440,9 @@ test('while an import writes, what is on now is recorded all the same, and two p
   expect(answers[0]).toMatchObject({ recording: { id, programTitleAtRecordTime: 'News' } })
   await expect.poll(async () => (await stat(join(folder, 'recordings', `${id}.ts`))).size).toBeGreaterThan(100_000)
   expect(await database.recordings.findById(id)).toBeNull()
+  const next = { ...programme, stop: new Date(stop.getTime() + 3_600_000) }
+  const nextRequest = { ...request, programme: next }
+  expect(await control.startRecordNow(nextRequest)).toMatchObject({ recording: { id }, isOld: true })
   importing.resolve()
   await imported
   await expect.poll(() => database.recordings.findById(id)).toMatchObject({ status: 'running' })
@@ -451,8 +454,7 @@ test('while an import writes, what is on now is recorded all the same, and two p
   await database.transaction(({ connection }) =>
     connection.exec("CREATE TRIGGER refuse BEFORE INSERT ON recordings BEGIN SELECT RAISE(ABORT, 'worn out'); END"),
   )
-  const next = { ...programme, stop: new Date(stop.getTime() + 3_600_000) }
-  await expect(control.startRecordNow({ ...request, programme: next })).rejects.toThrow('worn out')
+  await expect(control.startRecordNow(nextRequest)).rejects.toThrow('worn out')
   await expect.poll(() => readdir(join(folder, 'recordings'))).toEqual([`${id}.ts`])
 })
 

@@ -140,7 +140,8 @@ function Rows({
 }) {
   useEffect(() => {
     // What is stopped or cancelled stands elsewhere from then on, and the focus with it.
-    if (zone.regionNode.hasFocus) window.reveal(Math.floor(zone.indexOfKey(zone.currentKey!) / 2))
+    if (zone.regionNode.hasFocus && focusTree.highlightMode !== 'touch')
+      window.reveal(Math.floor(zone.indexOfKey(zone.currentKey!) / 2))
   }, [window, zone, ids])
   const drawRow = useCallback(
     (recording: Recording) => (

@@ -100,15 +100,17 @@ async function offerToStop(c: Container, navigator: Navigator, recording: Record
   if (await askAboutRecording(navigator, 'running', [until])) await haltRecording(c, id, status === 'pending')
 }
 
-/** "Scheduled “News” for Tue 5 Jan, 20:15. …": of today only the time. */
+/** "Scheduled “News” for 20:15", with the day where that isn't today. Someone has to leave the device on until then. */
 function scheduledText(c: Container, { title, start }: NonNullable<Programme>): string {
   const language = c.read(appLanguage)
   const text = texts(language)
   const now = new Date()
   const time = c.read(clockTime)(start)
   const day = formatDate(start, language, { weekday: 'short', day: 'numeric', month: 'short' })
-  const isToday = calendarDaysBetween(now, start) === 0
-  const said = text.scheduled(title, isToday ? time : joinDayAndTime(day, time, language))
+  const said =
+    calendarDaysBetween(now, start) === 0
+      ? text.scheduled(title, time)
+      : text.scheduledOn(title, joinDayAndTime(day, time, language))
   return start.getTime() - now.getTime() > awakeBeforeMs ? `${said}. ${text.mustBeOn}` : said
 }
 
@@ -202,6 +204,12 @@ const texts = defineTexts({
     fr: (title, time) => `« ${title} » programmé pour ${time}`,
     es: (title, time) => `«${title}» programado para las ${time}`,
     ar: (title, time) => `تمت جدولة «${title}» في ${time}`,
+  },
+  scheduledOn: {
+    en: (title: string, day: string) => `Scheduled “${title}” for ${day}`,
+    fr: (title, day) => `« ${title} » programmé pour le ${day}`,
+    es: (title, day) => `«${title}» programado para el ${day}`,
+    ar: (title, day) => `تمت جدولة «${title}» في ${day}`,
   },
   mustBeOn: {
     en: 'The device must be on by then, not asleep.',
