@@ -5,6 +5,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { GridProgramme } from '../../../database/epg_dao.ts'
 import { appDatabase, readBeside } from '../../../platform/services.ts'
 import { visibleLiveChannels } from '../../library/application/channel_lists.ts'
+import { playlistProgrammeCount } from '../../library/application/playlist_counts.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { guideWindowAround, type GuideSpan, type TimeWindow } from './guide_window.ts'
 import { activeGuideRevision } from './on_air.ts'
@@ -24,6 +25,18 @@ export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, 
     const span = await readBeside(epgProgrammes.findGuideSpan, [playlistId])
     return span && { start: new Date(span.start * 1000), end: new Date(span.end * 1000) }
   })
+})
+
+/** Whether the selected playlist has no guide at all, for pages that then give its place to something else. */
+export const lacksGuide = provider('lacksGuide', (ref: Ref<Async<boolean>>): Async<boolean> => {
+  const playlist = ref.watch(effectivePlaylistId)
+  if (playlist.status !== 'data') return withLast(playlist, ref.current())
+  if (playlist.value === null) return data(true)
+  const revision = ref.watch(activeGuideRevision(playlist.value))
+  // Guides from earlier versions have no revision.
+  const isUnnumbered = revision.status === 'data' && !revision.value
+  const found = isUnnumbered ? ref.watch(playlistProgrammeCount(playlist.value)) : revision
+  return found.status === 'data' ? data(!found.value) : withLast(found, ref.current())
 })
 
 /** Times in milliseconds. Two keys are the same only if all their channels are. */

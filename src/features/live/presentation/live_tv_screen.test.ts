@@ -85,13 +85,8 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await focus(page, 'Cinema 3 HD')
 })
 
-// What the host holds back first: before the playlist or its categories are there, nothing has the focus.
-test.each([
-  { missing: 'playlist', begins: '"Sample"' },
-  { missing: 'categories', begins: '"Cinema"' },
-  { missing: 'channels', begins: 'News 1 HD' },
-])('arrows pressed before the $missing are there lead to where they would have led', async ({ missing, begins }) => {
-  const page = await program.open('/home')
+/** Keeps what the host sends from the page, once it is loaded anew: from the first message that has these words. */
+async function holdBack(page: Page, words: string) {
   const held: (() => void)[] = []
   let isHeld = true
   await page.routeWebSocket(/./, (socket) => {
@@ -99,10 +94,25 @@ test.each([
     host.onMessage((message) => {
       const pass = () => socket.send(message)
       // The rest of the list comes in further messages.
-      if (isHeld && (held.length > 0 || String(message).includes(begins))) held.push(pass)
+      if (isHeld && (held.length > 0 || String(message).includes(words))) held.push(pass)
       else pass()
     })
   })
+  const release = () => {
+    isHeld = false
+    for (const pass of held) pass()
+  }
+  return { held, release }
+}
+
+// What the host holds back first: before the playlist or its categories are there, nothing has the focus.
+test.each([
+  { missing: 'playlist', begins: '"Sample"' },
+  { missing: 'categories', begins: '"Cinema"' },
+  { missing: 'channels', begins: 'News 1 HD' },
+])('arrows pressed before the $missing are there lead to where they would have led', async ({ missing, begins }) => {
+  const page = await program.open('/home')
+  const { held, release } = await holdBack(page, begins)
   await page.goto(new URL('/live', page.url()).href)
   const frames = () =>
     page.evaluate(async () => {
@@ -114,8 +124,7 @@ test.each([
   await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown')
   await frames()
   expect(held).not.toHaveLength(0)
-  isHeld = false
-  for (const pass of held) pass()
+  release()
   await focus(page, 'Cinema 3 HD')
 })
 
@@ -156,6 +165,26 @@ test('what the provider refuses is told, and comes back by itself', async () => 
   await page.getByText('Preview unavailable').waitFor()
   provider.faults.clear()
   await expect.poll(() => picture(page)).toEqual({ isHeard: true })
+})
+
+test.each([
+  { guide: 'without a guide', revision: 0 },
+  { guide: 'with a guide', revision: 1 },
+])('on an upright phone, $guide, the buttons stay where they are when the channels come', async ({ revision }) => {
+  connection.run('UPDATE playlists SET active_epg_revision = ?', [revision])
+  const page = await program.open('/home', {
+    device: 'phone',
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  })
+  const { release } = await holdBack(page, 'News 1 HD')
+  await page.goto(new URL('/live', page.url()).href)
+  const category = page.getByRole('button', { name: 'Filter by category' })
+  const before = await category.boundingBox()
+  release()
+  await page.getByRole('list').getByText('News 1 HD').waitFor()
+  expect(await category.boundingBox()).toEqual(before)
 })
 
 test('on a phone: a category by thumb, and a turned phone keeps the row at the top', async () => {

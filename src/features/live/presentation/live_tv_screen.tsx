@@ -5,12 +5,14 @@ import { useContainer, useWatch } from '../../../core/state/react.tsx'
 import { GlassPanel } from '../../../ui/backdrop/glass_panel.tsx'
 import { sectionAccents } from '../../../ui/backdrop/section_accents.ts'
 import { SectionAmbientBackdrop } from '../../../ui/backdrop/section_ambient_backdrop.tsx'
-import { SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
+import { SkeletonBlock, SkeletonRowList } from '../../../ui/controls/skeletons.tsx'
 import { useBackHandler, usePage } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import { PlaylistExpiryStrip } from '../../playlists/shared/playlist_expiry_strip.tsx'
+import { lacksGuide } from '../../epg/application/guide_programmes.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 import { putLiftedBack } from '../application/channel_moves.ts'
+import { categoryChannels } from '../../library/application/channel_lists.ts'
 import { editMode, isEditing } from '../../library/application/edit_mode.ts'
 import { CategoriesColumn } from './categories_column.tsx'
 import { ChannelsPane } from './channels_pane.tsx'
@@ -19,7 +21,7 @@ import { leaveEditing } from './leave_editing.ts'
 import styles from './live_tv_screen.module.css'
 import { visitLiveTv } from './live_tv_visit.ts'
 import { MarkedBar } from './marked_bar.tsx'
-import { PreviewPane } from './preview_pane.tsx'
+import { PreviewPane, UprightPreviewSkeleton } from './preview_pane.tsx'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import { NoPlaylist } from './status_panels.tsx'
 import { UprightToolbar } from './upright_toolbar.tsx'
@@ -52,9 +54,29 @@ export function LiveTvScreen() {
 
 function LiveTvBody() {
   const playlist = useWatch(effectivePlaylistId, latestOf)
+  const isUpright = useLayout(isNarrowPortrait)
+  // The guide takes room above the buttons, which never move once they are there.
+  const isGuideKnown = useWatch(lacksGuide, (answer) => latestOf(answer).status !== 'loading')
+  if (isUpright && !isGuideKnown) return <UprightSkeleton />
   if (playlist.status === 'loading') return <SkeletonRowList rowHeight={72} />
   if (playlist.status === 'error') return <LiveErrorPanel error={playlist.error} autofocus />
   return playlist.value === null ? <NoPlaylist /> : <LiveTvLayout playlistId={playlist.value} />
+}
+
+function UprightSkeleton() {
+  // The list is read meanwhile.
+  useWatch(categoryChannels, ({ status }) => status)
+  return (
+    <div className={styles.panes} data-arrangement="upright">
+      <SkeletonBlock height={44} />
+      <GlassPanel section="list">
+        <SkeletonRowList rowHeight={72} />
+      </GlassPanel>
+      <GlassPanel section="preview" radius={20}>
+        <UprightPreviewSkeleton />
+      </GlassPanel>
+    </div>
+  )
 }
 
 function LiveTvLayout({ playlistId }: { playlistId: number }) {

@@ -5,6 +5,7 @@ import { isNarrowPortrait, isTvLayout } from '../../../core/device/layout.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { CircleIconButton, FocusSurfaceButton } from '../../../ui/controls/focus_surface_button.tsx'
 import { LiveBadge, TypingDots } from '../../../ui/controls/marks.tsx'
+import { SkeletonBlock } from '../../../ui/controls/skeletons.tsx'
 import type { FocusZone } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
@@ -12,6 +13,7 @@ import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useNavigator } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { categoryChannels } from '../../library/application/channel_lists.ts'
 import { isEditing } from '../../library/application/edit_mode.ts'
 import { channelPreview, channelPreviewState } from '../../playback/application/players.ts'
 import { PlayerPicture } from '../../playback/shared/player_picture.tsx'
@@ -21,7 +23,7 @@ import {
   setPreviewMuted,
   shownChannel,
 } from '../../playback/application/live_preview.ts'
-import { ChannelNowNextPreview } from '../shared/channel_now_next_preview.tsx'
+import { ChannelNowNextPreview, PreviewSkeleton } from '../shared/channel_now_next_preview.tsx'
 import styles from './preview_pane.module.css'
 
 const itemKeys = ['mute', 'preview']
@@ -31,7 +33,9 @@ export function PreviewPane({ playlistId }: { playlistId: number }) {
   const channel = useWatch(shownChannel)
   const upright = useLayout(isNarrowPortrait)
   const isEdited = useWatch(isEditing)
-  if (!channel) return upright ? null : <FocusChannelPlaceholder />
+  const isListKnown = useWatch(categoryChannels, ({ status }) => status === 'data')
+  if (!channel && upright) return isListKnown ? null : <UprightPreviewSkeleton />
+  if (!channel) return <FocusChannelPlaceholder />
   // Nothing plays meanwhile.
   if (isEdited)
     return (
@@ -55,6 +59,21 @@ export function PreviewPane({ playlistId }: { playlistId: number }) {
         </ChannelNowNextPreview>
       )}
     </FocusZoneRegion>
+  )
+}
+
+/** Keeps the preview's room on an upright phone, or the list below it would move under the finger. */
+export function UprightPreviewSkeleton() {
+  return (
+    <div className={styles.pane}>
+      <PreviewSkeleton>
+        <div className={styles.card}>
+          <div className={styles.surface}>
+            <SkeletonBlock width="100%" height="100%" radius={16} />
+          </div>
+        </div>
+      </PreviewSkeleton>
+    </div>
   )
 }
 

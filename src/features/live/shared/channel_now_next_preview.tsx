@@ -1,18 +1,20 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { isNarrowLayout } from '../../../core/device/layout.ts'
-import { valueOr, type Async } from '../../../core/state/async.ts'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import { normalisedTitle } from '../../../core/text/title.ts'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { ChannelProgramme } from '../../../database/epg_dao.ts'
 import { classNames } from '../../../ui/controls/class_names.ts'
+import { SkeletonBlock } from '../../../ui/controls/skeletons.tsx'
 import { useClockTime } from '../../../ui/clock_time.ts'
 import { ChannelLogoTile } from '../../../ui/images/channel_logo_tile.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useShellBottomInset } from '../../../ui/layout/shell_bottom.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
-import { activeGuideRevision, watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
+import { lacksGuide } from '../../epg/application/guide_programmes.ts'
+import { watchCurrentProgramme, watchUpcomingProgrammes } from '../../epg/application/on_air.ts'
 import styles from './channel_now_next_preview.module.css'
 import { ChannelTitle } from '../../library/shared/channel_title.tsx'
 import { NowProgressBar } from './now_progress_bar.tsx'
@@ -44,6 +46,21 @@ export function ChannelNowNextPreview({
   )
 }
 
+/** What an upright phone shows until the first channel is known: as high as that channel's preview. */
+export function PreviewSkeleton({ children }: { /** In place of the picture. */ children: ReactNode }) {
+  const hasNoGuide = valueOr(useWatch(lacksGuide, latestOf), false)
+  return (
+    <div className={styles.preview} data-compact style={{ '--room-below': '0px' } as CSSProperties}>
+      <div className={styles.header}>
+        <SkeletonBlock width={40} height={40} />
+        <div className={classNames(styles.name, 'typeSubtitle')} />
+      </div>
+      {children}
+      {!hasNoGuide && <div className={styles.guide} />}
+    </div>
+  )
+}
+
 function GuideChannelHeader({ channel }: { channel: ListedChannel }) {
   const narrow = useLayout(isNarrowLayout)
   return (
@@ -68,7 +85,7 @@ function NowNextPanel({
   const now = valueOr(useWatch(watchCurrentProgramme(key)), null)
   const [next] = valueOr(useWatch(watchUpcomingProgrammes(key)), [])
   const text = texts(useLanguage())
-  const hasNoGuide = useWatch(activeGuideRevision(playlistId), isKnownEmpty)
+  const hasNoGuide = valueOr(useWatch(lacksGuide, latestOf), false)
   if (!now && (!keepsRoom || hasNoGuide)) return null
   return (
     <div className={styles.guide}>
@@ -82,8 +99,6 @@ function NowNextPanel({
     </div>
   )
 }
-
-const isKnownEmpty = (revision: Async<number | null>) => revision.status === 'data' && !revision.value
 
 function NowProgrammeCard({ programme: { title, start, stop, description } }: { programme: ChannelProgramme }) {
   const clockTime = useClockTime()
