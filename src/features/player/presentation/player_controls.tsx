@@ -110,7 +110,7 @@ export function PlayerBottomBar({
   const isPlaying = useWatch(paneState(0), ({ phase }) => phase === 'playing')
   const traits = source && sourceTraits(source)
   return (
-    <footer>
+    <footer data-below-notices={(!isUpright && !isTelevision) || undefined}>
       {/* Where the top bar has another. */}
       {traits?.subtitle && traits.subtitle !== traits.title && (
         <h2 className={styles.large} dir="auto">

@@ -125,6 +125,23 @@ test('a finger finds the way out where the provider refuses, on a phone on its s
   await expect.poll(() => pathOf(page)).toBe('/live')
 })
 
+test('a notice stands between the buttons of a phone on its side', async () => {
+  const viewport = { width: 667, height: 375 }
+  const page = await program.open('/player/1/1', { device: 'phone', viewport, hasTouch: true, isMobile: true })
+  await expect.poll(() => isPlaying(page)).toBe(true)
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  onTestFinished(() => connection.close())
+  const channelNameAtRecordTime = 'Sport International Premium 4 HD'
+  const times = { scheduledStartAt: new Date(), scheduledEndAt: new Date(Date.now() + 60_000) }
+  new AccessObjects(connection).recordings.insertRecording({ playlistId: 1, channelNameAtRecordTime, ...times })
+  await (program.host.services.tableChanges as TableChangesService).tell(['recordings'])
+  const notice = (await page.getByText(`${channelNameAtRecordTime}: Failed`).boundingBox())!
+  const edgeOf = (name: string) => page.getByRole('button', { name, includeHidden: true }).boundingBox()
+  const [above, below] = [(await edgeOf('Back to channels'))!, (await edgeOf('Record now'))!]
+  expect(notice.y).toBeGreaterThan(above.y + above.height)
+  expect(notice.y + notice.height).toBeLessThan(below.y)
+})
+
 test('whoever leaves a channel and opens the next one at once sees that', async () => {
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)

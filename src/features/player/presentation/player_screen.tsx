@@ -79,7 +79,6 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     <KeyRegion onKey={keyHandler(playerKeys, page)}>
       <div
         className={styles.page}
-        data-buttons-below
         data-upright={isUpright || undefined}
         data-covered={isCovered || undefined}
         data-split={hasTwo || undefined}
