@@ -93,6 +93,21 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   ])
 })
 
+test('on an upright tablet the names of the sections are whole, also in large letters', async () => {
+  await (program.host.services.preferences as PreferencesService).write('i18n.language', 'es')
+  const page = await program.open('/settings', { device: 'phone', viewport: { width: 800, height: 1280 } })
+  const cdp = await page.context().newCDPSession(page)
+  await cdp.send('Page.setFontSizes', { fontSizes: { standard: 23 } })
+  await page.reload()
+  const names = ['Apariencia', 'Reproducción', 'Diagnóstico']
+  const isWhole = (name: string) =>
+    page
+      .getByRole('button', { name, exact: true })
+      .getByText(name)
+      .evaluate((text) => text.scrollWidth <= text.clientWidth)
+  expect(await Promise.all(names.map(isWhole))).toEqual([true, true, true])
+})
+
 test('on a phone: another default playlist, its guide, and a change that can’t be kept', async () => {
   const page = await program.open('/settings', {
     device: 'phone',

@@ -9,6 +9,7 @@ import { ShellHeaderContext } from '../../../ui/focus/react.tsx'
 import { useLanguage } from '../../../ui/language.ts'
 import { useBackHandler } from '../../../ui/navigation/page.ts'
 import { useLayout } from '../../../ui/theme/screen.ts'
+import { shownTextScale } from '../../../ui/theme/theme.ts'
 import type { SettingsSection } from '../../locations.ts'
 import { AboutPage } from './about_page.tsx'
 import { AppearancePage } from './appearance_page.tsx'
@@ -98,7 +99,7 @@ function WidePage({ section, rail }: { section: SettingsSection; rail: ReactNode
   const [pane, setPane] = useState<HTMLElement | null>(null)
   const isExplaining = useWatch(explainedRow, (key) => key !== null)
   const screen = useLayout((one) => one)
-  const ofScreen = settingsLayout(screen)
+  const ofScreen = settingsLayout(screen, shownTextScale())
   const { moveOn } = texts(useLanguage())
   const layout = section === 'appearance' ? appearanceLayout(ofScreen) : ofScreen
   return (

@@ -45,6 +45,17 @@ test('a category that can’t be read for a while has its rail again', async () 
   await rail('Sport 2').waitFor()
 })
 
+test('a tablet that is turned shows its categories as one that was always held so', async () => {
+  const page = await program.open('/vod', { device: 'phone', viewport: { width: 1280, height: 800 }, hasTouch: true })
+  const place = () => page.getByRole('button', { name: 'Kids 4', exact: true }).boundingBox()
+  await place()
+  await page.setViewportSize({ width: 800, height: 1280 })
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+  const turned = await place()
+  await page.reload()
+  expect(turned).toEqual(await place())
+})
+
 test('by remote: from the categories to a film far down, and back to it from wherever that leads', async () => {
   const page = await program.open('/vod')
   await expect.poll(() => focused(page)).toBe('All Movies')
