@@ -173,6 +173,8 @@ export interface MediaRequest {
   decodes: readonly string[]
   /** How much of the stream the player wants to have in advance. */
   bufferSeconds: number
+  /** How much of its beginning the user has seen. Where it has no length, that is left out as far as it comes in a moment. */
+  seenSeconds?: number
 }
 
 export interface MediaTrack {
@@ -194,6 +196,8 @@ export type MediaEvent =
       durationSeconds: number | null
       /** Only where no jump leads any further than this, since the provider sends a film from its beginning alone. */
       reachableSeconds?: number
+      /** Where a stream without a length begins, since what comes before it has been seen. */
+      leftOutSeconds?: number
       /** The tracks that play. */
       audio: string | null
       subtitle: string | null

@@ -3,8 +3,11 @@ import type { Stream } from '../../core/state/emitter.ts'
 
 /** What plays a picture. Player, preview and probe know only this; the engines behind it are exchangeable. */
 export interface PlayerEngine {
-  /** Starts loading and playing; a failure throws. */
-  open(address: string, headers: Readonly<Record<string, string>>): Promise<void>
+  /**
+   * Starts loading and playing; a failure throws. Of a stream without a length the user may have seen the beginning: an engine
+   * that can leaves it out, and begins at that position.
+   */
+  open(address: string, headers: Readonly<Record<string, string>>, seenMs?: number): Promise<void>
   play(): Promise<void>
   pause(): Promise<void>
   seek(positionMs: number): Promise<void>

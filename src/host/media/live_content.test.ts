@@ -1,5 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { pause } from '../../core/pause.ts'
 import type { MediaEvent } from '../../platform/contracts.ts'
 import { LiveContent } from './live_content.ts'
 import { LiveStream } from './live_stream.ts'
@@ -65,6 +66,27 @@ test('what players get of a looped channel has one even time', async () => {
   const packets: Buffer[] = []
   for await (const piece of live.read((await live.nextProgramme())!, never)) packets.push(piece.packets)
   expect(Buffer.concat(packets)).toEqual(Buffer.concat([tables, ...[10, 10.5, 11, 11.62, 12.12].map(soundAt)]))
+})
+
+test.each([
+  { archive: 'sends in advance', pauseAt: Infinity, leftOut: 33 },
+  { archive: 'sends as one watches', pauseAt: 10, leftOut: 10 },
+])('what was seen of a stream is left out as far as it comes, where an archive $archive', async (row) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  async function* archive() {
+    yield tablesOf('eng')
+    for (let i = 0; i < 60; i++) {
+      if (i > row.pauseAt) await pause(1000, never)
+      yield soundAt(i)
+    }
+  }
+  const content = new LiveContent({ ...context, request: { ...context.request, seenSeconds: 35 } }, archive())
+  const examined = content.examine()
+  await vi.advanceTimersByTimeAsync(6000)
+  await examined
+  const { leftOutSeconds } = content.present({ audio: null, subtitle: null, atSeconds: 0 })
+  expect(Math.abs(leftOutSeconds - row.leftOut)).toBeLessThan(7)
 })
 
 test('what tables name and nobody sends is left out until it comes', async () => {

@@ -17,12 +17,18 @@ import { StreamFilter, type Programme } from './transport_stream.ts'
 /** So much of a stream ffmpeg may take without giving anything: it needs all tracks, and to decode them, a first picture. */
 const mostVainSeconds = { copied: 8, decoded: 20 }
 
+/** Players begin with the next whole picture, which may be so much later. */
+const pictureSeconds = 2
+/** Some archives send no faster than one watches: then the user sees a part once more, and not nothing for as long. */
+const leavesOutForMs = 5000
+
 /** A live transport stream: the browser gets the chosen tracks, through ffmpeg where it can't decode them. */
 export class LiveContent implements MediaContent {
   readonly #context: SessionContext
   readonly #live: LiveStream
   #programme: Programme | null = null
   #tracks: Tracks = noTracks
+  #leftOutSeconds = 0
 
   constructor(context: SessionContext, body: AsyncIterable<Uint8Array>) {
     this.#context = context
@@ -32,11 +38,15 @@ export class LiveContent implements MediaContent {
   }
 
   async examine() {
+    const { seenSeconds = 0 } = this.#context.request
+    if (seenSeconds > 0) this.#leftOutSeconds = await this.#live.leaveOut(seenSeconds - pictureSeconds, leavesOutForMs)
     await this.#nextProgramme()
   }
 
   present(choice: Choice) {
-    return { form: 'transportStream' as const, durationSeconds: null, ...planTracks(this.#tracks.list, choice) }
+    const leftOutSeconds = this.#leftOutSeconds
+    const tracks = planTracks(this.#tracks.list, choice)
+    return { form: 'transportStream' as const, durationSeconds: null, leftOutSeconds, ...tracks }
   }
 
   async *stream(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {

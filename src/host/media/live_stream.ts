@@ -1,4 +1,5 @@
 import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
+import { within } from '../../core/state/within.ts'
 import { hasUnknownPictures, TransportStreamReader, type ElementaryStream, type Programme } from './transport_stream.ts'
 
 interface Piece {
@@ -50,6 +51,17 @@ export class LiveStream {
       () => this.#finish({}),
       (failure: unknown) => this.#finish({ failure }),
     )
+  }
+
+  /** Leaves out the beginning, as far as that comes in time. Gives how much it was. */
+  async leaveOut(seconds: number, withinMs: number): Promise<number> {
+    const until = performance.now() + withinMs
+    for (;;) {
+      const piece = await within(until - performance.now(), this.#peek())
+      if (!piece || piece.seconds > seconds) return this.#sent.seconds
+      this.#pieces.shift()
+      this.#tellChange()
+    }
   }
 
   /** The next reader begins where the player of the present one is: after so many seconds of what it got. */

@@ -34,6 +34,8 @@ export interface Presentation extends TrackPlan {
   readonly durationSeconds: number | null
   /** Only where no jump leads any further. */
   readonly reachableSeconds?: number
+  /** How much of its beginning was left out. */
+  readonly leftOutSeconds?: number
 }
 
 export interface StreamPart {

@@ -170,13 +170,15 @@ export class MediaSession {
   }
 
   #announce() {
-    const { form, durationSeconds, reachableSeconds, audio, subtitle } = this.#content!.present(this.#choice)
+    const presentation = this.#content!.present(this.#choice)
+    const { form, durationSeconds, reachableSeconds, leftOutSeconds, audio, subtitle } = presentation
     this.#form = form
     this.#context.tell({
       type: 'source',
       form,
       durationSeconds,
       ...(reachableSeconds !== undefined && { reachableSeconds }),
+      ...(leftOutSeconds !== undefined && { leftOutSeconds }),
       audio: audio?.id ?? null,
       subtitle: subtitle?.id ?? null,
     })

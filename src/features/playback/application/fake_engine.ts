@@ -12,6 +12,8 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   volume = 1
   paused = false
   isLowest = false
+  /** Whether it begins behind what the user has seen. */
+  leavesOut = false
   isDisposed = false
   onOpen = () => {}
   /** What the next opens and seeks fail with. */
@@ -42,12 +44,13 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
     this.stats.emit({ ...noStats, renderedFrames, renderedAudioFrames, ...more })
   }
 
-  async open(address: string, headers: Readonly<Record<string, string>>) {
+  async open(address: string, headers: Readonly<Record<string, string>>, seenMs = 0) {
     this.opened.push(address)
     this.headers.push(headers)
     this.onOpen()
     this.playing = false
-    this.positionMs = this.durationMs = 0
+    this.positionMs = this.leavesOut ? seenMs : 0
+    this.durationMs = 0
     if (this.refusal) throw this.refusal
   }
   async seek(positionMs: number) {

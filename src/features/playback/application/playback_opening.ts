@@ -49,7 +49,7 @@ export class PlaybackOpening {
     const { isNewest } = this.#now
     const address = resolvePlaybackUrl(this.#place.sourceLoads(source))
     this.#now.isHeard = isNewest
-    await engine.open(address, sourceHeaders(source, address))
+    await engine.open(address, sourceHeaders(source, address), this.#place.seenMs)
     if (!isNewest()) return
     this.#slot.sourceOpened()
     this.#place.sourceOpened()

@@ -570,6 +570,30 @@ test('while another player has a film nothing of it is open here, and it goes on
   expect(player.state).toMatchObject({ phase: 'paused', positionMs: 600_000, durationMs: 3_600_000 })
 })
 
+test.each([
+  { archive: 'sends in advance', leavesOut: true, lostAt: [35, 70, 105, 140] },
+  { archive: 'sends as one watches', leavesOut: false, lostAt: [35, 35, 95, 95, 155] },
+])('a past programme gets on though each connection breaks after 35 s, where its archive $archive', async (row) => {
+  const { pastNews } = tv.sources
+  const catchupSource = 'http://tv.test/{start_hour}:{start_min}'
+  await player.open({ ...pastNews, channel: { ...pastNews.channel, catchupSource } })
+  tv.engine.leavesOut = row.leavesOut
+  const lostAt: number[] = []
+  for (const _ of row.lostAt) {
+    tv.engine.start()
+    await playFor(35)
+    lostAt.push(player.positionMs / 1000)
+    // The provider is away for three attempts.
+    for (let attempt = 0; attempt < 4; attempt++) {
+      const { length } = tv.engine.opened
+      tv.engine.playing = false
+      tv.engine.fail('network')
+      while (tv.engine.opened.length === length) await seconds(1)
+    }
+  }
+  expect(lostAt).toEqual(row.lostAt)
+})
+
 test('the aspect is the one that was chosen for the playlist, for films too', async () => {
   await watch('news')
   expect([await player.cycleAspect(), await player.cycleAspect()]).toEqual(['fill', '16x9'])

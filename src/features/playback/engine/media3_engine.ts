@@ -51,7 +51,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#listenToVideo()
   }
 
-  async open(address: string, headers: Readonly<Record<string, string>>) {
+  async open(address: string, headers: Readonly<Record<string, string>>, seenMs = 0) {
     if (this.#stream) this.#leave(this.#stream)
     const stream = new OpenStream(address)
     this.#stream = stream
@@ -61,7 +61,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.positionMs = this.durationMs = 0
     this.#timer = setInterval(() => this.#beat(stream), 1000)
     const { signal } = stream.stopping
-    const request = { id: stream.id, address, headers, decodes: this.#decodes, bufferSeconds: this.#bufferSeconds }
+    const buffering = { bufferSeconds: this.#bufferSeconds, seenSeconds: seenMs / 1000 }
+    const request = { id: stream.id, address, headers, decodes: this.#decodes, ...buffering }
     const hear = (event: MediaEvent) => {
       if (!signal.aborted) this.#hear(stream, event)
     }
@@ -171,6 +172,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #hear(stream: OpenStream, event: MediaEvent) {
     switch (event.type) {
       case 'source':
+        if (stream.state.phase === 'asked') this.positionMs = (event.leftOutSeconds ?? 0) * 1000
         stream.source = event
         this.#happened(stream, { what: 'found', source: event, at: this.#placeIn(stream) })
         if (!hasSource(stream.state)) return

@@ -109,6 +109,13 @@ test('a film goes on at the chosen place, though ffmpeg begins some seconds befo
   expect(nextStream(started, { what: 'placed' })).toMatchObject({ phase: 'shown', aimSeconds: null, zeroSeconds: 595 })
 })
 
+test('what was left out of a stream counts in its position, also when a track was chosen before the host knew it', () => {
+  const found = { ...isFound, source: { ...live, leftOutSeconds: 30 } }
+  const chosen = { what: 'wanted', change: { audio: 'audio:1', atSeconds: 0 }, at: isFound.at } as const
+  expect(clocksOf(after('http://tv.test/1.ts', found)).zeroSeconds).toBe(30)
+  expect(clocksOf(after('http://tv.test/1.ts', chosen, found, found)).zeroSeconds).toBe(30)
+})
+
 test('choices made while the host is busy hold at once, and go to it together', () => {
   const stream = new OpenStream('http://tv.test/1.ts')
   stream.source = live

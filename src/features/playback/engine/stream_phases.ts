@@ -193,19 +193,22 @@ function found(state: AskedStream | ChangingStream | SourceStream, source: Sourc
   const { player, isRefused } = state
   const { aimSeconds, zeroSeconds } = clocksOf(state)
   const isNew = !hasSource(state)
+  const leftOutSeconds = state.phase === 'asked' ? (source.leftOutSeconds ?? 0) : 0
   const opened: SourceStream = {
     phase: 'starting',
     player,
     isRefused,
     source,
     aimSeconds,
-    zeroSeconds,
+    zeroSeconds: zeroSeconds + leftOutSeconds,
     clockSeconds: null,
     startSeconds: 0,
     rest: 'more',
     secondsInVain: 0,
   }
-  if (isNew && state.wanted) return changing(opened, state.wanted, at)
+  if (isNew && state.wanted) {
+    return changing(opened, { ...state.wanted, atSeconds: state.wanted.atSeconds + leftOutSeconds }, at)
+  }
   // The host has found another way by itself. ffmpeg begins where it is told.
   if (!isNew && source.durationSeconds !== null && at.seconds > 0)
     return changing(opened, { atSeconds: at.seconds }, at)
