@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { configureLogger } from '../core/log/logger.ts'
 import { SqliteConnection } from '../platform/node/sqlite.ts'
 import { AccessObjects } from './access_objects.ts'
+import { amongAdults } from './category_filters.ts'
 import { leaveToCopies } from './copies.ts'
 import { createIndexes, dropIndexes } from './indexes.ts'
 import { openSchema } from './migrations.ts'
@@ -379,6 +380,28 @@ test('a film that leaves "New" while it plays from there keeps its place in the 
   expect(positions()).toEqual([null, 3000, 1000])
 })
 
+test('lists of several categories show a title once, however many it stands in, and under the lock none that is adult', () => {
+  const { objects } = testDatabase()
+  const copies = (title: string, sortOrder: number, more = {}) =>
+    Array.from({ length: 5 }, (_, copyNumber) => {
+      const film = { playlistId: 1, providerStreamId: title, title, streamUrl: 'x', posterUrl: 'x', rating: '7' }
+      return { ...film, addedAt: now, isFavorite: true, sortOrder: sortOrder + copyNumber, copyNumber, ...more }
+    })
+  const { movies, search } = objects
+  movies.insertMovies([...copies('One', 0), ...copies('Two', 5, { isAmongAdults: true }), ...copies('Three', 10)])
+  const lists = (excluded: number[]) =>
+    [
+      movies.listNewestTitles(1, excluded, 2),
+      movies.listTopRatedTitles(1, excluded, 2),
+      movies.listTitlesWithArt(1, excluded, 2),
+      movies.listFavorites(1, excluded),
+      search.searchMovies(1, 'o', excluded),
+    ].map((list) => [...list].map(({ title }) => title).join(' '))
+  expect(lists([])).toEqual(['One Two', 'One Two', 'One Two', 'One Two Three', 'One Two'])
+  expect(lists([amongAdults])).toEqual(['One Three', 'One Three', 'One Three', 'One Three', 'One'])
+  expect(movies.countMovies(1)).toBe(3)
+})
+
 for (const { list, index } of [
   { list: ({ channels }: AccessObjects) => channels.listFavorites(1, []), index: 'idx_channels_pl_fav_sort' },
   { list: ({ channels }: AccessObjects) => channels.listRecentChannels(1), index: 'idx_channels_pl_last_watched' },
@@ -434,9 +457,9 @@ test('films and series have the same lists, each in its order, without excluded 
     const ids = (rows: Iterable<ListedTitle>) => [...rows].map(({ id }) => id)
     expect(ids(dao.listNewestTitles(1, [2], 9))).toEqual([2, 4, 1])
     expect(ids(dao.listTopRatedTitles(1, [2], 9))).toEqual([2, 1])
-    expect(ids(dao.listTopRatedInCategory(1, 2, 9))).toEqual([3])
-    expect(ids(dao.listCategoryTitles(1, 1, 1))).toEqual([2])
-    expect(dao.countByCategory(1)).toEqual([
+    expect(ids(dao.listTopRatedInCategory(1, 2, false, 9))).toEqual([3])
+    expect(ids(dao.listCategoryTitles(1, 1, false, 1))).toEqual([2])
+    expect(dao.countByCategory(1, false)).toEqual([
       [null, 1],
       [1, 2],
       [2, 1],

@@ -7,6 +7,8 @@ export interface CataloguePlace {
   readonly playlistId: number
   /** None where the provider has put it in none. */
   readonly category: { readonly name: string; readonly isHidden: boolean } | null
+  /** A film or series that stands in an adult category as well. */
+  readonly isAmongAdults: boolean
 }
 
 export class CategoryDao {
@@ -31,14 +33,16 @@ export class CategoryDao {
 
   /** Where a channel, film or series stands now. None once it is gone. */
   findPlace(kind: CategoryKind, id: number): CataloguePlace | null {
+    const isAmongAdults = kind === 'live' ? '0' : 'r.is_among_adults'
     const [found] = this.#db.values(
-      `SELECT r.playlist_id, c.name, c.is_hidden FROM ${contentTables[kind]} r LEFT JOIN categories c ON c.id = r.category_id
+      `SELECT r.playlist_id, c.name, c.is_hidden, ${isAmongAdults} FROM ${contentTables[kind]} r LEFT JOIN categories c ON c.id = r.category_id
        WHERE r.id = ?`,
       [id],
-    ) as [number, string | null, number | null][]
+    ) as [number, string | null, number | null, number][]
     if (!found) return null
-    const [playlistId, name, isHidden] = found
-    return { playlistId, category: name === null ? null : { name, isHidden: isHidden === 1 } }
+    const [playlistId, name, isHidden, among] = found
+    const category = name === null ? null : { name, isHidden: isHidden === 1 }
+    return { playlistId, category, isAmongAdults: among === 1 }
   }
 
   /** The row that `findPlace` takes, for what the provider calls so; for an episode that of its series. */

@@ -4,6 +4,16 @@ import type { Category } from './records.ts'
 /** For the WHERE of a list of channels, movies or series; its one value is the list of excluded category ids. */
 export const whereCategoryVisible = '(category_id IS NULL OR category_id NOT IN (SELECT value FROM json_each(?)))'
 
+/**
+ * Stands among excluded category ids for the films and series that are in an adult category, too: while the lock is on,
+ * their rows in other categories stay out.
+ */
+export const amongAdults = 0
+
+/** The same for a list of films or series whose second value is the list of excluded ids. */
+export const whereTitleVisible = `(category_id IS NULL OR category_id NOT IN (SELECT value FROM json_each(?2)))
+  AND (is_among_adults = 0 OR ${amongAdults} NOT IN (SELECT value FROM json_each(?2)))`
+
 /** What `name.search(pattern)` takes. */
 export interface NamePattern {
   [Symbol.search](name: string): number

@@ -39,7 +39,9 @@ const indexes: Record<string, Record<string, string>> = {
     idx_movies_pl_name: 'playlist_id, title',
     idx_movies_pl_fav: 'playlist_id, is_favorite, sort_order',
     idx_movies_category: 'category_id',
-    idx_movies_pl_name_folded: 'playlist_id, name_folded',
+    idx_movies_pl_search: 'playlist_id, name_folded, category_id, sort_order, is_among_adults',
+    idx_movies_copies: 'playlist_id, copy_number',
+    idx_movies_among_adults: 'playlist_id, category_id',
     idx_movies_pl_added: 'playlist_id, added_at DESC, sort_order, title',
     idx_movies_pl_rating: 'playlist_id, CAST(rating AS REAL) DESC, sort_order, title',
     idx_movies_pl_cat_rating: 'playlist_id, category_id, CAST(rating AS REAL) DESC, sort_order, title',
@@ -49,7 +51,9 @@ const indexes: Record<string, Record<string, string>> = {
     idx_series_pl_name: 'playlist_id, name',
     idx_series_pl_fav: 'playlist_id, is_favorite, sort_order',
     idx_series_category: 'category_id',
-    idx_series_pl_name_folded: 'playlist_id, name_folded',
+    idx_series_pl_search: 'playlist_id, name_folded, category_id, sort_order, is_among_adults',
+    idx_series_copies: 'playlist_id, copy_number',
+    idx_series_among_adults: 'playlist_id, category_id',
     idx_series_pl_modified: 'playlist_id, last_modified_at DESC, sort_order, name',
     idx_series_pl_rating: 'playlist_id, CAST(rating AS REAL) DESC, sort_order, name',
     idx_series_pl_cat_rating: 'playlist_id, category_id, CAST(rating AS REAL) DESC, sort_order, name',
@@ -79,11 +83,20 @@ const uniqueIndexes = new Set([
   'idx_recording_file_deletions_path',
 ])
 
+/** Indexes that hold only the few rows for which this is true. */
+const conditions: Record<string, string> = {
+  idx_movies_copies: 'copy_number > 0',
+  idx_movies_among_adults: 'is_among_adults = 1',
+  idx_series_copies: 'copy_number > 0',
+  idx_series_among_adults: 'is_among_adults = 1',
+}
+
 /** Creates those of the table's indexes that are missing. */
 export function createIndexes(db: Connection, table: Table) {
   for (const [name, columns] of Object.entries(indexes[table.name] ?? {})) {
     const unique = uniqueIndexes.has(name) ? 'UNIQUE ' : ''
-    db.exec(`CREATE ${unique}INDEX IF NOT EXISTS ${name} ON ${table.name} (${columns})`)
+    const where = conditions[name] ? ` WHERE ${conditions[name]}` : ''
+    db.exec(`CREATE ${unique}INDEX IF NOT EXISTS ${name} ON ${table.name} (${columns})${where}`)
   }
 }
 

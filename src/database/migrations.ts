@@ -5,7 +5,7 @@ import { createIndexes, dropIndexes } from './indexes.ts'
 import { allTables, channels, movies, series, watchProgress } from './schema.ts'
 import type { Table, TableColumn } from './table.ts'
 
-export const schemaVersion = 41
+export const schemaVersion = 42
 const oldestUpgradableVersion = 12
 
 class NewerSchema extends Error {
@@ -66,13 +66,14 @@ function columnDefinition({ name, kind, nullable, defaultSql, constraint }: Tabl
 function upgradeRows(db: Connection, from: number) {
   if (from < 16) db.exec('DROP INDEX IF EXISTS idx_epg_channels_pl_provider')
   if (from < 17) keyProgressByProviderId(db)
-  if (from < 39) {
+  if (from < 42) {
     foldNames(db, channels, 'name')
     foldNames(db, movies, 'title')
     foldNames(db, series, 'name')
   }
   if (from < 30) completeRecordings(db)
   if (from < 35) findArranged(db)
+  if (from < 42) numberCopies(db)
 }
 
 function keyProgressByProviderId(db: Connection) {
@@ -106,6 +107,20 @@ function findArranged(db: Connection) {
         FROM channels
       ) WHERE was_moved
     );`)
+}
+
+/** Older lists, too, may have a title in several categories. */
+function numberCopies(db: Connection) {
+  for (const [table, identity] of [
+    ['movies', 'title, provider_stream_id'],
+    ['series', 'name, provider_series_id'],
+  ]) {
+    const before = `row_number() OVER (PARTITION BY playlist_id, ${identity} ORDER BY sort_order) - 1`
+    db.exec(`
+      DROP INDEX IF EXISTS idx_${table}_pl_name_folded;
+      UPDATE ${table} SET copy_number = number FROM (SELECT id AS copy, ${before} AS number FROM ${table})
+      WHERE id = copy AND number > 0;`)
+  }
 }
 
 function foldNames(db: Connection, table: Table, source: string) {

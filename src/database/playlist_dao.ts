@@ -19,6 +19,7 @@ import {
   type PlaylistRow,
 } from './schema.ts'
 import type { Rows } from './table.ts'
+import { noteTitlesAmongAdults } from './titles_among_adults.ts'
 
 const purgeBatchSize = 20_000
 /** So long a deleted playlist keeps its content for a portal that doesn't answer. */
@@ -117,6 +118,7 @@ export class PlaylistDao {
 
   updatePlaylist(id: number, changes: Partial<PlaylistRow>) {
     updateRow(this.#db, playlists, id, changes)
+    if (changes.adultRegex !== undefined) noteTitlesAmongAdults(this.#db, id)
   }
 
   /** Frees what an earlier run of the program still held when it was closed, perhaps in the second in which this one began. */

@@ -37,6 +37,8 @@ const sortOrder = withDefault(integer, 0)
 const off = withDefault(flag, false)
 /** `foldForSearch` of the name or title; whoever writes the one writes the other. */
 const nameFolded = withDefault(text, '')
+/** A film or series has a row in each of its categories. They are numbered in the provider's order, from 0. */
+const copyNumber = withDefault(integer, 0)
 
 export const playlists = table('playlists', {
   id,
@@ -216,6 +218,9 @@ export const movies = table('movies', {
   enrichedAt: orNull(dateTime),
   isFavorite: off,
   sortOrder,
+  copyNumber,
+  /** The title stands in an adult category as well, and this row in another one; see `titles_among_adults.ts`. */
+  isAmongAdults: off,
 })
 export type MovieRow = RowOf<typeof movies>
 export type NewMovie = NewRow<typeof movies>
@@ -284,6 +289,8 @@ export const series = table('series', {
   enrichedAt: orNull(dateTime),
   isFavorite: off,
   sortOrder,
+  copyNumber,
+  isAmongAdults: off,
 })
 export type SeriesRow = RowOf<typeof series>
 export type NewSeries = NewRow<typeof series>

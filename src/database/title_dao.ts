@@ -1,4 +1,4 @@
-import { whereCategoryVisible } from './category_filters.ts'
+import { whereTitleVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
 import { copiesOf, eachOnce, identityOf } from './copies.ts'
 import { movies, series } from './schema.ts'
@@ -13,6 +13,7 @@ export const titleColumns = {
     id: movie.id,
     playlistId: movie.playlistId,
     categoryId: movie.categoryId,
+    isAmongAdults: movie.isAmongAdults,
     providerId: movie.providerStreamId,
     title: movie.title,
     posterUrl: movie.posterUrl,
@@ -28,6 +29,7 @@ export const titleColumns = {
     id: show.id,
     playlistId: show.playlistId,
     categoryId: show.categoryId,
+    isAmongAdults: show.isAmongAdults,
     providerId: show.providerSeriesId,
     title: show.name,
     posterUrl: show.posterUrl,
@@ -85,7 +87,7 @@ export class TitleDao {
   listFavorites(playlistId: number, excludedCategoryIds: readonly number[]): Rows<ListedTitle> {
     return this.#db.select(
       titleColumns[this.#table],
-      `FROM ${this.#table} WHERE playlist_id = ? AND is_favorite = 1 AND ${whereCategoryVisible}
+      `FROM ${this.#table} WHERE playlist_id = ? AND is_favorite = 1 AND ${whereTitleVisible}
        GROUP BY ${identityOf(this.#table)} ORDER BY min(sort_order), ${name[this.#table]}`,
       [playlistId, excludedCategoryIds],
     )
@@ -95,40 +97,42 @@ export class TitleDao {
     this.#db.run(`UPDATE ${this.#table} SET is_favorite = ? WHERE id IN (${copiesOf(this.#table)})`, [isFavorite, id])
   }
 
-  /** In the provider's order. */
-  listCategoryTitles(playlistId: number, categoryId: number, limit: number): Rows<ListedTitle> {
-    return this.#list('playlist_id = ? AND category_id = ?', '', [playlistId, categoryId, limit])
+  /** In the provider's order. While the lock is on, what is among the adults, too, shows there alone. */
+  listCategoryTitles(playlistId: number, categoryId: number, isLockOn: boolean, limit: number): Rows<ListedTitle> {
+    return this.#list(inCategory, '', [playlistId, categoryId, isLockOn, limit])
   }
 
   listNewestTitles(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
     const order = `${newestFirst[this.#table]} DESC,`
-    return this.#listOnce(`playlist_id = ? AND ${whereCategoryVisible}`, order, [
-      playlistId,
-      excludedCategoryIds,
-      limit,
-    ])
+    return this.#listOnce(`playlist_id = ? AND ${whereTitleVisible}`, order, [playlistId, excludedCategoryIds, limit])
   }
 
   /** Unrated ones are left out. */
   listTopRatedTitles(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
-    const where = `playlist_id = ? AND ${isRated} AND ${whereCategoryVisible}`
+    const where = `playlist_id = ? AND ${isRated} AND ${whereTitleVisible}`
     return this.#listOnce(where, bestFirst, [playlistId, excludedCategoryIds, limit])
   }
 
   /** Titles with a picture, in the provider's order. */
   listTitlesWithArt(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
-    const where = `playlist_id = ? AND (poster_url <> '' OR cover_big_url <> '') AND ${whereCategoryVisible}`
+    const where = `playlist_id = ? AND (poster_url <> '' OR cover_big_url <> '') AND ${whereTitleVisible}`
     return this.#listOnce(where, '', [playlistId, excludedCategoryIds, limit])
   }
 
-  listTopRatedInCategory(playlistId: number, categoryId: number, limit: number): Rows<ListedTitle> {
-    return this.#list(`playlist_id = ? AND category_id = ? AND ${isRated}`, bestFirst, [playlistId, categoryId, limit])
+  listTopRatedInCategory(playlistId: number, categoryId: number, isLockOn: boolean, limit: number): Rows<ListedTitle> {
+    return this.#list(`${inCategory} AND ${isRated}`, bestFirst, [playlistId, categoryId, isLockOn, limit])
   }
 
-  /** How many titles each category has; none stands for those without a category. */
-  countByCategory(playlistId: number): [categoryId: number | null, count: number][] {
-    const counts = `SELECT category_id, count(*) FROM ${this.#table} WHERE playlist_id = ? GROUP BY category_id`
-    return this.#db.values(counts, [playlistId]) as [number | null, number][]
+  /** How many titles each category shows; none stands for those without a category. */
+  countByCategory(playlistId: number, isLockOn: boolean): [categoryId: number | null, count: number][] {
+    const count = (sign: string, where = '') =>
+      `SELECT category_id, ${sign}count(*) AS some FROM ${this.#table} WHERE playlist_id = ?1 ${where} GROUP BY category_id`
+    // Both read an index alone.
+    const counts = `${count('')} UNION ALL ${count('-', 'AND is_among_adults = 1 AND ?2')}`
+    return this.#db.values(`SELECT category_id, sum(some) FROM (${counts}) GROUP BY category_id`, [
+      playlistId,
+      isLockOn,
+    ]) as [number | null, number][]
   }
 
   /** Of all categories. The last value is the limit. */
@@ -146,6 +150,7 @@ export class TitleDao {
   }
 }
 
+const inCategory = 'playlist_id = ? AND category_id = ? AND (is_among_adults = 0 OR NOT ?)'
 // Ratings are texts. Above 10 they are no scores.
 const isRated = 'CAST(rating AS REAL) BETWEEN 0.05 AND 10'
 const bestFirst = 'CAST(rating AS REAL) DESC,'

@@ -1,5 +1,5 @@
 import { AppLogger } from '../core/log/logger.ts'
-import { whereCategoryVisible } from './category_filters.ts'
+import { whereTitleVisible } from './category_filters.ts'
 import type { Connection } from './connection.ts'
 import { copiesOf } from './copies.ts'
 import { stampLast } from './newest_stamp.ts'
@@ -38,7 +38,7 @@ export type EpisodeInProgress = RecordOf<typeof episodeInProgress>
  * that was played.
  */
 const lastLeft = (table: 'movies' | 'episodes') =>
-  `watch_progress.playlist_id = ? AND ${isInProgress} AND ${whereCategoryVisible}
+  `watch_progress.playlist_id = ? AND ${isInProgress} AND ${whereTitleVisible}
    GROUP BY watch_progress.content_id
    ORDER BY last_watched_at DESC, max(${table}.id = watch_progress.content_id) LIMIT 12`
 

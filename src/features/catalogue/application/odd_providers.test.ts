@@ -91,26 +91,23 @@ test.concurrent('a silent account holds no refresh up, and its channels stay HLS
   expect(await runtime.database.channels.areHls(id)).toBe(true)
 })
 
-test('a film that is among the adults, too, stands there, by the pattern of the parents as well', async () => {
+test('a film stands in all its categories, and under the lock among the adults alone, by the pattern of the parents', async () => {
   const { id } = await add('severalCategories', 'login')
-  const countsAfter = async (adultRegex: string | null) => {
-    await runtime.database.playlists.updatePlaylist(id, { adultRegex })
-    await refreshes.refreshMovies(await getPlaylist(runtime.database, id))
-    const counts = new Map(await runtime.database.movies.countByCategory(id))
-    const categories = await runtime.database.categories.selectCategories(id, 'vod')
-    return categories.filter(({ name }) => name.startsWith('A')).map(({ id, name }) => [name, counts.get(id) ?? 0])
+  const { categories, movies, playlists } = runtime.database
+  await refreshes.refreshMovies(await getPlaylist(runtime.database, id))
+  const countEach = async (isLockOn: boolean) => {
+    const counts = new Map(await movies.countByCategory(id, isLockOn))
+    const shown = (await categories.selectCategories(id, 'vod')).filter(({ name }) => name.startsWith('A'))
+    return Object.fromEntries(shown.map(({ id, name }) => [name, counts.get(id) ?? 0]))
   }
-  const apart = await countsAfter('nothing')
-  expect(apart).toEqual([
-    ['Action, Aventure', 10],
-    ['Adults 18+', 20],
-    ['Action, Aventure 2', 10],
-  ])
-  expect(await countsAfter(null)).toEqual([
-    ['Action, Aventure', 10],
-    ['Adults 18+', 20],
-    ['Action, Aventure 2', 10],
-  ])
+  const everywhere = { 'Action, Aventure': 10, 'Adults 18+': 20, 'Action, Aventure 2': 10 }
+  const apart = { 'Action, Aventure': 0, 'Adults 18+': 20, 'Action, Aventure 2': 10 }
+  expect([await countEach(false), await countEach(true)]).toEqual([everywhere, apart])
+  expect(await movies.countMovies(id)).toBe(60)
+  await playlists.updatePlaylist(id, { adultRegex: 'nothing' })
+  expect(await countEach(true)).toEqual(everywhere)
+  await playlists.updatePlaylist(id, { adultRegex: null })
+  expect(await countEach(true)).toEqual(apart)
 })
 
 test('an account that ends keeps its channels, and says so', async () => {

@@ -4,6 +4,7 @@ import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import type { CataloguePlace } from '../../../database/category_dao.ts'
 import {
   adultCategoryIds,
+  amongAdults,
   excludedCategoryIds,
   hiddenOrAdultCategoryIds,
   isAdultCategory,
@@ -27,7 +28,7 @@ class LeftOutCategories extends Set<number> {
 
   constructor(ids: ReadonlySet<number>, known: readonly Category[]) {
     super(ids)
-    this.#shown = new Set(known.map(({ id }) => id)).difference(ids)
+    this.#shown = new Set([amongAdults, ...known.map(({ id }) => id)]).difference(ids)
   }
 
   override has(id: number) {
@@ -36,11 +37,12 @@ class LeftOutCategories extends Set<number> {
 }
 
 /** The same list where all may stay. SQL was given the ids alone, and knows nothing of new categories. */
-export function withoutCategories<T extends { readonly categoryId: number | null }>(
+export function withoutCategories<T extends { readonly categoryId: number | null; readonly isAmongAdults?: boolean }>(
   rows: T[],
   leftOut: ReadonlySet<number>,
 ): T[] {
-  const isLeftOut = ({ categoryId }: T) => categoryId !== null && leftOut.has(categoryId)
+  const isLeftOut = ({ categoryId, isAmongAdults }: T) =>
+    (categoryId !== null && leftOut.has(categoryId)) || (isAmongAdults && leftOut.has(amongAdults))
   return rows.some(isLeftOut) ? rows.filter((row) => !isLeftOut(row)) : rows
 }
 
@@ -73,7 +75,8 @@ export type Mask = 'locked' | 'hidden' | null
 function maskIn(read: <T>(provider: Provider<T>) => T, place: CataloguePlace | null): Mask {
   const isLocked = read(isAdultContentLocked)
   if (!place) return isLocked ? 'locked' : null
-  const { playlistId, category } = place
+  const { playlistId, category, isAmongAdults } = place
+  if (isLocked && isAmongAdults) return 'locked'
   if (!category) return null
   if (isLocked && isAdultCategory(read(adultCategoryPattern(playlistId)), category.name)) return 'locked'
   return category.isHidden ? 'hidden' : null
@@ -113,15 +116,18 @@ export const isLockedAway = keyed(
     entry !== null && valueOr(ref.watch(maskOf(entry)), null) === 'locked',
 )
 
-/** What artwork and suggestions leave out: hidden and adult categories, whatever the lock. */
+/**
+ * What artwork, suggestions and lists of several categories leave out: hidden and adult ones, whatever the lock. While it
+ * is on, also what is among the adults, too.
+ */
 export const unsuitableCategoryIds = keyed(
   'unsuitableCategoryIds',
   (ref, key: CategoriesKey): Async<ReadonlySet<number>> => {
     const pattern = ref.watch(adultCategoryPattern(key.playlistId))
     const isLockOn = ref.watch(adultLockSetting)
-    return mapData(
-      ref.watch(categoriesByKind(key)),
-      (categories) => new LeftOutCategories(excludedCategoryIds(pattern, categories, isLockOn), categories),
-    )
+    return mapData(ref.watch(categoriesByKind(key)), (categories) => {
+      const ids = excludedCategoryIds(pattern, categories, isLockOn)
+      return new LeftOutCategories(isLockOn ? ids.add(amongAdults) : ids, categories)
+    })
   },
 )

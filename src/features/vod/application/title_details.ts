@@ -1,4 +1,5 @@
 import { AppLogger } from '../../../core/log/logger.ts'
+import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import { allData, data, mapData, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, type Container, type Ref } from '../../../core/state/container.ts'
 import { fromPromise } from '../../../core/state/sources.ts'
@@ -81,20 +82,22 @@ export const moreLikeThis = keyed(
   'moreLikeThis',
   (
     ref: Ref<Async<ListedTitle[]>>,
-    { id, playlistId, categoryId }: Pick<ListedTitle, 'id' | 'playlistId' | 'categoryId'>,
+    { playlistId, categoryId, providerId }: Pick<ListedTitle, 'playlistId' | 'categoryId' | 'providerId'>,
   ): Async<ListedTitle[]> => {
     const unsuitable = ref.watch(unsuitableIds({ section: 'movies', playlistId }))
     if (unsuitable.status !== 'data') return withLast(unsuitable, ref.current())
     const { movies } = ref.read(appDatabase)
+    const isLockOn = ref.read(adultLockSetting)
     const pick = (best: Iterable<ListedTitle>, others: Iterable<ListedTitle>) =>
-      [...new Map([...best, ...others].map((movie) => [movie.id, movie])).values()]
-        .filter((movie) => movie.id !== id)
+      // The provider's numbers: a film has a row in each of its categories.
+      [...new Map([...best, ...others].map((movie) => [movie.providerId, movie])).values()]
+        .filter((movie) => movie.providerId !== providerId)
         .slice(0, mostAlike)
     return fromPromise(ref, async () => {
       if (categoryId !== null && !unsuitable.value.has(categoryId)) {
         const alike = pick(
-          await movies.listTopRatedInCategory(playlistId, categoryId, mostAlike + 1),
-          await movies.listCategoryTitles(playlistId, categoryId, 2 * mostAlike + 1),
+          await movies.listTopRatedInCategory(playlistId, categoryId, isLockOn, mostAlike + 1),
+          await movies.listCategoryTitles(playlistId, categoryId, isLockOn, 2 * mostAlike + 1),
         )
         if (alike.length > 3) return alike
       }

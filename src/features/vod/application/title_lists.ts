@@ -1,5 +1,6 @@
 import { allData, data, mapData, valueOr, withLast, type Async } from '../../../core/state/async.ts'
 import { byKey, keyed, state, type Container, type Ref } from '../../../core/state/container.ts'
+import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import type { Category } from '../../../database/records.ts'
 import type { ListedTitle } from '../../../database/title_dao.ts'
 import type { AppDatabase, DatabaseMethod } from '../../../platform/app_database.ts'
@@ -22,9 +23,9 @@ export function mixedList<T extends Pick<ListedTitle, 'categoryId'>, Rest extend
 ): Async<T[]> {
   const excluded = ref.watch(unsuitableIds(shelf))
   if (excluded.status !== 'data') return withLast(excluded, ref.current())
-  return fromDatabase(ref, method, [shelf.playlistId, [...excluded.value], ...rest], (rows) =>
-    withoutCategories(rows, excluded.value),
-  )
+  const shown = (rows: T[]) => withoutCategories(rows, excluded.value)
+  // The last rows, too, which stay until the new ones are there: the lock may have closed since.
+  return mapData(fromDatabase(ref, method, [shelf.playlistId, [...excluded.value], ...rest], shown), shown)
 }
 
 const kept = { keepMs: Infinity }
@@ -54,7 +55,7 @@ export const titleCounts = keyed(
     fromDatabase(
       ref,
       (db) => db[section].countByCategory,
-      [playlistId],
+      [playlistId, ref.watch(adultLockSetting)],
       (counts): ReadonlyMap<number | null, number> => new Map(counts),
     ),
   kept,
@@ -106,8 +107,13 @@ const shownCount = byKey((part: CategoryPart) => state(`shownCount(${JSON.string
 
 export const categoryTitles = keyed('categoryTitles', (ref, part: CategoryPart) => {
   const { section, playlistId, categoryId } = part
-  const args: [number, number, number] = [playlistId, categoryId, ref.watch(shownCount(part))]
-  return fromDatabase(ref, (db) => db[section].listCategoryTitles, args)
+  const isLockOn = ref.watch(adultLockSetting)
+  const shown = (titles: ListedTitle[]) => (isLockOn ? titles.filter(({ isAmongAdults }) => !isAmongAdults) : titles)
+  const args: [number, number, boolean, number] = [playlistId, categoryId, isLockOn, ref.watch(shownCount(part))]
+  return mapData(
+    fromDatabase(ref, (db) => db[section].listCategoryTitles, args, shown),
+    shown,
+  )
 })
 
 /** For when the end of those that are there comes near. */
@@ -130,7 +136,8 @@ export const openPage = keyed(
     const { value: category } = open
     if (!category) return data({ category, titles: [] })
     const titles = ref.watch(categoryTitles(pageOf(shelf, category.id)))
-    return titles.status === 'data' ? data({ category, titles: titles.value }) : withLast(titles, ref.current())
+    if (titles.status !== 'data' && !titles.last) return withLast(titles, ref.current())
+    return mapData(titles, (some) => ({ category, titles: some }))
   },
   kept,
 )
@@ -163,6 +170,7 @@ const topRatedInCategory = keyed('topRatedInCategory', (ref, { section, playlist
   fromDatabase(ref, (db) => db[section].listTopRatedInCategory, [
     playlistId,
     categoryId,
+    ref.watch(adultLockSetting),
     browseRules[section].topRated,
   ]),
 )

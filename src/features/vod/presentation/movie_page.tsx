@@ -27,9 +27,9 @@ export function MoviePage({ movie }: { movie: TitleDetails }) {
   const text = texts(language)
   const clockTime = useClockTime()
   const now = useWatch(minuteClock)
-  const { id, playlistId, categoryId, runtimeMin } = movie
+  const { id, playlistId, categoryId, providerId, runtimeMin } = movie
   const position = valueOr(useWatch(moviePosition({ playlistId, id }), latestOf), null)
-  const alike = valueOr(useWatch(moreLikeThis({ id, playlistId, categoryId }), latestOf), [])
+  const alike = valueOr(useWatch(moreLikeThis({ playlistId, categoryId, providerId }), latestOf), [])
   const play = (fromMs?: number) => () => navigator.open(moviePlayerLocation(playlistId, id, fromMs))
   const trailer = trailerAddress(movie.youtubeTrailer)
   const endsAt = (minutes: number) =>

@@ -1,0 +1,25 @@
+import { compileAdultCategoryPattern, isAdultCategory } from './category_filters.ts'
+import type { Connection } from './connection.ts'
+import { noteCopiesIn } from './copies.ts'
+import type { CategoryKind } from './records.ts'
+
+const tables = [
+  ['vod', 'movies'],
+  ['series', 'series'],
+] as const
+
+/**
+ * Notes in the rows outside the playlist's adult categories which titles stand in one of these, too: while the adult lock
+ * is on, lists leave them out. Call it whenever categories, their titles or the adult pattern have changed.
+ */
+export function noteTitlesAmongAdults(db: Connection, playlistId: number, changed?: CategoryKind) {
+  const [own] = db.values('SELECT adult_regex FROM playlists WHERE id = ?', [playlistId]) as [string | null][]
+  const pattern = compileAdultCategoryPattern(own?.[0])
+  for (const [kind, table] of tables) {
+    if (changed && changed !== kind) continue
+    const named = "SELECT id, name FROM categories WHERE playlist_id = ? AND kind = ? AND trim(name) <> ''"
+    const categories = db.values(named, [playlistId, kind]) as [number, string][]
+    const adult = categories.filter(([, name]) => isAdultCategory(pattern, name)).map(([id]) => id)
+    noteCopiesIn(db, table, playlistId, adult)
+  }
+}
