@@ -402,6 +402,21 @@ test('lists of several categories show a title once, however many it stands in, 
   expect(movies.countMovies(1)).toBe(3)
 })
 
+test('search shows first what has exactly this name, whatever the provider has put around it', () => {
+  const { objects } = testDatabase()
+  const names = ['Supper', 'Wind-Up', 'Up There', 'Level Up', 'EN - Up (2009)', '|FR| Up', 'Pup: Up [4K]', '★ UP', 'Up']
+  const film = { playlistId: 1, streamUrl: 'x' }
+  objects.movies.insertMovies(names.map((title, sortOrder) => ({ ...film, title, providerStreamId: title, sortOrder })))
+  addChannels(objects, [{ name: 'Upper' }, { name: 'Four', customName: 'Up' }, { name: 'UK: UP' }])
+  const { search } = objects
+  const [first, then] = [
+    ['EN - Up (2009)', '|FR| Up', '★ UP', 'Up'],
+    ['Supper', 'Wind-Up', 'Up There', 'Level Up', 'Pup: Up [4K]'],
+  ]
+  expect(Array.from(search.searchMovies(1, 'up', []), ({ title }) => title)).toEqual([...first!, ...then!])
+  expect(Array.from(search.searchChannels(1, 'up', []), ({ id }) => id)).toEqual([2, 3, 1])
+})
+
 for (const { list, index } of [
   { list: ({ channels }: AccessObjects) => channels.listFavorites(1, []), index: 'idx_channels_pl_fav_sort' },
   { list: ({ channels }: AccessObjects) => channels.listRecentChannels(1), index: 'idx_channels_pl_last_watched' },
