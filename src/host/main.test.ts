@@ -101,7 +101,13 @@ test('a start after a kill knows what a receiver still plays of ours, and stops 
   const next = await start()
   expect(receiver.state).toBe('PLAYING')
   receiver.behave('plays')
-  await expect.poll(() => next.session, { timeout: 10_000 }).toMatchObject({ isLeft: true, media: { title: 'One' } })
+  await expect
+    .poll(() => next.session, { timeout: 10_000 })
+    .toMatchObject({
+      isLeft: true,
+      content: { key: 'one' },
+      media: { title: 'One' },
+    })
   next.host.kill('SIGKILL')
   await once(next.host, 'exit')
 

@@ -218,10 +218,11 @@ export class Casting implements CastingService {
   async #offer(session: OpenSession, media: CastMedia, isWanted: () => boolean): Promise<boolean> {
     const { device, sessionId, channel, transportId } = session
     const stream = (session.stream = new AbortController())
-    const sent: SentStream = { device, sessionId, mediaSessionId: null, print: printOf(media.address) }
-    await this.#count(media.address, media.headers, stream.signal)
+    const { address, content } = media
+    const sent: SentStream = { device, sessionId, mediaSessionId: null, print: printOf(address), content }
+    await this.#count(address, media.headers, stream.signal)
     session.sent = sent
-    session.content = media.content
+    session.content = content
     showNext(session, media)
     this.#file.write(sent)
     await this.#file.written
@@ -385,6 +386,7 @@ export class Casting implements CastingService {
     this.#looking.abort()
     if (!isThere) return this.#file.write(null)
     session!.sent = left
+    session!.content = left.content ?? null
     this.#begin(session!)
     this.#hear(session!, 'media', answer!)
     const address = status.contentId ?? ''

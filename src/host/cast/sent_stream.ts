@@ -1,4 +1,4 @@
-import type { CastDevice } from '../../platform/contracts.ts'
+import type { CastContent, CastDevice } from '../../platform/contracts.ts'
 import { printOf } from '../media/proven_logins.ts'
 import type { MediaStatus } from './media_status.ts'
 
@@ -11,6 +11,8 @@ export interface SentStream {
   readonly mediaSessionId: number | null
   /** Of its address, which may hold a login. */
   readonly print: string
+  /** By this the adult lock judges it after a crash, too. Files of earlier versions lack it. */
+  readonly content?: CastContent
 }
 
 export function isOurs({ mediaSessionId, print }: SentStream, status: MediaStatus): boolean {

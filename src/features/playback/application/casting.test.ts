@@ -9,13 +9,14 @@ import { contentKey, type PlaybackSource } from './playback_source.ts'
 type Sources = Awaited<ReturnType<typeof fixturePlayer>>['sources']
 
 // News and the film are for adults. Nothing was sent by this page: it may have been loaded anew since.
-test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean }>([
+test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: boolean }>([
   { plays: 'an adult channel', played: ['news'], ends: true },
+  { plays: 'one that the program had left there in a crash', played: ['news'], ends: true, isLeft: true },
   { plays: 'its archive', played: ['pastNews'], ends: true },
   { plays: 'an adult film', played: ['film'], ends: true },
   { plays: 'another channel', played: ['sport'], ends: false },
   { plays: 'another channel, after an adult one', played: ['news', 'sport'], ends: false },
-])('the lock closes while a receiver plays $plays: that ends is $ends', async ({ played, ends }) => {
+])('the lock closes while a receiver plays $plays: that ends is $ends', async ({ played, ends, isLeft = false }) => {
   configureLogger({ print: () => {} })
   await using tv = await fixturePlayer()
   const endSession = vi.fn<() => Promise<void>>().mockResolvedValue()
@@ -31,7 +32,7 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean }>([
   )
   tv.c.read(castSession)
   const tell = (source: PlaybackSource) =>
-    tv.casting.tell({ ...fixtureCastSession, content: { key: contentKey(source), startMs: 0 } })
+    tv.casting.tell({ ...fixtureCastSession, isLeft, content: { key: contentKey(source), startMs: 0 } })
   for (const name of played) tell(tv.sources[name])
   tv.c.set(adultContentUnlocked, false)
   // Then that ends, and has been the only one.

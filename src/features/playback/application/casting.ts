@@ -37,9 +37,9 @@ const receiverSession = provider(
       lock.follow(null)
     })
     const hear = (session: CastSession | null) => {
-      const { content, media } = session ?? {}
+      const { content, media, isLeft } = session ?? {}
       lock.follow(content?.key ?? null)
-      if (content && (media?.state === 'playing' || media?.state === 'paused')) {
+      if (content && !isLeft && (media?.state === 'playing' || media?.state === 'paused')) {
         const positionMs = content.startMs + media.atSeconds * 1000
         c.set(placeOnReceiver, { key: content.key, positionMs })
         // Whether or not a page shows it.
