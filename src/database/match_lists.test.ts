@@ -10,6 +10,7 @@ interface Entry {
   guideId?: string | null
   categoryId: number
   picture?: string
+  version?: string
 }
 type List = readonly Entry[]
 
@@ -116,6 +117,20 @@ const inTwoCategories = (list: List) => [
   ...list,
   ...each(list.slice(0, 50), ({ key }) => ({ key: `${key} too`, categoryId: 99 })),
 ]
+/** Episodes of two series, the second of which changes. As a rule, their titles tell no more than their places. */
+const episodes = (placeOf: (i: number) => string, titleOf = placeOf): List =>
+  Array.from({ length: 48 }, (_, i) => {
+    const [series, place] = i < 24 ? [1, `1 ${i}`] : [2, placeOf(i - 24)]
+    return {
+      key: `${i}`,
+      name: `${series} ${place}`,
+      version: i < 24 ? '' : titleOf(i - 24),
+      number: 1000 + i,
+      categoryId: series,
+    }
+  })
+const season = episodes((i) => `1 ${i}`)
+const pilot = { key: 'pilot', name: '2 1 0', number: 500, categoryId: 2 }
 const events = (day: number) =>
   named(300, (i) => (i % 3 === 0 ? `UK: PPV ${i} | Team ${i + day} v Team ${i * day}` : `Station ${i} HD`))
 
@@ -274,6 +289,45 @@ const cases: Case[] = [
       named(300, (i) => `FR: Show ${i} HD`),
       ({ number }) => ({ key: 'another', number: number + 5000, categoryId: 2 }),
     ),
+  },
+  {
+    when: 'the season of a series has another number',
+    old: season,
+    now: episodes((i) => `2 ${i}`),
+    rules: { areNamesPlaces: true },
+  },
+  {
+    when: 'a season is split',
+    old: season.slice(24),
+    now: episodes((i) => (i < 9 ? `1 ${i}` : `2 ${i - 9}`)).slice(24),
+    rules: { areNamesPlaces: true },
+  },
+  {
+    when: 'a pilot stands in front',
+    old: season,
+    now: [pilot, ...episodes((i) => `1 ${i + 1}`)],
+    rules: { areNamesPlaces: true },
+  },
+  {
+    when: 'a pilot stands in front of the only series, and its episodes have titles',
+    old: episodes(
+      (i) => `1 ${i}`,
+      (i) => `Chapter ${i}`,
+    ).slice(24),
+    now: [
+      pilot,
+      ...episodes(
+        (i) => `1 ${i + 1}`,
+        (i) => `Chapter ${i}`,
+      ).slice(24),
+    ],
+    rules: { areNamesPlaces: true },
+  },
+  {
+    when: 'the streams of all episodes have moved by one',
+    old: season,
+    now: each(season, ({ number }) => ({ number: number + 1 })),
+    rules: { areNamesPlaces: true },
   },
   {
     when: 'addresses hold no numbers, and channels have gone for others',

@@ -11,6 +11,7 @@ export interface Replacement<T extends Table, Entry> {
   traitsOf: (row: Partial<RowOf<T>>) => Traits
   /** See `ListRules`. */
   outlivesName?: boolean
+  areNamesPlaces?: boolean
   /** Whose values tell the rows apart, as a rule. Where the table has folded names, they come from here. */
   nameColumn?: 'name' | 'title'
   /** What the user decides about a row: it stays, whatever the new list says. */
