@@ -123,7 +123,7 @@ export class ProviderAccount {
   turnIn(recording: AccountStream): number {
     const startAt = recording.recording?.startAt?.getTime() ?? 0
     const ends = this.openStreams
-      .filter((other) => other !== recording && other.use === 'recording' && !isOver(other, recording))
+      .filter((other) => other !== recording && other.use === 'recording' && this.#goesFirst(other, recording))
       .map((other) => other.recording?.programmeEndAt?.getTime() ?? Infinity)
     return Math.max(startAt, Math.min(...ends)) - Date.now()
   }
@@ -147,7 +147,8 @@ export class ProviderAccount {
     stream.state = 'open'
     this.lastAddress = stream.address
     if (!fate) return
-    Object.assign(fate, { openedAt: now, hasEnded: false, refusedAt: null, turnAt: null, vainTurns: 0, isDown: false })
+    Object.assign(fate, { openedAt: now, hasEnded: false, isDown: false })
+    Object.assign(fate, { refusedAt: null, turnAt: null, vainTurns: 0, nextTurnAt: -Infinity })
     if (stream.use !== 'recording' || !isNew) return
     fate.begunAt = Math.min(fate.begunAt, Date.now())
     // Another one has begun in the same moment, and goes first.
@@ -283,9 +284,10 @@ export class ProviderAccount {
   /** Of two recordings the one whose programme is still on goes first, and then the one that has begun first. */
   #goesFirst(recording: AccountStream, other: AccountStream): boolean {
     if (isOver(recording, other) !== isOver(other, recording)) return isOver(other, recording)
-    const [one, two] = [recording, other].map((stream) => this.#streams.get(stream)!.begunAt) as [number, number]
+    const begunAt = (stream: AccountStream) => this.#streams.get(stream)?.begunAt ?? Infinity
     const inOrder = [...this.#streams.keys()]
-    return one === two ? inOrder.indexOf(recording) < inOrder.indexOf(other) : one < two
+    if (begunAt(recording) !== begunAt(other)) return begunAt(recording) < begunAt(other)
+    return inOrder.indexOf(recording) < inOrder.indexOf(other)
   }
 
   #countRecordings(): number {

@@ -41,6 +41,10 @@ class SlowProvider {
     return new ProviderConnections((request) => this.#answer(request), lookup, ofLastRun)
   }
 
+  endStreams() {
+    for (const { end } of this.#counted) end()
+  }
+
   open(address: string, options?: Parameters<ProviderConnections['use']>[3]) {
     const stopping = new AbortController()
     const { client } = this.connections.use(address, {}, stopping.signal, options)
@@ -484,4 +488,20 @@ test.each([
   await Promise.all(recordings.map(({ ended }) => ended))
   expect(recordings.map(({ missing }) => Math.round(missing() / 60))).toEqual(row.minutes)
   expect(provider.requests).toBeLessThan(200)
+})
+
+test('a recording whose channel was gone for a minute has its connection back from one that has begun meanwhile', async () => {
+  const provider = Object.assign(new SlowProvider(), { refusal: { status: 458, text: '' } })
+  const film = recordProgramme(provider, 1, [1, 60])
+  const other = recordProgramme(provider, 2, [5, 90])
+  await vi.advanceTimersByTimeAsync(30 * minute)
+  Object.assign(provider, { blocked: channel(1), refusal: { status: 503, text: '' } })
+  provider.endStreams()
+  await vi.advanceTimersByTimeAsync(1.2 * minute)
+  expect(provider.connections.countOpen(channel(2))).toBe(1)
+  Object.assign(provider, { blocked: '', refusal: { status: 458, text: '' } })
+  await vi.advanceTimersByTimeAsync(70 * minute)
+  await Promise.all([film.ended, other.ended])
+  expect(film.missing()).toBeLessThan(100)
+  expect(Math.round(other.missing() / 60)).toBe(54)
 })
