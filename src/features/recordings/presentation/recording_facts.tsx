@@ -32,11 +32,11 @@ export function RecordingFacts({
       )}
       <bdi className={styles.long}>{state}</bdi>
       {' · '}
-      <bdi className={styles.time}>{time}</bdi>
+      <bdi className={styles.whole}>{time}</bdi>
       {fileSizeBytes > 0 && (
         <>
           {' · '}
-          <bdi>{formatFileSize(fileSizeBytes, language)}</bdi>
+          <bdi className={styles.whole}>{formatFileSize(fileSizeBytes, language)}</bdi>
         </>
       )}
     </span>

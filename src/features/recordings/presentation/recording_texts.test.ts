@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Recording } from '../../../database/records.ts'
-import { recordingsSummary, recordingStateText } from './recording_texts.ts'
+import { beginsAt, recordingsSummary, recordingStateText } from './recording_texts.ts'
 
 const recording = (more: Partial<Recording>) =>
   ({ status: 'completed', errorMessage: null, fileSizeBytes: 0, filePath: 'recordings/1.ts', ...more }) as Recording
@@ -37,6 +37,8 @@ test.each([
   [{ errorMessage: 'partial_gap' }, 'Partly recorded — part is missing'],
   [{ errorMessage: 'something new' }, 'Completed'],
   [{ status: 'running', errorMessage: 'partial_gap' }, 'Recording…'],
+  [{ status: 'cancelled' }, 'Cancelled'],
+  [{ status: 'cancelled', usableMedia: true }, 'Cancelled — you can still watch what was recorded'],
   [{ status: 'failed' }, 'Failed'],
   [{ status: 'failed', errorMessage: 'missed_window' }, 'Missed — the device was off or asleep'],
   [{ status: 'failed', errorMessage: 'failure_storage' }, "Failed · Couldn't save to storage"],
@@ -49,4 +51,14 @@ test.each([
   [{ status: 'failed', errorMessage: 'HTTP 403' }, 'Failed · HTTP 403'],
 ] as [Partial<Recording>, string][])('%o reads as "%s"', (state, text) => {
   expect(recordingStateText(recording(state), 'en')).toBe(text)
+})
+
+test.each([
+  ['one to come', null, '20:15:00'],
+  ['one that was begun in time', '20:14:30', '20:15:00'],
+  ['one that was begun late', '20:40:10', '20:40:10'],
+])('%s was on from its real beginning', (_, started, from) => {
+  const at = (time: string) => new Date(`2026-03-07T${time}Z`)
+  const times = { scheduledStartAt: at('20:15:00'), startedAt: started && at(started) }
+  expect(beginsAt(recording(times as Partial<Recording>))).toEqual(at(from))
 })
