@@ -13,11 +13,15 @@ test.each([
   { when: 'only the other server has streams', here: none, there: all, isElsewhere: true },
   { when: 'so it is behind two headings', here: none, there: from(3), isElsewhere: true },
   { when: 'so it is behind a group that is off', here: none, there: from(900), isElsewhere: true },
+  { when: 'so it is in a short list', here: none, there: from(3), count: 4, isElsewhere: true },
   { when: 'no server has any', here: none, there: none, isElsewhere: false },
   { when: "the account's server is silent", here: () => null, there: all, isElsewhere: false },
-])('$when: elsewhere is $isElsewhere', async ({ here, there, isElsewhere }) => {
+])('$when: elsewhere is $isElsewhere', async ({ here, there, count = 2000, isElsewhere }) => {
   const asked: string[] = []
-  const entries = Array.from({ length: 2000 }, (_, i) => `#EXTINF:-1,TV\nhttp://other.test/live/ann/secret/${i + 1}.ts`)
+  const entries = Array.from(
+    { length: count },
+    (_, i) => `#EXTINF:-1,TV\nhttp://other.test/live/ann/secret/${i + 1}.ts`,
+  )
   const http: HttpClient = async ({ url }) => {
     const stream = /(\d+)\.ts$/.exec(url)?.[1]
     if (stream) asked.push(url)

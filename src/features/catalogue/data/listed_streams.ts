@@ -3,8 +3,6 @@ import { HttpFailure, type HttpClient } from '../../../core/network/http.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import { downloadM3u } from './m3u_download.ts'
 
-/** Which of the account's streams are tried, until one tells something. Whole groups of headings or events may be off. */
-const triedPlaces = new Set([0, 1, 2, 3, 10, 30, 100, 300, 1000, 10_000, 100_000])
 /** A server that is silent for longer doesn't say whether it has the stream. */
 const answerTimeoutMs = 2500
 
@@ -15,27 +13,39 @@ const answerTimeoutMs = 2500
 export async function hasStreamsElsewhere(
   http: HttpClient,
   m3uUrl: string,
-  { host, username, password }: XtreamCredentials,
+  login: XtreamCredentials,
 ): Promise<boolean> {
-  const { origin } = new URL(host)
-  let place = 0
+  const { origin } = new URL(login.host)
   try {
-    for await (const entries of downloadM3u(http, m3uUrl)) {
-      for (const { streamUrl } of entries) {
-        // A list may have others, too.
-        if (!streamUrl.includes(`/${username}/${password}/`) || !triedPlaces.has(place++)) continue
-        const listed = URL.parse(streamUrl)
-        // Leaving the loop ends the download.
-        if (!listed || listed.origin === origin) return false
-        const isHere = await hasStream(http, origin + listed.pathname)
-        if (isHere) return false
-        if (isHere === false && (await hasStream(http, listed.href))) return true
-      }
+    // Leaving the loop ends the download.
+    for await (const streamUrl of chooseStreams(http, m3uUrl, login)) {
+      const listed = URL.parse(streamUrl)
+      if (!listed || listed.origin === origin) return false
+      const isHere = await hasStream(http, origin + listed.pathname)
+      if (isHere) return false
+      // A heading, or a channel that is off, can't be had from either.
+      if (isHere === false && (await hasStream(http, listed.href))) return true
     }
   } catch (error) {
     logDebug(`the list doesn't tell where its streams are: ${String(error)}`)
   }
   return false
+}
+
+/** Some of the account's own streams, soon far apart, since whole groups may be off. A short list gives its first five. */
+async function* chooseStreams(http: HttpClient, m3uUrl: string, { username, password }: XtreamCredentials) {
+  const near: string[] = []
+  let place = 0
+  for await (const entries of downloadM3u(http, m3uUrl)) {
+    for (const { streamUrl } of entries) {
+      // A list may have others, too.
+      if (!streamUrl.includes(`/${username}/${password}/`)) continue
+      if (place === 0 || Number.isInteger(Math.log10(place))) yield streamUrl
+      else if (place < 5) near.push(streamUrl)
+      place++
+    }
+  }
+  yield* near
 }
 
 /** None where the server doesn't say. One after another: many accounts allow one stream at a time. */
