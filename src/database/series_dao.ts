@@ -80,6 +80,15 @@ export class EpisodeDao {
     )
   }
 
+  /** The title of each series' first episode, by the series. */
+  listFirstTitles(playlistId: number): [seriesId: number, title: string | null][] {
+    const first = 'SELECT title FROM episodes WHERE series_id = s.id ORDER BY season_number, episode_number LIMIT 1'
+    return this.#db.values(`SELECT id, (${first}) FROM series s WHERE playlist_id = ?`, [playlistId]) as [
+      number,
+      string | null,
+    ][]
+  }
+
   listPlaces(seriesIds: readonly number[]) {
     return this.#db.select(
       pick(episodes, 'seriesId', 'seasonNumber', 'episodeNumber', 'title', 'streamUrl'),

@@ -9,6 +9,7 @@ import {
   m3uOf,
   providerList,
   type Entry,
+  type ListedSeries,
   type ProviderList,
 } from './fixture_lists.ts'
 import type { ImportRuntime } from './import_contract.ts'
@@ -226,23 +227,43 @@ test('an M3U series with a new name is the old one if its episodes are', async (
   expect(await listMarks()).toEqual(marks)
 })
 
-test('a second M3U series of the same name goes and comes without a mark being lost or mixed up', async () => {
-  const called = (year: number) =>
-    first.series.map((one) => ({ ...one, key: `${year}${one.key}`, name: `${one.name} (${year})` }))
-  const old = { ...first, series: called(1978) }
-  const renewed = called(2004).map((one) => {
-    const episodes = one.episodes.map((episode) => ({ ...episode, key: `new ${episode.key}`, id: episode.id + 5000 }))
-    return { ...one, episodes }
-  })
-  const both = { ...first, series: [...renewed, ...old.series] }
+/** The first list with a series of 1978, the same with one of 2004 in its place, and with both. */
+function remakes() {
+  const [one, ...others] = first.series.toReversed() as [ListedSeries, ...ListedSeries[]]
+  const from = (year: number, more: number) => {
+    const episodes = one.episodes.map((episode) => ({
+      ...episode,
+      key: `${year}${episode.key}`,
+      id: episode.id + more,
+    }))
+    return { ...one, key: String(year), name: `${one.name} (${year})`, episodes }
+  }
+  const [old, young] = [from(1978, 0), from(2004, 5000)]
+  return [[old], [young], [young, old]].map((some) => ({ ...first, series: [...some, ...others] }))
+}
+
+test('a second M3U series of the same name comes, goes or takes the place, and no mark is lost or mixed up', async () => {
+  const [old, young, both] = remakes() as [ProviderList, ProviderList, ProviderList]
   await addPlaylist('m3u_url', both)
-  await write(useMuch)
+  await write(`${useMuch}; UPDATE series SET is_favorite = name LIKE '%(1978)'`)
   const marks = await listMarks()
-  for (const next of [old, changes.ids(both)]) {
+  const ofOld = marks.filter((mark) => !mark.startsWith('2004'))
+  expect(ofOld).toContain('1978 favourite')
+  for (const [next, expected] of [
+    [old, ofOld],
+    [changes.ids(both), marks],
+    [young, marks.filter((mark) => !mark.startsWith('1978'))],
+    [both, marks],
+    [old, ofOld],
+  ] as const) {
     list = next
     await refresh('m3u_url')
+    // Alone, it is called without its year.
+    expect((await listMarks()).map((mark) => mark.replace('undefined', '1978')).sort()).toEqual(expected)
   }
-  expect(await listMarks()).toEqual(marks)
+  list = young
+  await refresh('m3u_url')
+  expect(await listMarks()).not.toContain('undefined favourite')
 })
 
 test('hidden categories stay hidden under other names', async () => {

@@ -30,6 +30,7 @@ import {
   fileExtension,
   groupM3uSeries,
   trailingYear,
+  yearIn,
   type EpisodeTitleParts,
   type M3uEpisode,
   type M3uSeries,
@@ -158,6 +159,7 @@ export async function importM3u(
  */
 function renameSeries(db: DatabaseTransaction, playlistId: number, list: readonly M3uSeries[]) {
   const ids = new Map([...db.series.selectProviderIds(playlistId)].map((row) => [row.providerSeriesId, row.id]))
+  leaveToOtherYear(db, playlistId, list, ids)
   let renamed = list.filter(({ key }) => !ids.delete(`m3u:${key}`))
   if (renamed.length === 0 || ids.size === 0) return
   const olds = [...db.episodes.listPlaces([...ids.values()])]
@@ -182,6 +184,28 @@ function renameSeries(db: DatabaseTransaction, playlistId: number, list: readonl
     ({ seasonNumber, episodeNumber, streamUrl }) => placeOf(seasonNumber, episodeNumber, streamUrl),
     ({ season, episode, entry }) => placeOf(season, episode, entry.streamUrl),
   )
+}
+
+/** A series that has gone while one of another year came under its name gets the year, by which it is found again. */
+function leaveToOtherYear(
+  db: DatabaseTransaction,
+  playlistId: number,
+  list: readonly M3uSeries[],
+  ids: Map<string, number>,
+) {
+  const oldYears = new Map(db.episodes.listFirstTitles(playlistId).map(([id, title]) => [id, yearIn(title ?? '')]))
+  for (const { key, title, episodes } of list) {
+    const id = ids.get(`m3u:${key}`)
+    const oldYear = (id !== undefined && oldYears.get(id)) || ''
+    const years = new Set(episodes.map(({ entry }) => yearIn(entry.name)))
+    if (id === undefined || oldYear === '' || years.has(oldYear) || years.has('')) continue
+    // A year that was corrected changes no streams.
+    const streams = new Set(episodes.map(({ entry }) => streamNumber(entry.streamUrl)))
+    if ([...db.episodes.listPlaces([id])].some(({ streamUrl }) => streams.has(streamNumber(streamUrl)))) continue
+    updateRow(db.connection, seriesTable, id, { providerSeriesId: `m3u:${key}${oldYear}`, name: title + oldYear })
+    ids.delete(`m3u:${key}`)
+    ids.set(`m3u:${key}${oldYear}`, id)
+  }
 }
 
 const uncategorized = 'm3u:uncategorized'
