@@ -69,8 +69,8 @@ function helpers(): readonly Command[] {
 /** `ES_CONTINUOUS | ES_SYSTEM_REQUIRED`, which count for as long as the thread lives that has asked. */
 const stayAwake = 0x80000001 | 0
 
-const windowsScript = `
-$kernel = Add-Type -PassThru -Name Power -Namespace Qorvane -MemberDefinition '
-  [DllImport("kernel32.dll")] public static extern int SetThreadExecutionState(int state);'
-if ($kernel::SetThreadExecutionState(${stayAwake}) -eq 0) { exit 1 }
-[void][Console]::In.ReadToEnd()`
+const windowsScript = [
+  `$kernel = Add-Type -PassThru -Name Power -Namespace Qorvane -MemberDefinition '[DllImport("kernel32.dll")] public static extern int SetThreadExecutionState(int state);'`,
+  `if ($kernel::SetThreadExecutionState(${stayAwake}) -eq 0) { exit 1 }`,
+  `Wait-Process -Id ${process.pid}`,
+].join('; ')

@@ -505,3 +505,15 @@ test('a recording whose channel was gone for a minute has its connection back fr
   expect(film.missing()).toBeLessThan(100)
   expect(Math.round(other.missing() / 60)).toBe(54)
 })
+
+test('a recording past its programme goes on while the next channel is refused for reasons of its own', async () => {
+  const provider = Object.assign(new SlowProvider(), { allowed: 2, blocked: channel(2) })
+  const recordings = [recordProgramme(provider, 1, [1, 31]), recordProgramme(provider, 2, [31, 61])]
+  const endAt = Date.now() + 31 * minute
+  await vi.advanceTimersByTimeAsync(70 * minute)
+  await Promise.all(recordings.map(({ ended }) => ended))
+  const parts = provider.sent.filter(({ url }) => url === channel(1))
+  const afterMs = parts.reduce((sum, { from, to }) => sum + Math.max(0, to - Math.max(from, endAt)), 0)
+  expect(recordings[0]!.missing()).toBe(0)
+  expect(afterMs).toBeGreaterThan(3.5 * minute)
+})
