@@ -252,16 +252,16 @@ test('a second M3U series of the same name comes, goes or takes the place, and n
   for (const [next, expected] of [
     [old, ofOld],
     [changes.ids(both), marks],
-    [young, marks.filter((mark) => !mark.startsWith('1978'))],
-    [both, marks],
-    [old, ofOld],
+    [changes.ids(young), marks.filter((mark) => !mark.startsWith('1978'))],
+    [changes.ids(both), marks],
+    [changes.ids(old), ofOld],
   ] as const) {
     list = next
     await refresh('m3u_url')
     // Alone, it is called without its year.
     expect((await listMarks()).map((mark) => mark.replace('undefined', '1978')).sort()).toEqual(expected)
   }
-  list = young
+  list = changes.ids(young)
   await refresh('m3u_url')
   expect(await listMarks()).not.toContain('undefined favourite')
 })
