@@ -15,6 +15,9 @@ export function xtreamStreamIdFromUrl(address: string): string | null {
   return (dot > 0 ? file.slice(0, dot) : file) || null
 }
 
+/** Files that each channel has in a folder of its own: "index1.m3u8", "master_1080p.m3u8". */
+const commonFile = /^(?:index|master|playlist|chunklist|manifest)\d?$|\d{3,4}p$/i
+
 /** What a new login or token leaves of an address: mostly the number of the stream. */
 export function streamNumber(address: string): string {
   const end = address.indexOf('?')
@@ -24,7 +27,7 @@ export function streamNumber(address: string): string {
   let dot = path.indexOf('.', start)
   while (dot > 0 && isDigit(path.charCodeAt(dot + 1))) dot = path.indexOf('.', dot + 1)
   const file = path.slice(start + 1, dot < 0 ? undefined : dot)
-  if (/\d/.test(file)) return file
+  if (/\d/.test(file) && !commonFile.test(file)) return file
   const folder = path.slice(path.lastIndexOf('/', start - 1) + 1)
   return folder + (/=\d+(?=&|$)/.exec(address)?.[0] ?? '')
 }

@@ -10,7 +10,8 @@ interface Entry {
   guideId?: string | null
   categoryId: number
   picture?: string
-  version?: string
+  /** Its address, where that doesn't hold the login and the number. */
+  file?: string
 }
 type List = readonly Entry[]
 
@@ -59,9 +60,9 @@ const replaced = (list: List, every: number, more: Partial<Entry> = {}) =>
   renamed(list, every, { ...more, key: 'another' })
 
 const traitsIn = (list: List, login: string) =>
-  list.map(({ number, ...traits }) => ({
+  list.map(({ number, file = `live/me/${login}/${number}.ts`, ...traits }) => ({
     ...traits,
-    stream: streamNumber(`http://host/live/me/${login}/${number}.ts`),
+    stream: streamNumber(`http://host/${file}`),
   }))
 
 interface Case {
@@ -117,17 +118,11 @@ const inTwoCategories = (list: List) => [
   ...list,
   ...each(list.slice(0, 50), ({ key }) => ({ key: `${key} too`, categoryId: 99 })),
 ]
-/** Episodes of two series, the second of which changes. As a rule, their titles tell no more than their places. */
-const episodes = (placeOf: (i: number) => string, titleOf = placeOf): List =>
+/** Episodes of two series, the second of which changes. */
+const episodes = (placeOf: (i: number) => string): List =>
   Array.from({ length: 48 }, (_, i) => {
     const [series, place] = i < 24 ? [1, `1 ${i}`] : [2, placeOf(i - 24)]
-    return {
-      key: `${i}`,
-      name: `${series} ${place}`,
-      version: i < 24 ? '' : titleOf(i - 24),
-      number: 1000 + i,
-      categoryId: series,
-    }
+    return { key: `${i}`, name: `${series} ${place}`, number: 1000 + i, categoryId: series }
   })
 const season = episodes((i) => `1 ${i}`)
 const pilot = { key: 'pilot', name: '2 1 0', number: 500, categoryId: 2 }
@@ -271,6 +266,12 @@ const cases: Case[] = [
   },
   { when: 'all names are written in another way', old: shows, now: named(300, (i) => `SHOW ${i} ᴴᴰ (UK)`) },
   {
+    when: 'all names are written in another way, a few of which tell nothing',
+    old: shows,
+    now: named(300, (i) => (i % 15 === 0 ? `UKSH0W${i}` : `SHOW ${i} ᴴᴰ (UK)`)),
+    rules: { outlivesName: false },
+  },
+  {
     when: 'all names are written in another way, and all numbers are new',
     old: shows,
     now: withNewNumbers(named(300, (i) => `SHOW ${i} ᴴᴰ (UK)`)),
@@ -309,18 +310,9 @@ const cases: Case[] = [
     rules: { areNamesPlaces: true },
   },
   {
-    when: 'a pilot stands in front of the only series, and its episodes have titles',
-    old: episodes(
-      (i) => `1 ${i}`,
-      (i) => `Chapter ${i}`,
-    ).slice(24),
-    now: [
-      pilot,
-      ...episodes(
-        (i) => `1 ${i + 1}`,
-        (i) => `Chapter ${i}`,
-      ).slice(24),
-    ],
+    when: 'a pilot stands in front of the only series',
+    old: season.slice(24),
+    now: [pilot, ...episodes((i) => `1 ${i + 1}`).slice(24)],
     rules: { areNamesPlaces: true },
   },
   {
@@ -329,13 +321,22 @@ const cases: Case[] = [
     now: each(season, ({ number }) => ({ number: number + 1 })),
     rules: { areNamesPlaces: true },
   },
-  {
-    when: 'addresses hold no numbers, and channels have gone for others',
-    old: each(shows, () => ({ number: 1 })),
-    now: replaced(
-      each(shows, () => ({ number: 1 })),
-      10,
+  ...['index1', 'master_1080p', 'live5'].map((file) => ({
+    when: `all addresses end with "${file}", and channels have gone for others`,
+    old: each(shows, ({ key }) => ({ file: `s${key}/${file}.m3u8` })),
+    now: each(shows, ({ key }, i) =>
+      i % 10 === 3
+        ? { name: `Other ${i}`, key: 'another', file: `other${key}/${file}.m3u8` }
+        : { file: `s${key}/${file}.m3u8` },
     ),
+  })),
+  {
+    when: 'all addresses of a short list end alike, and a channel has gone for another one',
+    old: each(shows.slice(0, 5), ({ key }) => ({ file: `s${key}/index1.m3u8`, categoryId: Number(key) })),
+    now: each(shows.slice(0, 5), ({ key }) => ({
+      categoryId: Number(key),
+      ...(key === '3' ? { name: 'Other', key: 'another', file: `other/index1.m3u8` } : { file: `s${key}/index1.m3u8` }),
+    })),
   },
   {
     when: 'the only channel is another one',

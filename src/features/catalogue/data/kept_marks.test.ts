@@ -266,6 +266,25 @@ test('a second M3U series of the same name comes, goes or takes the place, and n
   expect(await listMarks()).not.toContain('undefined favourite')
 })
 
+test.each(['m3u_url', 'xtream'] as const)(
+  'episodes keep their marks when seasons are numbered anew (%s)',
+  async (kind) => {
+    await addPlaylist(kind, first)
+    await write(useMuch)
+    const marks = await listMarks()
+    // The second season was the first one's end.
+    const series = first.series.map((one, i) => {
+      const episodes = one.episodes.map((episode) =>
+        episode.season === 1 ? episode : { ...episode, season: 1, number: episode.number + 6 },
+      )
+      return i === 1 ? { ...one, episodes } : one
+    })
+    list = { ...first, series }
+    await refresh(kind)
+    expect(await listMarks()).toEqual(marks)
+  },
+)
+
 test('hidden categories stay hidden under other names', async () => {
   await addPlaylist('m3u_url', first)
   await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
