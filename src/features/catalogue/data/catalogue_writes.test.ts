@@ -467,3 +467,29 @@ test('search finds a channel by the name that it has now', async () => {
   expect(await find('ete')).toEqual(['Été!'])
   expect(await rows('channels', 'name', 'is_favorite')).toMatchObject({ 'Été!': { is_favorite: 1 } })
 })
+
+test('a series in two groups stands in both, also under a new name, by which search finds it', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  const refresh = async (name: string) => {
+    const listed = ['New', 'Drama'].flatMap((group) =>
+      [1, 2, 3].map((episode): [string, string, string] => [
+        `group-title="${group}"`,
+        `${name} S01E0${episode}`,
+        `http://host/series/${episode}.mkv`,
+      ]),
+    )
+    answers.list = m3u(...listed)
+    await importM3u(runtime, playlist)
+  }
+  await refresh('Été')
+  const [first] = [...(await database.series.selectProviderIds(playlist.id))]
+  await database.series.setFavorite(first!.id, true)
+  await refresh("L'hiver")
+  const counts = await database.series.countByCategory(playlist.id, false)
+  expect(counts.map(([, count]) => count)).toEqual([1, 1])
+  expect(await database.series.countSeries(playlist.id)).toBe(1)
+  expect(await database.series.listFavorites(playlist.id, [])).toMatchObject([{ id: first!.id, title: "L'hiver" }])
+  for (const { id } of await database.series.selectProviderIds(playlist.id))
+    expect([...(await database.episodes.listSeriesEpisodes(id))]).toHaveLength(3)
+  expect(await database.search.searchSeries(playlist.id, 'hiver', [])).toHaveLength(1)
+})

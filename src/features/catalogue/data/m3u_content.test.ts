@@ -87,8 +87,8 @@ test('episodes come together as series', () => {
   ]
   const series = groupM3uSeries(episodes.map((episode) => [episode, parseEpisodeTitle(episode.name)!] as const))
   expect(series).toMatchObject([
-    { key: 'show', title: 'show', logo: 'logo', groupTitle: 'A' },
-    { key: 'other', groupTitle: null },
+    { key: 'show', title: 'show', logo: 'logo', groupTitles: ['A', 'B'] },
+    { key: 'other', groupTitles: [null] },
   ])
   expect(series[0]!.episodes.map(({ entry }) => entry.streamUrl)).toEqual([1, 2, 3, 4].map((i) => `http://host/${i}`))
   expect(lines.join()).toContain('duplicate S1 E2 for "show"')
