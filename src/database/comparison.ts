@@ -30,11 +30,11 @@ export class Comparison {
   /** The columns that the list doesn't change, and the others. */
   readonly #kept: ReadonlySet<string>
   readonly #told: readonly string[]
-  /** The columns that tell which row it is, and what has changed: those of the user are read for a few rows alone. */
+  /** The columns that are read of each row. What the user has decided is read only for rows that come back. */
   readonly #compared: Table['columns']
   /** Search has its own form of the names. It is made for new ones alone. */
   readonly #foldsNames: boolean
-  /** Of the entries. */
+  /** What tells the entries apart, by their places in the list. */
   #traits: readonly Traits[] = []
   /** The row of each entry; 0 where it will be a new one. */
   readonly #rowIds: Float64Array
@@ -150,7 +150,10 @@ export class Comparison {
     return found
   }
 
-  /** By the places of the entries; what went last comes first. */
+  /**
+   * Gives entries the marks of the rows that were missing, by the entries' places. Of several rows, the one that went last
+   * comes first.
+   */
   async #returnMarks(returns: ReadonlyMap<number, Row[]>) {
     const marks = new ReturningMarks(this.#db, this.replacement, this.deletes)
     const successors = new Map<number, Row[]>()
