@@ -223,6 +223,24 @@ test('a start fetches what is missing alone, and does so at the next one where t
   expect(await playlists.listIncomplete()).toEqual([])
 })
 
+test('a playlist that is deleted while its import goes on, and comes back, is completed by the next start', async () => {
+  const { playlists } = runtime.database
+  const id = await addPlaylist(runtime.database, account())
+  provider.faults.set('stalledBody', { only: requestOf.movies })
+  for (const times of [1, 2]) {
+    startAgain()
+    const resumed = controller.resume(await playlists.listIncomplete())
+    await until(() => countAsked('movies') === times)
+    await playlists.softDelete(id)
+    await resumed
+    await playlists.restoreDeleted(id)
+  }
+  provider.faults.clear()
+  startAgain()
+  await controller.resume(await playlists.listIncomplete())
+  expect(await countAll(id)).toEqual([80, 60, 20])
+})
+
 test('what the end of the program has interrupted goes on with the next start', async () => {
   const { playlists, movies } = runtime.database
   provider.faults.set('stalledBody', { only: 'get_vod_streams' })
