@@ -205,8 +205,8 @@ export class AddPlaylistController {
     isResumed: boolean,
   ): Promise<AddPlaylistResult> {
     /**
-     * A part that ends the program, by filling the memory, would do so at each start: `beginPart` counts them. A start asks once
-     * for what the provider refuses.
+     * Loads a part, unless the program has ended with it twice: one that fills the memory would end each start. A start asks once
+     * for what the provider refuses, and again for what it couldn't reach.
      */
     const once = async <T>(phase: ImportPhase, load: () => Promise<T>): Promise<T> => {
       const { playlists } = this.#database
@@ -242,6 +242,7 @@ export class AddPlaylistController {
     } catch (error) {
       throwIfDeleted(error)
       const channelsAdded = await this.#database.channels.countChannels(id)
+      // An import that goes on after a restart tries again.
       if (channelsAdded === 0 || isResumed || error instanceof M3uXtreamFallbackHint) {
         AppLogger.warn(`submit: channel import failed for playlist id=${id}`, error)
         tell('channels', { status: 'failed', count: 0, error })
@@ -305,6 +306,7 @@ export class AddPlaylistController {
     const row = await playlists.findPlaylistRow(id)
     if (!row) throw new PlaylistNotFound(id)
     if (row.lastRefreshedAt === null) {
+      // The program has ended with them twice.
       if (row.settledParts.includes('channels')) throw new ImportCancelled(true)
       return once('channels', () =>
         refreshFirst(runtime, id, (playlist, decideForm) =>
