@@ -9,8 +9,8 @@ import { readVodInfo } from '../features/catalogue/data/xtream_details.ts'
 import { spokenFailure } from './media/refusal.ts'
 import { WebvttReader } from './media/webvtt.ts'
 
-/** A pattern that begins anew at each letter, and reads to the end each time, takes minutes for so many. */
-const length = 400_000
+/** A pattern that begins anew at each letter, and reads to the end each time, takes many seconds for so many. */
+const length = 100_000
 const units = ['a', '1', '1:', '1: ', 'x ', '(', '[a', '&', '/', ' - ']
 
 test.each<[string, (text: string) => unknown]>([
@@ -33,5 +33,5 @@ test.each<[string, (text: string) => unknown]>([
   (_, read) => {
     for (const unit of units) expect(() => read(unit.repeat(length / unit.length))).not.toThrow()
   },
-  30_000,
+  5_000,
 )

@@ -28,6 +28,9 @@ export type Gunzip = (packed: Bytes) => Bytes
 const batchSize = 5000
 const batchBytes = 8 * 1024 * 1024
 
+/** Guides name channels that the playlist hasn't, but no more than these: millions of names would fill the memory. */
+const mostOtherChannels = 50_000
+
 /** Reads a feed, packed or not. */
 export async function* readGuideFeed(
   feed: Bytes,
@@ -36,8 +39,11 @@ export async function* readGuideFeed(
 ): AsyncGenerator<GuideBatch> {
   let batch: GuideBatch = { channels: [], programmes: [] }
   let length = 0
+  let otherChannels = 0
   const parser = new XmltvParser(
-    (channel) => batch.channels.push(channel),
+    (channel) => {
+      if (channelIds.has(channel.id) || otherChannels++ < mostOtherChannels) batch.channels.push(channel)
+    },
     (programme) => batch.programmes.push(programme),
     (channelId) => channelIds.has(channelId),
   )
