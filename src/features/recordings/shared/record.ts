@@ -92,7 +92,7 @@ async function record(
   }
 }
 
-/** The channel is being recorded: a second press on "Record" may be meant to end that. */
+/** Tells that the channel is being recorded, and offers to stop that: a second press on "Record" may be meant so. */
 async function offerToStop(c: Container, navigator: Navigator, recording: Recording) {
   const { id, status, programTitleAtRecordTime, channelNameAtRecordTime } = recording
   const title = programTitleAtRecordTime ?? channelNameAtRecordTime
@@ -100,7 +100,7 @@ async function offerToStop(c: Container, navigator: Navigator, recording: Record
   if (await askAboutRecording(navigator, 'running', [until])) await haltRecording(c, id, status === 'pending')
 }
 
-/** "Scheduled “News” for 20:15", with the day where that isn't today. Someone has to leave the device on until then. */
+/** Confirms a scheduled programme, with its day unless that is today. Only the user can see to it that the device is on. */
 function scheduledText(c: Container, { title, start }: NonNullable<Programme>): string {
   const language = c.read(appLanguage)
   const text = texts(language)
