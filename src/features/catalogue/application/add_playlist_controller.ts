@@ -205,8 +205,8 @@ export class AddPlaylistController {
     isResumed: boolean,
   ): Promise<AddPlaylistResult> {
     /**
-     * Loads a part, unless the program has ended with it twice: one that fills the memory would end each start. A start asks once
-     * for what the provider refuses, and again for what it couldn't reach.
+     * Loads a part, and notes it before: one that fills the memory would else end the program at each start. What the provider
+     * refuses is asked for once in a start, what couldn't be reached again.
      */
     const once = async <T>(phase: ImportPhase, load: () => Promise<T>): Promise<T> => {
       const { playlists } = this.#database
