@@ -33,3 +33,16 @@ test('subtitles with the size of a disc are seen on a smaller picture, also on o
   const picture = execFileSync('ffmpeg', decoding.split(' '), { input: Buffer.concat(converted) })
   expect(picture.filter((light) => light > 180).length).toBeGreaterThan(50)
 })
+
+test('pictures that would take gigabytes are refused', async () => {
+  const source =
+    '-v error -f lavfi -i color=s=8000x6000 -frames:v 1 -c:v libx264 -preset ultrafast -tune zerolatency -f mpegts -'
+  const stream = execFileSync('ffmpeg', source.split(' '))
+  async function* input() {
+    yield stream
+  }
+  const video = { stream: 'V:0', copies: false }
+  const conversion = { input: input(), video, audio: null, subtitle: null }
+  const converted = Array.fromAsync(convert(conversion, () => {}, new AbortController().signal))
+  await expect(converted).rejects.toThrow('40000000')
+})

@@ -47,7 +47,7 @@ export async function* asTransportStream(
   input: AsyncIterable<Uint8Array> | string,
   signal: AbortSignal,
 ): AsyncGenerator<Buffer> {
-  const options = words('-v error -nostats -analyzeduration 1000000')
+  const options = words(`-v error -nostats ${largestPicture} -analyzeduration 1000000`)
   const all = words('-map 0 -dn -c copy -muxdelay 0 -muxpreload 0 -flush_packets 1 -f mpegts pipe:1')
   if (typeof input !== 'string') {
     return yield* run([...options, ...words('-protocol_whitelist pipe -f flv -i pipe:0'), ...all], input, null, signal)
@@ -151,12 +151,16 @@ const environmentFor = (ownAddress: string) => ({
   no_proxy: undefined,
 })
 
+/** Larger pictures aren't decoded: some kilobytes of a stream can unfold to gigabytes. 8K has 33 million pixels. */
+export const mostPixels = 40_000_000
+const largestPicture = `-max_pixels ${mostPixels}`
+
 const ownServer = /^http:\/\/[^/]+/
 
 function ownInput(address: string): string[] {
   const formats = `${/\.m3u8\b/.test(address) ? 'hls,webvtt,' : ''}mov,matroska,mpegts,mpeg,avi,flv,asf,ogg,mp3,flac,wav,aac`
   return [
-    ...words(`-protocol_whitelist ${protocolsFor('converter')} -format_whitelist ${formats} -i`),
+    ...words(`${largestPicture} -protocol_whitelist ${protocolsFor('converter')} -format_whitelist ${formats} -i`),
     address.replace(ownServer, `http://${converterHost}`),
   ]
 }
@@ -175,7 +179,7 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   const from =
     'address' in input
       ? [...placeOf(input), ...ownInput(input.address), '-start_at_zero']
-      : words(`-protocol_whitelist pipe -f mpegts ${untilAllIsKnown} -i pipe:0`)
+      : words(`${largestPicture} -protocol_whitelist pipe -f mpegts ${untilAllIsKnown} -i pipe:0`)
   const picture =
     video === null
       ? []

@@ -27,6 +27,7 @@ import {
   type MpvReport,
   type Property,
 } from './libmpv.ts'
+import { mostPixels } from '../media/ffmpeg.ts'
 import { spokenFailure } from '../media/refusal.ts'
 import { Painter } from './painter.ts'
 
@@ -41,6 +42,7 @@ const fixedOptions = {
   // libmpv's own readers would follow lists of all sorts to wherever they lead.
   demuxer: 'lavf',
   'demuxer-lavf-o': `protocol_whitelist=[${protocolsFor('libmpv')}]`,
+  'vd-lavc-o': `max_pixels=${mostPixels}`,
   // These belong to one stream.
   'reset-on-next-file': 'pause,aid,sid',
   ao: 'pipewire,pulse,alsa',
