@@ -10,7 +10,8 @@ import { appLanguage } from './language.ts'
 export const clockTime = provider('clockTime', (ref) => {
   const language = ref.watch(appLanguage)
   const labels = dayPeriodLabels(language)
-  // Its formats may be another country's than its language. A system that has neither leaves it to the user's.
+  // `data-formats` names the system's time formats, which may be another country's than its language. Where the system
+  // has none, the language decides.
   const own = navigator.language.startsWith(language) ? navigator.language : language
   const formats = document.documentElement.dataset.formats || own
   const { hourCycle } = new Intl.DateTimeFormat(formats, { hour: 'numeric' }).resolvedOptions()
@@ -20,7 +21,7 @@ export const clockTime = provider('clockTime', (ref) => {
 
 export const useClockTime = () => useWatch(clockTime)
 
-/** Changes at midnight, when "Today" is another day. */
+/** Today's date. It changes at midnight, and with it what "Today" and "Tomorrow" mean. */
 const today = provider('today', (ref) => ref.watch(minuteClock).toDateString(), { keepMs: 0 })
 
 /** Writes a time with its day: "Tomorrow, 20:15". */

@@ -6,8 +6,9 @@ const width = 192
 const height = 108
 
 /**
- * Blurred once, as a small picture that the page enlarges. A filter would blur the whole screen again for each frame, and a
- * canvas in the page would be enlarged again for each.
+ * A blurred picture that fills its box. The blur is drawn once, on a small canvas, and the page enlarges the result as
+ * a picture. A CSS filter would blur the whole screen again for each frame, and a canvas in the page would be enlarged
+ * again for each.
  */
 export function BlurredCover({ address }: { address: string }) {
   const shown = useRef<HTMLImageElement>(null)
@@ -19,7 +20,8 @@ export function BlurredCover({ address }: { address: string }) {
       const canvas = Object.assign(document.createElement('canvas'), { width, height })
       const context = canvas.getContext('2d')
       if (!target || !context) return
-      // First: the filter makes Chromium work out the styles, and a fade would begin.
+      // Set before the canvas filter, which has Chromium compute the styles: a picture that was still transparent then
+      // would fade in.
       target.dataset.drawn = ''
       const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight)
       const [w, h] = [image.naturalWidth * scale, image.naturalHeight * scale]
@@ -28,8 +30,8 @@ export function BlurredCover({ address }: { address: string }) {
       target.src = canvas.toDataURL()
     }
     image.src = cachedImageAddress(address, 'art')
-    // What is in memory already stands there from the first frame on: with a fade of its own, it would leave a dark gap
-    // between two pictures that fade over.
+    // A picture that is in memory already is drawn before the first frame. If it faded in by itself, a dark gap would
+    // open between two pictures that fade over.
     if (image.complete && image.naturalWidth > 0) draw()
     else image.onload = draw
     return () => {

@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-/** The backdrop follows the focus, which begins at live TV. */
+/** Opens the gallery's backdrops. The backdrop follows the focus, which begins at live TV. */
 async function openBackdrops() {
   const page = await gallery.open('backdrops')
   await page.locator('[data-focused]').waitFor()

@@ -13,13 +13,14 @@ export function CrossFade({ id, durationMs, children }: { id: string; durationMs
   const [shown, setShown] = useState<Layer>({ id, content: children })
   const [first] = useState(shown)
   if (shown.id !== id) {
-    // What comes back while it still leaves isn't stacked twice.
+    // Content that comes back while it is still fading out isn't stacked twice.
     setLeaving([...leaving, shown].filter((layer) => layer.id !== id))
     setShown({ id, content: children })
   }
   useEffect(
     () => () => {
-      // In its own time: they would pile up while a held key keeps changing the content.
+      // Each layer has a timer of its own: with one timer for all, layers would pile up while a held key keeps changing
+      // the content.
       const remove = () => setLeaving((old) => old.filter((layer) => layer !== shown))
       setTimeout(remove, reducedMotion() ? 0 : durationMs)
     },

@@ -4,7 +4,7 @@ import styles from './glass_panel.module.css'
 
 const sections = { sidebar: styles.sidebar, list: styles.list, preview: styles.preview }
 
-/** The ground of one of the live TV screen's columns. Its texts are brighter than elsewhere. */
+/** The background of a column on the live TV screen. Texts on it are brighter than elsewhere. */
 export function GlassPanel({
   section,
   outlined = false,

@@ -5,7 +5,8 @@ export interface SectionAccent {
   readonly y: number
 }
 
-// The three content sections glow from below, side by side; the others from the end edge, in the order of the side rail.
+// Live TV, movies and series glow from below, side by side; most others from the end edge, in the order of the side
+// rail.
 export const sectionAccents = {
   live: { colour: '#ff5c8a', x: 0.2, y: 0.7 },
   movies: { colour: '#8b6dff', x: 0.5, y: 0.7 },

@@ -4,8 +4,8 @@ import styles from './action_button_face.module.css'
 import { classNames } from './class_names.ts'
 
 /**
- * What a `PressableSurface` shows as a large button: it inverts while the surface has the focus. A style of the caller's
- * may set `--fill`, `--line` and `--rise`, the way it moves then.
+ * The look of a large button, for use inside a `PressableSurface`. Its colours are inverted while the surface has the
+ * focus. The caller's style may set `--fill`, `--line` and `--rise` (how the face moves under the focus).
  */
 export function ActionButtonFace({
   label,
@@ -18,7 +18,7 @@ export function ActionButtonFace({
   label: string
   leading?: ReactNode
   trailing?: ReactNode
-  /** As wide as its parent, the label at the start. */
+  /** Puts the label at the start, for a button as wide as its parent. */
   stretched?: boolean
   className?: string
   style?: CSSProperties

@@ -1,2 +1,2 @@
-/** For `className`: leaves out what doesn't apply. */
+/** Joins names for `className`, leaving out `false` and `undefined`. */
 export const classNames = (...names: (string | false | undefined)[]) => names.filter(Boolean).join(' ')

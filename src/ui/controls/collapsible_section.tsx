@@ -12,7 +12,7 @@ export function CollapsibleSection({
   children,
 }: {
   title: string
-  /** Keys that the title leaves while nothing stands below it. */
+  /** Gets the keys that the title doesn't use, while the section is folded. */
   onKey?: KeyHandler
   children: ReactNode
 }) {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const confirmationMs = 2000
 
-/** For "Copied" in the place of a label: true for a moment after each call. */
+/** Tells whether `confirm` was called a moment ago, so that a button can say "Copied" in place of its label. */
 export function useConfirmation(): [isConfirmed: boolean, confirm: () => void] {
   const [last, setLast] = useState<object | null>(null)
   useEffect(() => {

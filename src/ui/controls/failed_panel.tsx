@@ -6,7 +6,7 @@ import type { FocusNode } from '../focus/focus_tree.ts'
 import { messageContext } from '../message_context.ts'
 import { StatusPanel } from './status_panel.tsx'
 
-/** In the place of a list that can't be read. */
+/** Shown in place of a list that couldn't be read, with a button that reads it again. */
 export function FailedPanel({
   error,
   readAgain,
@@ -16,9 +16,9 @@ export function FailedPanel({
 }: {
   error: unknown
   readAgain: (c: Container) => void
-  /** Puts the reason into a sentence. */
+  /** Puts the reason for the failure into a sentence of the caller's. */
   tell?: (message: string) => string
-  /** Of a zone, which has its own way to begin. */
+  /** The button's node, if a focus zone provides it. The zone then decides where the focus begins, not `autofocus`. */
   node?: FocusNode
   autofocus?: boolean
 }) {

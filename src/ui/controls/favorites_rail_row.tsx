@@ -2,7 +2,7 @@ import type { FocusNode } from '../focus/focus_tree.ts'
 import styles from './favorites_rail_row.module.css'
 import { PressableSurface } from './pressable_surface.tsx'
 
-/** One section among several: a row of a column at the side, or a chip of a strip above the content. */
+/** Chooses one of several sections: a row in a column at the side, or a chip in a strip above the content. */
 export function FavoritesRailRow({
   chip = false,
   label,
@@ -13,7 +13,7 @@ export function FavoritesRailRow({
 }: {
   chip?: boolean
   label: string
-  /** As the row shows it. */
+  /** The number of entries, as text. */
   count: string
   selected: boolean
   node: FocusNode

@@ -8,7 +8,7 @@ import { PressableSurface, type PressableProps } from './pressable_surface.tsx'
 const tones = { surface: undefined, accent: styles.accent, clear: styles.clear }
 
 export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'> {
-  /** In place of the icon and the label. */
+  /** Shown in place of the icon and the label. */
   children?: ReactNode
   icon?: IconName
   /** The icon points the other way in right-to-left languages. */
@@ -18,8 +18,8 @@ export interface FocusSurfaceButtonProps extends Omit<PressableProps, 'children'
 }
 
 /**
- * The program's button: a surface that rises under the focus. A style of the caller's may set its colours at rest
- * (`--fill`, `--line` and `--ink`) and its `--lift`.
+ * The program's usual button, which rises under the focus. The caller's style may set its colours at rest (`--fill`,
+ * `--line` and `--ink`) and how far it rises (`--lift`).
  */
 export function FocusSurfaceButton({
   children,
@@ -42,12 +42,12 @@ export function FocusSurfaceButton({
   )
 }
 
-/** The one thing to do on an empty or failed screen. */
+/** The button for the one thing to do on an empty or failed screen. */
 export function AccentPillButton(props: Omit<FocusSurfaceButtonProps, 'tone' | 'radius' | 'children'>) {
   return <FocusSurfaceButton {...props} tone="accent" />
 }
 
-/** A glyph on a translucent circle, for use over pictures. The label is only spoken. */
+/** A button with an icon on a translucent circle, for use over pictures. Only screen readers say its label. */
 export function CircleIconButton({
   icon,
   isIconMirrored,
@@ -60,7 +60,7 @@ export function CircleIconButton({
   )
 }
 
-/** An answer to a notice. */
+/** A button inside a notice. */
 export function NoticeActionPill({
   primary = false,
   ...press

@@ -2,7 +2,10 @@ import { afterNextFrame } from '../motion/frames.ts'
 
 let isHeld = false
 
-/** Whether the click comes from a finger that was held. Keys and other programs click without one, and count no clicks. */
+/**
+ * Whether the click ends a touch that was held. Clicks made by keys or by other programs have no `detail`, and never
+ * do.
+ */
 export const isFromHeldFinger = ({ detail }: { detail: number }) => detail > 0 && isHeld
 
 if (typeof window !== 'undefined') window.addEventListener('pointerdown', () => (isHeld = false), { capture: true })
@@ -10,19 +13,22 @@ if (typeof window !== 'undefined') window.addEventListener('pointerdown', () => 
 type FingerAt = Readonly<Record<'clientX' | 'clientY', number>>
 
 const holdMs = 500
-/** A resting finger trembles so far. */
+/** How far a resting finger may tremble, in pixels. */
 const tremble = 2
-/** One that has gone further swipes, also when it rests then. */
+/** A finger that has moved this far, in pixels, is swiping, even if it rests afterwards. */
 const swipe = 10
 
-/** Waits for a finger to rest for half a second. One that is on its way doesn't, however slow it is. */
+/** Waits for a finger to rest for half a second. A finger that keeps moving doesn't rest, however slow it is. */
 export class HeldFinger {
   #callOff = () => {}
   #held: (() => void) | null = null
   #from: FingerAt = { clientX: 0, clientY: 0 }
   #at = this.#from
 
-  /** What a finger does by being held is all that it does: its click chooses nothing, whatever has come up under it. */
+  /**
+   * Calls `held` once the finger has rested. The click that follows is ignored then, whatever has appeared under the
+   * finger.
+   */
   begin(event: FingerAt, held: () => void) {
     this.#from = event
     this.#held = () => {
@@ -47,7 +53,7 @@ export class HeldFinger {
     this.#at = { clientX, clientY }
     this.#callOff()
     const timer = setTimeout(() => {
-      // A busy page hears only with the next frame where the finger is by now.
+      // A busy page learns only with the next frame where the finger is by now.
       this.#callOff = afterNextFrame(() => {
         const held = this.#held
         this.end()

@@ -6,7 +6,7 @@ import { useLanguage } from '../language.ts'
 import { classNames } from './class_names.ts'
 import styles from './marks.module.css'
 
-/** Something loads, and nobody knows for how long. */
+/** Three dots that light up in turn: something is loading, and nobody knows for how long. */
 export function TypingDots({ size = 10, label }: { size?: number; label?: string }) {
   const { busy } = texts(useLanguage())
   return (
@@ -27,13 +27,13 @@ export function SpinningIcon({ name, size = 22 }: { name: IconName; size?: numbe
   return <Icon name={name} size={size} className={styles.spinning} />
 }
 
-/** What is shown is on air now. */
+/** A red dot and the word "LIVE", beside what is on air now. */
 export function LiveBadge({
   compact = false,
   overPicture = false,
   pulse = false,
 }: {
-  /** Only the dot. */
+  /** Shows only the dot. */
   compact?: boolean
   overPicture?: boolean
   pulse?: boolean

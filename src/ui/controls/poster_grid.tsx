@@ -9,7 +9,7 @@ import { useRowWindow, WindowedRows } from '../lists/windowed_items.tsx'
 import { useLayout } from '../theme/screen.ts'
 import styles from './poster_grid.module.css'
 
-/** Posters in rows, thousands if need be, in whatever scrolls the page, below other things if the page has some. */
+/** A grid of posters, thousands if need be. It scrolls with the page, and may stand below other things. */
 export function PosterGrid<T>({
   items,
   itemKey,
@@ -18,7 +18,7 @@ export function PosterGrid<T>({
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
   items: readonly T[]
-  /** Must be one function for all renders. */
+  /** Must be the same function in each render. */
   itemKey: (item: T) => string
   columnsOf?: (screen: LayoutScreen) => number
   /** Draws one item, as a rule a `PosterTile` with this node. */

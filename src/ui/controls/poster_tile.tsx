@@ -10,7 +10,7 @@ import { useLayout } from '../theme/screen.ts'
 import styles from './poster_tile.module.css'
 import { useSurface } from './pressable_surface.tsx'
 
-/** A film or series. On phones its name stands below the poster, elsewhere the poster speaks for itself. */
+/** A film or series. On phones the title stands below the poster; elsewhere the poster stands alone. */
 export function PosterTile({
   title,
   poster,
@@ -27,7 +27,7 @@ export function PosterTile({
   title: string
   poster: string | null
   year?: number | null
-  /** As it is shown. */
+  /** The rating as text. */
   rating?: string | null
   /** A tag such as "4K". */
   quality?: string | null
@@ -52,7 +52,7 @@ export function PosterTile({
     className: compact ? `${styles.tile} ${styles.compact}` : styles.tile,
   })
   const picture = usePicture({ address: poster, kind: 'art' })
-  // Each step through the rails builds a dozen: what makes one slower makes all of them slower.
+  // Each step through the rails builds a dozen tiles, so whatever is added here costs twelve times as much.
   return (
     <div {...surface}>
       <span ref={picture} className={`${pictureFrame} ${styles.poster}`} aria-hidden>
@@ -81,7 +81,7 @@ export function PosterTile({
   )
 }
 
-/** In the place of a poster that there isn't, or isn't yet. */
+/** Shown in place of a poster that is missing or hasn't loaded yet. */
 export function PosterPlaceholder({ title }: { title: string }) {
   return <span className={styles.placeholder}>{firstCharacter(title)}</span>
 }

@@ -22,42 +22,48 @@ const highlights = { fill: 'focusFill', picture: styles.picture, own: undefined 
 
 export interface PressableProps {
   children: ReactNode
-  /** By remote control, keyboard or finger. What does nothing for now, or has its presses heard by another, says so. */
+  /**
+   * Called for a press by remote control, keyboard or finger. `undefined` has to be given on purpose: the surface does
+   * nothing for now, or something else handles its presses.
+   */
   onSelect: (() => void) | undefined
   /**
-   * A press now ends what the one before it has begun. One that follows too fast for the user to have read that doesn't
-   * count.
+   * The next press cancels what the previous one has begun. A press that follows too fast for the user to have read
+   * that is ignored.
    */
   cancels?: boolean
-  /** In place of `onSelect` for a finger. */
+  /** Called in place of `onSelect` when a finger presses. */
   onTap?: () => void
-  /** Held for half a second, or the menu key. */
+  /** Called when a press lasts half a second, and for the menu key. */
   onLongPress?: () => void
-  /** From a focus zone; without it the surface has one of its own. */
+  /** The node that a focus zone provides. Without it the surface makes its own. */
   node?: FocusNode
   autofocus?: boolean
   disabled?: boolean
   /** How much the surface grows under the focus: on phones and tablets, and on televisions. */
   focusScale?: number
   tvFocusScale?: number
-  /** How the focus shows: rows, buttons and icons are filled, pictures framed. `own`: something within it tells. */
+  /**
+   * How the focus is shown: `fill` for rows, buttons and icons, `picture` for a frame. With `own` something inside the
+   * surface shows it.
+   */
   highlight?: keyof typeof highlights
   /** Shrinks slightly under the finger. */
   pressIn?: boolean
-  /** Of its corners: pixels, or a length such as `var(--card-radius)`. */
+  /** Radius of the corners: pixels, or a length such as `var(--card-radius)`. */
   radius?: number | string
   /** What a screen reader says. */
   label?: string
   role?: string
-  /** One of several that is chosen. */
+  /** Whether this surface is the chosen one of several. */
   selected?: boolean
   className?: string
   style?: CSSProperties
 }
 
 /**
- * What can be focused and pressed. It acts when the key is released, so that holding it can mean something else. The
- * element carries `data-focused` while it has the focus: style that, and no screen has to render for it.
+ * A surface that can be focused and pressed. It acts when the key is released, so that holding the key can mean
+ * something else. Its element has `data-focused` while it has the focus: style that, and nothing has to render.
  */
 export function PressableSurface({ children, node: given, autofocus, ...props }: PressableProps) {
   const node = useFocusNode(props.label ?? 'pressable', given)
@@ -70,7 +76,9 @@ export function PressableSurface({ children, node: given, autofocus, ...props }:
   )
 }
 
-/** What makes a control's own `<div>` such a surface, as long as nothing within it can be focused. */
+/**
+ * Gives the props that make a control's own `<div>` a pressable surface. Nothing inside that element may be focusable.
+ */
 export function useSurface({
   onSelect,
   cancels,
@@ -112,17 +120,17 @@ export function useSurface({
 
 type Press = Pick<PressableProps, 'disabled' | 'onSelect' | 'cancels' | 'onTap' | 'onLongPress'> & {
   node: FocusNode
-  /** Asked before the surface uses a key. */
+  /** Called before the surface uses a key; `true` means that the key is used up. */
   onKey?: KeyHandler
 }
 
-/** Keys, fingers and focus of one surface. Timers never call back once the focus or the surface is gone. */
+/** Handles keys, fingers and focus of a surface. Its timers never call back once the focus or the surface is gone. */
 export function usePress(actions: Press) {
   const { node } = actions
   const latest = useRef(actions)
   const cancelsSince = useRef(-Infinity)
   const isRead = () => !latest.current.cancels || performance.now() - cancelsSince.current > readingMs
-  // With the element: a key may come before anything that is done after the frame.
+  // In a layout effect, since a key may come before other effects have run.
   useLayoutEffect(() => {
     if (actions.cancels && !latest.current.cancels) cancelsSince.current = performance.now()
     latest.current = actions
@@ -141,7 +149,7 @@ export function usePress(actions: Press) {
       const { disabled, onLongPress, onSelect } = latest.current
       if (latest.current.onKey?.(press)) return true
       const { key, phase } = press
-      // What was disabled under the focus keeps it, so that the focus doesn't jump, but does nothing.
+      // A surface that is disabled while it has the focus keeps it, so that the focus doesn't jump, but does nothing.
       if (disabled) return key === 'ok'
       if (key === 'menu') {
         if (phase !== 'down' || !onLongPress) return false

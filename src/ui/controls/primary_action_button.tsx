@@ -7,7 +7,7 @@ import { ActionButtonFace } from './action_button_face.tsx'
 import { PressableSurface } from './pressable_surface.tsx'
 import styles from './primary_action_button.module.css'
 
-/** The one way on of a full page. */
+/** The large button that leads on to the next page. */
 export function PrimaryActionButton({
   label,
   onSelect,
@@ -22,7 +22,7 @@ export function PrimaryActionButton({
   return <LargeButton label={label} text={label} onSelect={onSelect} icon={icon} autofocus={autofocus} />
 }
 
-/** The way past the page, in a corner. */
+/** The "Skip" button in the corner of a page. */
 export function SkipActionButton({ onSelect }: { onSelect: () => void }) {
   const text = texts(useLanguage())
   return <LargeButton label={text.skipThisStep} text={text.skip} onSelect={onSelect} icon="skip" />

@@ -3,7 +3,7 @@ import { contentSidePadding } from '../layout/layout_metrics.tsx'
 import { useLayout } from '../theme/screen.ts'
 import styles from './section_header.module.css'
 
-/** Above a row or grid. */
+/** The title above a row or grid. */
 export function SectionHeader({
   title,
   subtitle,

@@ -28,9 +28,9 @@ export function SettingsRowCard({
   subtitle?: string
   note?: string
   trailing?: ReactNode
-  /** The row among its neighbours that is in use. */
+  /** Marks the row that is in use among its neighbours. */
   active?: boolean
-  /** What stands at the end goes below the text where that would get too narrow. */
+  /** Lets `trailing` go below the text where the text would get too narrow. */
   hasControls?: boolean
   /** More to read, below the rest. */
   children?: ReactNode
@@ -69,7 +69,7 @@ export function SettingsRowCard({
   )
 }
 
-/** What a setting is at present, in the text that explains it. */
+/** The present value of a setting, for use inside the text that explains it. */
 export function CurrentValueLabel({ value, caption }: { value: string; caption?: string }) {
   return (
     <div>

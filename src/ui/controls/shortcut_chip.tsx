@@ -4,7 +4,7 @@ import { classNames } from './class_names.ts'
 import { PressableSurface, type PressableProps } from './pressable_surface.tsx'
 import styles from './shortcut_chip.module.css'
 
-/** A place to go to, in a phone's menu of more places. */
+/** Opens a section of the program from the "More" sheet of a phone. */
 export function ShortcutChip({
   icon,
   label,

@@ -12,17 +12,19 @@ interface StatusPanelProps {
   icon: IconName
   title: string
   message?: string
-  /** The one thing that helps. */
+  /** The button for the one thing that helps, such as "Retry". */
   action?: { label: string; onSelect: () => void; autofocus?: boolean; node?: FocusNode }
 }
 
-/** Why a list or a page is empty, or what went wrong. It stands in the middle of its space and scrolls if it must. */
+/**
+ * Tells why a list or page is empty, or what went wrong. It stands in the middle of its space and scrolls if it must.
+ */
 export function StatusPanel(props: StatusPanelProps) {
   const television = useLayout(isTvLayout)
   return <Panel {...props} kind="list" iconSize={television ? 72 : 56} />
 }
 
-/** Why a page of movies or series is empty, or what went wrong. */
+/** Tells why a page of movies or series is empty, or what went wrong. */
 export function VodStatusPanel(props: StatusPanelProps) {
   return <Panel {...props} kind="vod" iconSize={80} />
 }

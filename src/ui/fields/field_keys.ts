@@ -1,7 +1,10 @@
 import type { FocusNode } from '../focus/focus_tree.ts'
 import type { KeyHandler } from '../focus/keys.ts'
 
-/** For a field of a form: Down goes to the next one, Up to the one before, wherever they stand on the screen. */
+/**
+ * Handles keys for a field of a form: Down goes to the next field, Up to the previous one, wherever they stand on the
+ * screen.
+ */
 export function verticalChainKeys(next: FocusNode, previous?: FocusNode): KeyHandler {
   return ({ key, phase }) => {
     if (phase === 'up') return false
@@ -10,7 +13,7 @@ export function verticalChainKeys(next: FocusNode, previous?: FocusNode): KeyHan
   }
 }
 
-/** For the buttons below a field: Up goes back to it, not to whatever is nearest. */
+/** Handles keys for the buttons below a field: Up goes back to the field, not to whatever is nearest. */
 export function upToFieldKeys(field: FocusNode): KeyHandler {
   return ({ key, phase }) => key === 'up' && phase !== 'up' && field.requestFocus()
 }

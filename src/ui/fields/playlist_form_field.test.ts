@@ -23,7 +23,7 @@ test('a resting field lets the arrows pass; paste buttons are a column of their 
   await expect.poll(() => page.locator('input[name=address]').inputValue()).toBe('http://pasted.example')
   expect(await focusedField(page)).toBe('address')
 
-  // Up from the first paste button goes on from its field.
+  // From the first paste button, Up goes on from the field beside it.
   for (const key of ['ArrowRight', 'ArrowUp', 'ArrowUp']) await page.keyboard.press(key)
   expect(await focusedField(page)).toBe('search')
 })

@@ -48,7 +48,7 @@ export function PlaylistFormField({ autofocus = false, ...field }: Omit<TextFiel
     if (phase === 'up' || (key !== 'up' && key !== 'down')) return false
     const next = nextPasteNode(pasteNode, key)
     if (next) return next.requestFocus()
-    // Past the end of the column the way goes on from the field.
+    // At the end of the column, the arrow goes on from the field beside the button.
     node.requestFocus()
     return false
   }
@@ -68,7 +68,7 @@ export function PlaylistFormField({ autofocus = false, ...field }: Omit<TextFiel
   )
 }
 
-/** Of all fields: they make a column of their own. */
+/** The paste buttons of all fields. Up and Down move through them as a column. */
 const formFieldPasteNodes = new Set<FocusNode>()
 
 function nextPasteNode(from: FocusNode, direction: 'up' | 'down'): FocusNode | undefined {

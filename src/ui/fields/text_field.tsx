@@ -15,7 +15,7 @@ export interface TextFieldProps {
   value: string
   onChanged: (text: string) => void
   kind?: TextKind
-  /** A password. */
+  /** Hides the text, as for a password. */
   obscure?: boolean
   /** Shown while the field is empty. */
   hint?: string
@@ -24,14 +24,13 @@ export interface TextFieldProps {
   /** What the last key of the on-screen keyboard says. */
   submit?: 'done' | 'search'
   onSubmit?: () => void
-  /** As browsers name it: "username", "url". */
+  /** The browser's name for this kind of text: "username", "url". */
   autofill?: string
-  /** In characters. */
   maxLength?: number
   name?: string
   node?: FocusNode
   autofocus?: boolean
-  /** Asked before the field uses a key. */
+  /** Called before the field uses a key; `true` means that the key is used up. */
   onKey?: KeyHandler
   /** Beside the text, inside the frame. */
   leading?: ReactNode
@@ -42,8 +41,8 @@ export interface TextFieldProps {
 }
 
 /**
- * One line of text. The focus passes over it like over any control, until OK or a finger opens it for typing. A real
- * keyboard types into it whenever it has the focus.
+ * A field for one line of text. The focus passes over it like over any control, until OK or a tap opens it for typing.
+ * A real keyboard types into the field whenever it has the focus.
  */
 export function TextField(props: TextFieldProps) {
   const { label, value, onChanged, kind = 'text', obscure = false, hint, error, autofill, name, autofocus } = props
@@ -52,7 +51,7 @@ export function TextField(props: TextFieldProps) {
   const ref = useFocusRef<HTMLInputElement>(node)
   const [isEditing, setEditing] = useState(false)
   const hasRealKeyboard = useRef(false)
-  // What nearly always is in Latin letters, and runs from left to right in Arabic too.
+  // Text that nearly always is in Latin letters, and runs from left to right in Arabic too.
   const isLatin = kind !== 'text' || obscure || autofill !== undefined
 
   const edit = () => {
@@ -95,11 +94,11 @@ export function TextField(props: TextFieldProps) {
     const stopListening = node.listen((hasFocus) => {
       if (!hasFocus) return leave()
       field.setSelectionRange(field.value.length, field.value.length)
-      // Not at once: the tap that gave the focus would end beside the field that has moved away.
+      // Waits a frame: if the field moved at once, the tap that gave it the focus would end beside it.
       requestAnimationFrame(() => node.hasFocus && revealField(field))
     })
     const onBlur = () => {
-      // Another window in front is no reason to stop.
+      // The field stays open when another window comes to the front: it is still the active element then.
       if (document.activeElement !== field) leave()
     }
     field.addEventListener('blur', onBlur)
@@ -111,7 +110,7 @@ export function TextField(props: TextFieldProps) {
     }
   }, [container, node])
   useAutofocus(node, autofocus, () => {
-    // Whoever got here by finger goes on by finger.
+    // A user who came here by finger goes on by finger, so the on-screen keyboard opens.
     if (focusTree.highlightMode === 'touch') latest.current.edit()
   })
 
@@ -133,7 +132,7 @@ export function TextField(props: TextFieldProps) {
             autoComplete={autofill ?? 'off'}
             autoCapitalize="off"
             spellCheck={false}
-            // An empty field begins where the interface does.
+            // An empty field has the direction of the interface.
             dir={isLatin ? 'ltr' : value === '' ? undefined : 'auto'}
             data-resting={!isEditing || undefined}
             value={value}
@@ -141,7 +140,8 @@ export function TextField(props: TextFieldProps) {
             onInput={({ nativeEvent }) => {
               if (container.read(keyboardTarget)) return
               setEditing(true)
-              // Digits may come from the remote: then OK still brings the letters.
+              // Digits may come from the remote control, so they don't prove a real keyboard: OK still opens the
+              // on-screen one.
               hasRealKeyboard.current ||= kind === 'number' || /\D/.test(String((nativeEvent as InputEvent).data))
             }}
             onFocus={() => node.requestFocus()}

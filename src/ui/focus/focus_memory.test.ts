@@ -3,7 +3,7 @@ import { FocusMemory } from './focus_memory.ts'
 
 const list = { scope: 'liveTv', section: 'channels' }
 
-test('what was left and is gone hands over to what came after it, in the list that the user was in last', () => {
+test('an item that has gone is replaced by the next one, in the list that the user was in last', () => {
   const memory = new FocusMemory()
   const walk = (keys: string[], to: string) => {
     memory.setOrder(list, keys)
@@ -12,7 +12,7 @@ test('what was left and is gone hands over to what came after it, in the list th
   walk(['a1', 'a2', 'a3'], 'a3')
   walk(['b1', 'b2', 'b3', 'b4'], 'b2')
   expect(memory.recall(list, ['b1', 'b3', 'b4'])).toBe('b3')
-  // A refresh may take the list away for a moment.
+  // A refresh may empty the list for a moment.
   memory.setOrder(list, [])
   memory.setOrder(list, ['b0', 'b1', 'b4'])
   expect(memory.recall(list, ['b0', 'b1', 'b4'])).toBe('b4')

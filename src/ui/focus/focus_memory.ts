@@ -6,19 +6,28 @@ export interface FocusMemoryKey {
   readonly subKey?: string
 }
 
-/** For the whole run: coming back lands on the item that the user left, or on its nearest neighbour that is left. */
+/**
+ * Remembers the last focused item of each list while the program runs. A user who comes back lands on that item, or on
+ * its nearest neighbour that is left.
+ */
 export class FocusMemory {
   readonly #lastKeys = new Map<string, string>()
   readonly #lastOrders = new Map<string, readonly string[]>()
 
-  /** `itemKeys` is the list that the item stands in: another one may have been there before. */
+  /**
+   * Remembers the focused item. `itemKeys` is the list that it stands in: the section may have shown another list
+   * before.
+   */
   remember(memoryKey: FocusMemoryKey, itemKey: string, itemKeys?: readonly string[]) {
     const key = textOf(memoryKey)
     this.#lastKeys.set(key, itemKey)
     if (itemKeys) this.#lastOrders.set(key, itemKeys)
   }
 
-  /** As long as the remembered item is missing, the order that still had it is kept, to find its neighbours. */
+  /**
+   * Remembers the order of a list. While the remembered item is missing, the last order that contained it is kept, to
+   * find its neighbours.
+   */
   setOrder(memoryKey: FocusMemoryKey, itemKeys: readonly string[]) {
     const last = this.lastKey(memoryKey)
     const hasLast = (keys: readonly string[] = []) => last !== undefined && keys.includes(last)
@@ -30,7 +39,7 @@ export class FocusMemory {
     return this.#lastKeys.get(textOf(memoryKey))
   }
 
-  /** The remembered item, or what followed it in the old order, or what came before it. */
+  /** Finds the remembered item, else the first one left of those behind it in the old order, else the one before it. */
   recall(memoryKey: FocusMemoryKey, currentKeys: readonly string[]): string | undefined {
     const last = this.lastKey(memoryKey)
     if (last === undefined || currentKeys.length === 0) return undefined

@@ -2,7 +2,7 @@ import { nextFrame } from '../motion/frames.ts'
 import { focusTree } from './focus_tree.ts'
 import type { FocusZone } from './focus_zone.ts'
 
-/** Finds a mounted zone by its id, so that the focus can be handed over without knowing who built it. */
+/** Finds mounted focus zones by their ids, so that the focus can be handed to a zone without knowing who built it. */
 class FocusRegistry {
   readonly #zones = new Map<string, FocusZone>()
 
@@ -10,7 +10,7 @@ class FocusRegistry {
     this.#zones.set(zoneId, zone)
   }
 
-  /** A zone that was replaced under its id leaves the new one alone. */
+  /** Does nothing if another zone has taken over the id. */
   unregister(zoneId: string, zone: FocusZone) {
     if (this.#zones.get(zoneId) === zone) this.#zones.delete(zoneId)
   }
@@ -25,8 +25,8 @@ class FocusRegistry {
   }
 
   /**
-   * For a button that is about to go, or it would take the focus with it. A finger needs none, and would see the list scroll
-   * to where the focus was.
+   * Gives the focus back to a zone before a focused button disappears. Not while the user taps: a finger needs no
+   * focus, and he would see the list scroll to where it was.
    */
   async backToZone(zoneId: string) {
     if (focusTree.highlightMode !== 'touch') await this.focusZone(zoneId)

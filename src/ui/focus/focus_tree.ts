@@ -3,8 +3,8 @@ import { finishMoves } from '../motion/motion.ts'
 import { keyPressOf, type KeyHandler, type KeyPress } from './keys.ts'
 
 /**
- * A place that can have the focus. Nodes live outside React: the focused element gets `data-focused` at once, without a
- * screen being rendered again. A node keeps its identity while its element comes and goes (a covered page, a list row
+ * Something that can have the focus. Nodes live outside React: the focused element gets `data-focused` at once, without
+ * a screen being rendered again. A node keeps its identity while its element comes and goes (a covered page, a list row
  * that scrolled away).
  */
 export class FocusNode {
@@ -12,21 +12,30 @@ export class FocusNode {
   element: HTMLElement | null = null
   parent: FocusNode | null = null
   readonly children = new Set<FocusNode>()
-  /** Disabled items, and regions that only hand keys on, never take the focus. */
+  /** False for disabled items, and for regions that only hand keys on. */
   canRequestFocus: boolean
   /** Left out when an arrow key looks for the nearest item. */
   skipTraversal: boolean
-  /** The button that closes the page: OK must not meet it while the page's own things are still to come. */
+  /**
+   * Marks the button that closes the page. It gets the focus last, or an OK pressed while the page is loading would
+   * close it.
+   */
   isWayOut = false
   onKey: KeyHandler | null = null
-  /** A page, sheet or dialog: arrows don't leave it, and it remembers which of its nodes had the focus. */
+  /** True for a page, sheet or dialog: arrows don't leave it, and it remembers which of its nodes had the focus. */
   readonly isScope: boolean
   lastFocused: FocusNode | null = null
-  /** Where a page begins: what has `autofocus`. */
+  /** Where the focus begins in this scope: the node with `autofocus`. */
   start: FocusNode | null = null
-  /** A zone's own choice among its items, asked when the focus comes to it without a target. False: it has none. */
+  /**
+   * Set by a focus zone: focuses the item that the zone chooses when the focus comes without a target. Returns `false`
+   * if there is none.
+   */
   enter: (() => boolean) | null = null
-  /** Of a zone from which the focused item has gone: an arrow leads to what stood beside it. False: none has. */
+  /**
+   * Set by a focus zone: when its focused item has disappeared, an arrow leads to what stood beside that item. Returns
+   * `false` if none has disappeared.
+   */
   stepFromGap: KeyHandler | null = null
   readonly #listeners = new Set<(hasFocus: boolean) => void>()
 
@@ -45,7 +54,7 @@ export class FocusNode {
     return this.element !== null && this.canRequestFocus && !this.isScope
   }
 
-  /** This node or one inside it has the focus. */
+  /** Whether this node or one inside it has the focus. */
   get hasFocus(): boolean {
     return focusTree.isOnPath(this)
   }
@@ -75,7 +84,7 @@ export class FocusNode {
     return focusTree.focus(this)
   }
 
-  /** Gives it the keys, until the returned function is called. */
+  /** Sends this node's keys to the handler, until the returned function is called. */
   handleKeys(handler: KeyHandler): () => void {
     this.onKey = handler
     return () => {
@@ -99,10 +108,13 @@ export class FocusNode {
   }
 }
 
-/** How long a page may take before its way out has the focus. */
+/** How long a page may take to load before the button that closes it gets the focus. */
 const patienceMs = 700
 
-/** Keys show where the focus is, fingers don't need it. On a television it always shows. */
+/**
+ * `traditional` shows the focus, for keys; `touch` hides it, since a finger doesn't need it. Televisions always show
+ * it.
+ */
 export type HighlightMode = 'traditional' | 'touch'
 
 class FocusTree {
@@ -111,19 +123,19 @@ class FocusTree {
   #alwaysHighlight = false
   #root: HTMLElement | null = null
   #front: FocusNode | null = null
-  /** Has the focus only because nothing better was there. */
+  /** The node that got the focus only because nothing better was there yet. */
   #makeshift: FocusNode | null = null
-  /** Has gone, and nothing takes its place before the first key. */
+  /** The focused item that a finger has removed. Nothing takes its place before the first key. */
   #leftByFinger: FocusNode | null = null
   #settling = false
   #waiting: ReturnType<typeof setTimeout> | undefined
   #repeatedThisFrame = false
-  /** Arrows from before the page in front had anything to focus. They are pressed again where it begins. */
+  /** Arrow keys pressed before the page in front had anything to focus. They are pressed again once it has. */
   #early: string[] = []
   #lastId = 0
-  /** Asked before the focused item: the on-screen keyboard, while it is open. */
+  /** Gets each key before the focused item does. Set by the on-screen keyboard while it is open. */
   keyGrab: KeyHandler | null = null
-  /** What a key does that nobody in the tree used, such as Back. */
+  /** Gets the keys that no node has used, such as Back. */
   unhandledKey: KeyHandler | null = null
 
   /** Listens for keys and touches. The element keeps the browser's own focus, except while a text field has it. */
@@ -135,7 +147,7 @@ class FocusTree {
     const onKey = (event: KeyboardEvent) => this.#onKey(event)
     const onPointer = () => {
       this.#setHighlightMode('touch')
-      // The browser looks for what was tapped when the finger leaves.
+      // The browser decides what was tapped when the finger leaves, so moving elements have to be in place by then.
       finishMoves()
     }
     window.addEventListener('keydown', onKey)
@@ -143,9 +155,9 @@ class FocusTree {
     window.addEventListener('pointerdown', onPointer, { capture: true })
     this.#root = root
     root.focus({ preventScroll: true })
-    // The first page may have begun in a text field.
+    // The first page may have begun in a text field, which needs the browser's focus.
     if (this.primary?.element) this.mark(this.primary)
-    // A phone that nobody has touched yet has no keys in use either.
+    // A phone that nobody has touched yet is taken to be used by finger.
     this.#highlightMode = alwaysHighlight ? 'traditional' : 'touch'
     this.#showMode()
     return () => {
@@ -166,7 +178,10 @@ class FocusTree {
     return this.#highlightMode
   }
 
-  /** What stands behind a popup or another page gets the focus when that has gone: nobody presses what they can't see. */
+  /**
+   * Gives the focus to a node. A node behind a popup or another page gets it once that has closed: nobody presses what
+   * they can't see.
+   */
   focus(node: FocusNode): boolean {
     if (!node.isFocusable) return false
     const before = this.primary
@@ -184,7 +199,7 @@ class FocusTree {
     for (const one of oldPath) if (!newPath.has(one)) one.tell(false)
     // A listener may have moved the focus on already.
     for (const one of newPath) if (this.primary === node && !oldPath.has(one)) one.tell(true)
-    // Then all that belongs to the page is there.
+    // After the next frame, everything that belongs to the page is there.
     if (this.#early.length > 0) afterNextFrame(() => this.primary !== this.#makeshift && this.#pressEarly())
     return true
   }
@@ -220,31 +235,33 @@ class FocusTree {
   }
 
   nodeDetached(node: FocusNode) {
-    // A part of the page that was in front is gone: the page itself is left.
+    // If a step inside a page was in front and has gone, the page itself is in front.
     if (this.#front === node && node.scope?.isAttached) this.#front = node.scope
     if (this.primary === node) this.settleLater()
   }
 
-  /** The page or popup in front. Its last focused item gets the focus back; a new one begins at its `start`. */
+  /**
+   * Brings a page or popup to the front. Its last focused item gets the focus back; a new page begins at its `start`.
+   */
   enterScope(scope: FocusNode) {
-    // A step of the page has come to the front with it.
+    // The scope in front is a step inside this page, so the page is in front already.
     if (this.#front !== scope && this.#front?.isAttached && pathOf(this.#front).has(scope)) return
     if (this.#front !== scope) this.#early = []
     this.#front = scope
     if (scope.hasFocus && !this.#isPrimaryLost) return
     if (scope.lastFocused?.isFocusable) return void this.focus(scope.lastFocused)
-    // Keys no longer reach what stands behind, even if nothing here can take them yet.
+    // What stands behind the new scope must get no more keys, even if nothing in the scope can take them yet.
     if (this.primary && this.#isCovered(pathOf(this.primary))) this.#blur(this.primary)
     if (scope.start || scope.lastFocused) this.#focusFirstIn(scope)
     this.settleLater()
   }
 
-  /** The page begins here: at once, or when it comes to the front. */
+  /** Lets a page begin at this node: at once, or when the page comes to the front. */
   startAt(node: FocusNode) {
     const { scope } = node
     if (!scope) return
     scope.start = node
-    // A list that comes late doesn't fetch back whoever has moved on, or was led elsewhere.
+    // A list that loads late doesn't take the focus back after the user or the program has moved it elsewhere.
     const { lastFocused } = scope
     if (node.enter && lastFocused?.isAttached && lastFocused !== this.#makeshift) return
     scope.lastFocused = null
@@ -252,8 +269,8 @@ class FocusTree {
   }
 
   /**
-   * The focus is never nowhere: when the page in front has items but none of them has it, the first one gets it. What
-   * has `autofocus` may come a little later than the page, so this waits for two frames.
+   * Gives the focus to the first item when the page in front has items, but none of them has it. This waits for two
+   * frames, since what has `autofocus` may appear a little later than the page.
    */
   settleLater() {
     if (this.#settling || !this.#isUnsettled) return
@@ -270,7 +287,10 @@ class FocusTree {
     )
   }
 
-  /** A finger that has taken the focused item away would see a list scroll to another: that waits for the first key. */
+  /**
+   * Whether the focus waits for the first key. When a finger has removed the focused item, the user would see the list
+   * scroll to another one.
+   */
   #waitsForKey(scope: FocusNode): boolean {
     if (this.#highlightMode !== 'touch' || !scope.lastFocused) return false
     const first = firstOf(focusablesIn(scope))
@@ -291,7 +311,7 @@ class FocusTree {
   }
 
   #focusFirstIn(scope: FocusNode, evenTheWayOut = false) {
-    // What was left may be gone, but not its neighbours.
+    // The last focused item may be gone, but its zone can choose a neighbour.
     for (const place of [zoneAround(scope.lastFocused), scope.start])
       if (place?.isAttached && (place.enter ? place.enter() : this.focus(place))) return
     const first = firstOf(focusablesIn(scope).filter(({ isWayOut }) => evenTheWayOut || !isWayOut))
@@ -302,14 +322,20 @@ class FocusTree {
     this.#makeshift = this.primary
   }
 
-  /** Something in passing had the focus. What had it before may be gone, such as a deleted row: then its list chooses. */
+  /**
+   * Gives the focus back after something had it in passing, such as a notice. If `before` has gone, such as a deleted
+   * row, its list chooses another item.
+   */
   giveBack(before: FocusNode | null) {
     if (before?.requestFocus()) return
     for (let node = before?.parent; node; node = node.parent)
       if (node.isAttached && node.enter) return void node.enter()
   }
 
-  /** The same for a key that is meant for where the user was. */
+  /**
+   * Gives the focus back to `before`, and the key with it: the user meant the key for the place where he was, not for
+   * the notice that had the focus in passing.
+   */
   goOn(before: FocusNode | null, press: KeyPress): boolean {
     const inPassing = this.primary
     if (zoneAround(before)?.stepFromGap?.(press)) return true
@@ -317,7 +343,7 @@ class FocusTree {
     return this.primary !== inPassing && this.#handle(press)
   }
 
-  /** Does what the remote's Back does, for the browser's own. */
+  /** Acts as if Back was pressed on the remote control. The browser's own Back calls this. */
   pressBack() {
     for (const phase of ['down', 'up'] as const) this.#handle({ key: 'back', phase, raw: 'GoBack' })
   }
@@ -331,7 +357,7 @@ class FocusTree {
 
   #onKey(event: KeyboardEvent) {
     if (event.defaultPrevented || event.isComposing) return
-    // With these a key is the browser's, such as its Back.
+    // Keys with a modifier belong to the browser, such as Alt+Left, its Back.
     if (event.altKey || event.ctrlKey || event.metaKey) return
     const press = keyPressOf(event)
     const inTextField = isTextField(event.target as Element)
@@ -344,11 +370,11 @@ class FocusTree {
     }
     if (press.phase === 'down' && !this.#isPrimaryLost) this.#pressEarly()
     if (press.phase !== 'up') this.#setHighlightMode('traditional')
-    // Menu would open the browser's own, with "Reload" and "Inspect".
+    // The Menu key would open the browser's own menu, with "Reload" and "Inspect".
     if (this.#handle(press) || press.key === 'menu') event.preventDefault()
   }
 
-  /** A handler that fails costs this press, and nothing else. */
+  /** Handles a key. An error in a handler costs this press, and nothing else. */
   #handle(press: KeyPress): boolean {
     try {
       return this.#offer(press)
@@ -360,7 +386,7 @@ class FocusTree {
 
   #offer(press: KeyPress): boolean {
     if (this.keyGrab?.(press)) return true
-    // Who presses OK on what has just appeared needn't wait for the focus to settle there.
+    // The focus may not have settled yet on a page that has just appeared: an early key settles it at once.
     if (press.phase === 'down' && this.#isPrimaryLost && this.#front?.isAttached) this.#focusFirstIn(this.#front)
     for (let node = this.primary; node; node = node.parent) if (node.onKey?.(press)) return true
     if (this.unhandledKey?.(press)) return true
@@ -371,7 +397,10 @@ class FocusTree {
     return false
   }
 
-  /** Where no zone says otherwise, an arrow goes to the nearest item on that side, inside the same page or sheet. */
+  /**
+   * Moves the focus to the nearest item on the arrow's side, inside the same page or sheet. Used where no zone handles
+   * the arrow.
+   */
   #moveByArrow({ key }: KeyPress): boolean {
     if (!isArrow(key)) return false
     const from = this.primary
@@ -441,7 +470,7 @@ function liesTowards(key: Arrow, start: DOMRect, node: FocusNode): boolean {
   }
 }
 
-/** The first in reading order. On a scaled page, what stands side by side may begin a part of a pixel apart. */
+/** Finds the first node in reading order. On a scaled page, nodes side by side may begin a part of a pixel apart. */
 function firstOf(nodes: FocusNode[]): FocusNode | undefined {
   const rtl = document.documentElement.dir === 'rtl'
   const placed = nodes.map((node) => ({ node, rect: node.element!.getBoundingClientRect() }))
@@ -451,7 +480,7 @@ function firstOf(nodes: FocusNode[]): FocusNode | undefined {
     .sort((a, b) => (rtl ? b.rect.right - a.rect.right : a.rect.left - b.rect.left))[0]?.node
 }
 
-/** The nearest one, being out of line counting double. */
+/** Finds the nearest node. Distance across the arrow's direction counts double. */
 function nearestTo(from: { key: Arrow; start: DOMRect }, nodes: FocusNode[]): FocusNode | undefined {
   const distance = (node: FocusNode) => {
     const rect = node.element!.getBoundingClientRect()
@@ -463,7 +492,8 @@ function nearestTo(from: { key: Arrow; start: DOMRect }, nodes: FocusNode[]): Fo
   let bestDistance = Infinity
   for (const node of nodes) {
     const one = distance(node)
-    // As good as level, such as a field inside its frame and the button beside it: the first one counts.
+    // Of two nodes that are nearly as close, the first one counts, such as a field inside its frame and the button
+    // beside it.
     if (one < bestDistance - 2) [best, bestDistance] = [node, one]
   }
   return best
@@ -475,7 +505,7 @@ function isTextField(element: Element | null): element is HTMLInputElement | HTM
   return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement
 }
 
-/** Typing, and arrows that still have text to move through. Everything else is the program's. */
+/** Whether the key is for the text field: typing, and arrows that still have text to move through. */
 function belongsToTextField(field: HTMLInputElement | HTMLTextAreaElement, press: KeyPress, event: KeyboardEvent) {
   switch (press.key) {
     case 'up':
@@ -483,7 +513,7 @@ function belongsToTextField(field: HTMLInputElement | HTMLTextAreaElement, press
       return field instanceof HTMLTextAreaElement
     case 'left':
     case 'right': {
-      // A resting field is only passed by.
+      // A field that isn't open for typing leaves the arrows to the program.
       if (focusTree.keyGrab || field.dataset.resting !== undefined) return false
       const { selectionStart: start, selectionEnd: end, value } = field
       if (start !== end) return true

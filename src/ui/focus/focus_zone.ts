@@ -5,7 +5,10 @@ import { FocusNode, focusTree } from './focus_tree.ts'
 import type { KeyPress } from './keys.ts'
 
 export type FocusZoneStatus = 'loading' | 'ready' | 'error'
-/** `memoryFirst`: the item that was left, then the preferred one. `selectedFirst`: always the preferred one. */
+/**
+ * Which item gets the focus. `memoryFirst`: the one that the user left, else the preferred one. `selectedFirst`: always
+ * the preferred one.
+ */
 export type FocusPolicy = 'memoryFirst' | 'selectedFirst'
 /** `start` and `end` follow the reading direction. */
 export type FocusDirection = 'start' | 'end' | 'above' | 'below'
@@ -16,9 +19,9 @@ export interface FocusNeighbours {
   readonly end?: string
   readonly above?: string
   readonly below?: string
-  /** This arrow is left for whoever is further out, such as the side rail. */
+  /** An arrow that the zone doesn't use, so that it reaches what encloses the zone, such as the side rail. */
   readonly passThrough?: FocusDirection
-  /** Wins over the fields when it gives an id. */
+  /** Finds the neighbour when the arrow is pressed. An id from here wins over the fields above. */
   readonly resolve?: (direction: FocusDirection, zone: FocusZone) => string | undefined
 }
 
@@ -29,17 +32,23 @@ export interface FocusZoneConfig {
   readonly memoryKey: FocusMemoryKey
   readonly policy?: FocusPolicy
   readonly status?: FocusZoneStatus
-  /** Chosen when no target and no memory apply, as a rule the selected item. A function is asked at that moment. */
+  /**
+   * The item to focus when there is no target and no memory, as a rule the selected item. A function is called at that
+   * moment.
+   */
   readonly preferredKey?: string | ((itemKeys: readonly string[]) => string | undefined)
   readonly neighbours?: FocusNeighbours
   readonly axis?: 'vertical' | 'horizontal'
   /** Two or more make a grid. */
   readonly columns?: number
-  /** After an arrow has moved the focus inside the zone. */
+  /** Called after an arrow has moved the focus inside the zone. */
   readonly onMoved?: (key: string) => void
-  /** Each time an item gets the focus, by whatever means. */
+  /** Called each time an item gets the focus, by whatever means. */
   readonly onFocus?: (key: string) => void
-  /** Takes the place of the item that had the focus last, while that is elsewhere. */
+  /**
+   * Called when the last focused item has disappeared while the focus was elsewhere, with the item that takes its
+   * place.
+   */
   readonly onReplaced?: (key: string) => void
   /** Tried first when Up leaves the top on a fresh press; true means that it took the focus. */
   readonly aboveExit?: () => boolean
@@ -47,12 +56,14 @@ export interface FocusZoneConfig {
   readonly onEdge?: (direction: FocusDirection) => boolean
   /** Makes a neighbour exist, for example opens a section, before the focus is handed to it. */
   readonly ensureZone?: (zoneId: string) => Promise<void>
-  /** Builds the item at that index, so that its node gets an element. Long lists do it at once. */
+  /**
+   * Builds the item at that index and brings it into view, so that its node gets an element. Long lists do so at once.
+   */
   readonly reveal?: (index: number) => Promise<void> | void
-  /** Gets the focus when there is an error or no item: a retry or add button. */
+  /** Finds the node that gets the focus when there is an error or no item: a retry or add button. */
   readonly fallbackNode?: () => FocusNode | null
   readonly noEdgeBump?: boolean
-  /** The page begins here, as soon as there are items. */
+  /** Lets the page begin in this zone, as soon as there are items. */
   readonly autofocus?: boolean
 }
 
@@ -61,34 +72,34 @@ const framesToWait = 10
 const nodesToKeep = 95
 
 /**
- * The unit of moving by remote control: a list, a grid, a row of buttons. It knows its items by text keys, moves the
- * focus one step for each arrow, hands it to a neighbour at its edges, and remembers where it was. A key that can be
- * answered at once is answered at once; only items and zones that are still being built are waited for.
+ * A list, grid or row of buttons that the remote control moves through. It knows its items by text keys, moves the
+ * focus one step for each arrow, hands it to a neighbouring zone at its edges, and remembers where it was. A key press
+ * acts at once; it only waits for items and zones that are still being built.
  */
 export class FocusZone {
   config: FocusZoneConfig
-  /** Encloses the items; keys that they leave come here. */
+  /** The node around the items. It gets the keys that they haven't used. */
   readonly regionNode: FocusNode
   currentKey: string | null = null
   readonly #nodes = new Map<string, FocusNode>()
   readonly #askedAt = new WeakMap<FocusNode, number>()
   #nodesToKeep = nodesToKeep
   #keyIndex: { keys: readonly string[]; index: Map<string, number> } | null = null
-  /** Raised by each request: one that waited and finds another number gives up. */
+  /** Counts the requests for the focus. A request that has waited gives up if there was a newer one. */
   #requestEpoch = 0
   #moveInFlight = false
-  /** Of a key that is held, as long as it is. */
+  /** The next step of a held key, while a move is under way. Forgotten when the key is released. */
   #queuedDirection: FocusDirection | null = null
-  /** Arrows pressed while one before them was still under way. Each of them counts. */
+  /** Arrows pressed while a move was under way. Unlike the repeats of a held key, each of them counts. */
   readonly #pressed: FocusDirection[] = []
   #heldKey: string | null = null
   #edgeHandled = false
-  /** What stood beside an item that has gone from under the focus, until the user goes on from there. */
+  /** The keys of what stood beside the current item when it disappeared, until the user moves on from there. */
   #gap: Partial<Record<FocusDirection, string>> | null = null
   isMounted = false
   /** Plays the nudge at an edge; set by the control that draws the zone. */
   bump: ((direction: FocusDirection) => void) | null = null
-  /** Offered by the enclosing page: gives the focus to its header. */
+  /** Set by the enclosing page: gives the focus to the page's header. */
   shellHeaderFocus: ((zone: FocusZone) => boolean) | null = null
 
   constructor(config: FocusZoneConfig) {
@@ -98,7 +109,8 @@ export class FocusZone {
     this.regionNode.enter = () => {
       const focused = this.requestFocus()
       settle(focused)
-      // What is being loaded gets the focus later, and nothing else before: OK would press that.
+      // A zone that is still loading counts as focused. Otherwise something else would get the focus meanwhile, and OK
+      // would press that.
       return focused !== false || this.config.status === 'loading'
     }
     this.regionNode.stepFromGap = ({ key }) => {
@@ -132,7 +144,7 @@ export class FocusZone {
     }
     const sameMemory = JSON.stringify(config.memoryKey) === JSON.stringify(old.memoryKey)
     if (sameMemory && sameKeys(config.itemKeys, old.itemKeys)) {
-      // Only what a row says has changed: the next key press needn't index the whole list again.
+      // Only the content of rows has changed, not their keys: the next key press needn't index the whole list again.
       if (this.#keyIndex?.keys === old.itemKeys) this.#keyIndex.keys = config.itemKeys
       return
     }
@@ -152,7 +164,7 @@ export class FocusZone {
         const lost = this.nodeFor(this.currentKey!)
         queueMicrotask(() => {
           if (!this.isMounted) return
-          // A finger would see the list scroll there: that waits for the first key.
+          // While the user taps, this waits for the first key: he would see the list scroll to the replacement.
           if (replacement !== undefined && focusTree.highlightMode === 'touch') return
           if (replacement !== undefined) settle(this.#requestItem(replacement))
           else {
@@ -178,7 +190,8 @@ export class FocusZone {
     if (!node) {
       if (this.#nodes.size > this.#nodesToKeep) {
         this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
-        // While a finger scrolls fast, most are still too young: looking at all of them for each new one takes long.
+        // While a finger scrolls fast, most nodes are too young to be forgotten, and looking at all of them for each
+        // new one takes long.
         this.#nodesToKeep = Math.max(nodesToKeep, 2 * this.#nodes.size)
       }
       node = new FocusNode(`${this.config.zoneId}:${key}`)
@@ -194,7 +207,10 @@ export class FocusZone {
     return node
   }
 
-  /** What is just being drawn has its node already, but not yet its element, and must not lose it. */
+  /**
+   * Whether the node can be dropped. An item that is just being drawn has a node but no element yet, and must not lose
+   * the node.
+   */
   #isForgotten(node: FocusNode): boolean {
     return !node.isAttached && performance.now() - this.#askedAt.get(node)! > 2000
   }
@@ -205,7 +221,7 @@ export class FocusZone {
     return this.#keyIndex.index.get(key) ?? -1
   }
 
-  /** In the tree, and not on a page that something covers. */
+  /** Whether the zone is in the focus tree, and not on a covered page. */
   isReady(): boolean {
     return this.isMounted && this.regionNode.isAttached
   }
@@ -242,7 +258,7 @@ export class FocusZone {
     if (!direction || !this.regionNode.hasFocus) return false
     const firstPress = phase === 'down'
     const isOurs = neighbours ? direction !== neighbours.passThrough : this.#isInAxis(direction)
-    // Nobody further out may take the focus sideways either while the key is held.
+    // While the key is held, what encloses the zone mustn't take the focus sideways either.
     if (!isOurs) return isHorizontal(direction) && !firstPress
     if (firstPress) {
       this.#heldKey = raw
@@ -340,11 +356,11 @@ export class FocusZone {
 
   #focusItem(key: string, node: FocusNode): boolean {
     this.currentKey = key
-    // Rows of long lists are brought into view by `reveal`, which knows where they are without asking the page.
+    // Long lists bring their rows into view by `reveal`, which knows where they are without measuring the page.
     const { reveal } = this.config
     if (reveal) settle(reveal(this.indexOfKey(key)))
     if (!focusTree.focus(node)) return false
-    // Right before the frame: asked now, the page would be laid out twice.
+    // Scrolls right before the next frame. Doing so now would have the browser lay out the page twice.
     if (!reveal) requestAnimationFrame(() => node.hasFocus && node.element?.scrollIntoView(nearest))
     return true
   }
@@ -352,7 +368,7 @@ export class FocusZone {
   async #focusNeighbourZone(zoneId: string) {
     const epoch = ++this.#requestEpoch
     this.#moveInFlight = true
-    // Who went elsewhere meanwhile, such as to the side rail, isn't fetched back.
+    // A user who has gone elsewhere meanwhile, such as to the side rail, isn't fetched back.
     const isCurrent = () => this.isMounted && epoch === this.#requestEpoch && this.regionNode.hasFocus
     try {
       const { ensureZone } = this.config
@@ -361,7 +377,7 @@ export class FocusZone {
         await ensureZone(zoneId)
         await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: framesToWait })
       } else if (zone && (!zone.isMounted || zone.config.status === 'loading')) {
-        // Fifty thousand rows may take seconds, and the key counts all the same.
+        // A list of fifty thousand rows may load for seconds, and the key press counts all the same.
         await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: Infinity })
       }
       if (!isCurrent() || !(await focusRegistry.focusZone(zoneId))) return
@@ -392,7 +408,7 @@ export class FocusZone {
     return this.config.columns ?? 1
   }
 
-  /** An item that isn't built yet can be entered: it is built on request. */
+  /** Whether the item can get the focus. One that isn't built yet can: it is built on request. */
   #canEnter(key: string): boolean {
     const node = this.#nodes.get(key)
     return !node?.isAttached || node.isFocusable
@@ -416,7 +432,7 @@ export class FocusZone {
       const first = row * columns
       const last = Math.min(first + columns, itemKeys.length) - 1
       for (let away = 0; away < columns; away++) {
-        // On a tie the lower column wins.
+        // Of two items equally far away, the one in the lower column wins.
         for (const index of away === 0 ? [first + column] : [first + column - away, first + column + away])
           if (index >= first && index <= last && canEnter(index)) return itemKeys[index]
       }
@@ -448,7 +464,7 @@ export function directionOf(key: KeyPress['key']): FocusDirection | null {
   return (key === 'left') === isRightToLeft() ? 'end' : 'start'
 }
 
-/** The interface has one reading direction at a time, so no layout has to be asked. */
+/** Whether the interface runs from right to left. The whole page has one direction, so this needs no measuring. */
 export const isRightToLeft = () => document.documentElement.dir === 'rtl'
 
 const isHorizontal = (direction: FocusDirection) => direction === 'start' || direction === 'end'
@@ -456,7 +472,7 @@ const isHorizontal = (direction: FocusDirection) => direction === 'start' || dir
 const sameKeys = (a: readonly string[], b: readonly string[]) =>
   a === b || (a.length === b.length && a.every((key, i) => key === b[i]))
 
-/** Nobody waits for these: a failure is a fault of the program and belongs to the uncaught ones. */
+/** Reports the failure of a promise that nobody waits for: such a failure is a fault in the program. */
 function settle(pending: unknown) {
   if (pending instanceof Promise) pending.catch(reportError)
 }

@@ -54,11 +54,11 @@ export type KeyName =
 export interface KeyPress {
   readonly key: KeyName
   readonly phase: 'down' | 'repeat' | 'up'
-  /** The key as the platform names it: the digit, or a letter. */
+  /** The key's name in the browser, such as "ArrowUp", "5" or "a". */
   readonly raw: string
 }
 
-/** True when the key was used; else it goes on to the next node up the tree. */
+/** Returns `true` when it has used the key; otherwise the key goes on to the next node up the tree. */
 export type KeyHandler = (press: KeyPress) => boolean
 
 export function keyPressOf(event: KeyboardEvent): KeyPress {
@@ -70,10 +70,10 @@ export function keyPressOf(event: KeyboardEvent): KeyPress {
 /** What a key does, as a row that can be read and tested: the first row that fits wins. */
 export interface KeyRow<Target> {
   readonly key: KeyName
-  /** By default the key going down. */
+  /** By default `down`. */
   readonly phase?: KeyPress['phase']
   readonly when?: (target: Target) => boolean
-  /** `false` hands the key on. */
+  /** Returning `false` leaves the key to other handlers. */
   readonly run: (target: Target, press: KeyPress) => void | boolean
 }
 

@@ -16,15 +16,15 @@ import { FocusZone, isRightToLeft, type FocusDirection, type FocusZoneConfig } f
 import type { KeyHandler } from './keys.ts'
 
 const FocusParentContext = createContext<FocusNode | null>(null)
-/** A page's offer to take the focus into its header when Up leaves the topmost zone. */
+/** Gives the focus to the page's header when Up leaves the topmost zone. Provided by the page. */
 export const ShellHeaderContext = createContext<((zone: FocusZone) => boolean) | null>(null)
 
 export const useFocusParent = () => use(FocusParentContext)
 
-/** Gives the element of a node as a `ref`; the node leaves the tree with the element. */
+/** Makes a `ref` that gives the node its element. The node leaves the focus tree with the element. */
 export function useFocusRef<E extends HTMLElement>(node: FocusNode): RefCallback<E> {
   const parent = useFocusParent()
-  // Elements come from the inside out, and who asks for the focus with the first of them needs the whole way up.
+  // React attaches inner elements first, and an inner node that asks for the focus at once needs its whole path.
   node.parent ??= parent
   return useCallback(
     (element: E | null) => {
@@ -37,8 +37,8 @@ export function useFocusRef<E extends HTMLElement>(node: FocusNode): RefCallback
 }
 
 /**
- * The page begins here. It counts once, when the control appears: a page that comes back has the focus where the user
- * left it. `then` follows when all has been drawn.
+ * Lets the page begin at this node. It counts once, when the control appears: on a page that comes back, the focus is
+ * where the user left it. `then` is called when everything has been drawn.
  */
 export function useAutofocus(node: FocusNode, autofocus = false, then?: () => void) {
   const isDone = useRef(false)
@@ -51,7 +51,7 @@ export function useAutofocus(node: FocusNode, autofocus = false, then?: () => vo
   })
 }
 
-/** A node of this control's own, unless it is given one. */
+/** The given node, or one of this control's own. */
 export function useFocusNode(label: string, given?: FocusNode): FocusNode {
   const [own] = useState(() => given ?? new FocusNode(label))
   return given ?? own
@@ -62,8 +62,8 @@ export function FocusParent({ node, children }: { node: FocusNode; children: Rea
 }
 
 /**
- * A page, sheet or dialog of the focus tree. Arrows stay inside it. When it comes to the front again, its last focused
- * item has the focus again; a new one chooses for itself, and gets its first item when it doesn't.
+ * A page, sheet or dialog in the focus tree. Arrows stay inside it. When it comes back to the front, its last focused
+ * item has the focus again. A new scope begins at the control with `autofocus`, else at its first item.
  */
 export function FocusScope({
   label,
@@ -72,7 +72,7 @@ export function FocusScope({
   className,
 }: {
   label: string
-  /** Nothing lies on top of it. */
+  /** True while nothing lies on top of the scope. */
   active: boolean
   children: ReactNode
   className?: string
@@ -89,14 +89,14 @@ export function FocusScope({
   )
 }
 
-/** Hears the keys that what it contains has left, before they go further up. */
+/** Gets the keys that its content hasn't used, before they go further up the focus tree. */
 export function KeyRegion({
   onKey,
   onLeave,
   children,
 }: {
   onKey: KeyHandler
-  /** The focus has gone elsewhere. The same function at each render. */
+  /** Called when the focus has left the region. Must be the same function in each render. */
   onLeave?: () => void
   children: ReactNode
 }) {
@@ -145,7 +145,10 @@ export function FocusZoneRegion({
 
 const bumpSteps = [0, 0.25, 0.5, 0.75, 1]
 
-/** The content gives way from the edge that was pushed, and comes back; with reduced motion it dims instead. */
+/**
+ * Shows that there is nothing beyond this edge: the content moves a little and comes back. With reduced motion it dims
+ * instead.
+ */
 export function playEdgeBump(element: HTMLElement | null, direction: FocusDirection) {
   if (!element) return
   const reduced = reducedMotion()

@@ -1,6 +1,6 @@
 /**
- * Tells of each key, touch and turn of the wheel before it does anything: whoever is under way isn't carried to where the
- * program was about to put the focus. Ends with the returned function.
+ * Calls the listener at each key, touch and turn of the wheel, before that takes effect. The program then gives up
+ * moving the focus, since the user is moving it himself. The returned function stops this.
  */
 export function whenUserActs(listener: () => void): () => void {
   const listening = new AbortController()

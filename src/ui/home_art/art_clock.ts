@@ -4,15 +4,15 @@ import { reduceAnimationsSetting } from '../../core/settings/app_settings.ts'
 import { useWatch } from '../../core/state/react.tsx'
 import { calmWish } from '../motion/motion.ts'
 
-/** Moves art regularly. Slow devices, and users who want less motion, see it at rest. */
+/** Calls `tick` regularly, to move art. It never does on slow devices, or for users who want less motion. */
 export function useArtClock(periodMs: number, isNeeded: boolean, tick: () => void) {
   const wantsCalm = useWatch(reduceAnimationsSetting)
   useTicker(periodMs, isNeeded && !wantsCalm, tick, () => !('plainBackdrop' in document.documentElement.dataset))
 }
 
 /**
- * Calls back regularly while the page is in view, unless the platform asks for less motion. For what changes once in a
- * while: with an animation that never ends, the browser prepares 60 frames a second for it.
+ * Calls `tick` regularly while the page is in view, unless the platform asks for less motion. For changes once in a
+ * while: for a CSS animation that never ends, the browser would prepare 60 frames a second.
  */
 export function useTicker(periodMs: number, isNeeded: boolean, tick: () => void, suitsDevice = () => true) {
   const { tickersEnabled } = usePage()

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import { NetworkImage } from '../images/network_image.tsx'
 import styles from './fan_stage.module.css'
 
-/** What stands behind the art of an upright phone's card: darkness, the first picture in a blur, coloured light. */
+/** The background of the art on an upright phone's card: dark, with the first picture blurred, and coloured light. */
 export function FanStage({
   accent,
   picture,
@@ -12,11 +12,11 @@ export function FanStage({
 }: {
   accent: string
   picture?: string
-  /** Colours the picture. */
+  /** The CSS background that colours the picture. */
   shade?: string
-  /** The light is golden. */
+  /** Makes the light golden. */
   warm?: boolean
-  /** A wall of lit screens, in place of a picture. */
+  /** Shows a wall of lit screens in place of a picture. */
   wall?: boolean
 }) {
   return (
@@ -49,7 +49,7 @@ function TileWall() {
 
 const tileColours = ['#3f6bff', '#3fc6ff', '#8a5cff', '#5a8cff']
 
-/** Seven columns of four, each wider and brighter than the one before. */
+/** Seven columns of four tiles, each column wider and brighter than the one before. */
 const tiles = Array.from({ length: 7 }, (_, column) => {
   const weight = (i: number) => 1 + (0.8 * i) / 6
   const before = Array.from({ length: column }, (__, i) => weight(i)).reduce((sum, one) => sum + one, 0)

@@ -9,8 +9,8 @@ export interface Featured {
 }
 
 /**
- * The large art at the top of a browser, under the words of the title that it features. When that changes, the new art is
- * fetched first, and only then fades in.
+ * The large art at the top of a page of films or series, behind the words about the featured title. When the title
+ * changes, the new art is loaded first, and only then fades in.
  */
 export function FeaturedBackdrop<T extends Featured>({
   featured,
@@ -19,9 +19,9 @@ export function FeaturedBackdrop<T extends Featured>({
   art,
   caption,
 }: {
-  /** While there is none, the last one stays. */
+  /** The title to show. While this is null, the last one stays. */
   featured: T | null
-  /** Art that is likely to come next. */
+  /** Addresses of art that is likely to be shown next, to be loaded in advance. */
   upcoming?: readonly string[]
   height: number
   art: (item: T) => ReactNode
@@ -32,7 +32,7 @@ export function FeaturedBackdrop<T extends Featured>({
   const layers = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!featured || !isVisible) return
-    // What was left again before its art came must not appear late, even when the old title is back.
+    // Art that arrives after the user has left its title must not appear, even when he is back at the old title.
     let isNewest = true
     precacheBackdrop(featured.backdrop)
       .then(() => layers.current && endOfFades(layers.current))
@@ -65,13 +65,13 @@ export function FeaturedBackdrop<T extends Featured>({
   )
 }
 
-/** Art that leaves before it has come in would leave the box dark. */
+/** Waits for running fades to end. Art that faded out before it had faded in would leave the box dark. */
 function endOfFades(layers: HTMLElement) {
   const fades = layers.getAnimations({ subtree: true }).filter((motion) => motion instanceof CSSTransition)
   return Promise.allSettled(fades.map(({ finished }) => finished))
 }
 
-/** Ends when the picture is ready to be drawn, or can't be had. */
+/** Loads a picture. Resolves when it is ready to be drawn, or can't be loaded. */
 async function precacheBackdrop(address: string | null) {
   if (!address) return
   const image = new Image()
