@@ -1,4 +1,4 @@
-/** Where the pieces of a home section's art stand: the text, the plates or posters around it, and the band below it. */
+/** How the art of a home section is laid out around its text: the plates or posters, and the band below the text. */
 export interface HeroArtLayout {
   /** The text is at most this part of the width. */
   readonly textWidthFraction: number
@@ -23,10 +23,12 @@ export interface Rect extends Size {
 export type HeroArtKind = { readonly kind: 'plates' } | { readonly kind: 'fan'; count: number; overlap: number }
 
 const gap = 8
-/** The art may pass the sides of the box by this much. */
+/** How far the art may reach beyond each side of the box. */
 const sideBleed = 8
 
-/** All places are relative to the box. Art without a place is left out. */
+/**
+ * Places the text, the band below it and the pieces of art, all relative to the box. Art that has no room is left out.
+ */
 export function placeHeroArt({
   box,
   text,
@@ -65,7 +67,7 @@ export function placeHeroArt({
 const plateScales = [1, 0.96, 1.04, 1, 1, 1.06, 1, 1.04]
 const columnDrops = [0.5, 0, 1, 1.5]
 
-/** Two rows of four that overlap a little, at the bottom of the area. */
+/** Places the plates in two rows of four that overlap a little, at the bottom of the area. */
 function placePlates(area: Size, textBottom: number): Rect[] {
   const space = area.height - textBottom - gap
   let width = (area.width + 18) / 4
@@ -88,7 +90,7 @@ function placePlates(area: Size, textBottom: number): Rect[] {
   })
 }
 
-/** Posters side by side, the first in the middle: beside the text when they fit there, else below it. */
+/** Places posters side by side, the first in the middle: beside the text when they fit there, else below it. */
 function placeFan(area: Size, text: Rect, count: number, overlap: number): Rect[] {
   const slots = [0, 1, -1, 2, -2].slice(0, count)
   const textFloor = text.top + text.height + gap
@@ -110,7 +112,7 @@ interface FanAttempt {
   area: Size
   slots: number[]
   overlap: number
-  /** No poster that is higher than the room below the text may begin before this. */
+  /** Where the text ends. A poster that is higher than the room below the text must not begin before this. */
   left: number
   textFloor: number
   height: number

@@ -4,7 +4,7 @@ import { useBoxSize } from './box_size.ts'
 import { placeHeroArt, type HeroArtKind, type HeroArtLayout, type Rect, type Size } from './hero_art_layout.ts'
 import styles from './hero_art_stage.module.css'
 
-/** A section's words with its art around them, on a stage that fills the card. */
+/** A section's text with its art around it, on a background that fills the card. */
 export function HeroArtStage({
   layout,
   art,

@@ -16,7 +16,7 @@ test('a title that was left before its art came does not appear late', async () 
     await arrival
     await route.continue()
   })
-  // A page at rest fetches the next title's art by itself.
+  // A page at rest loads the next title's art by itself.
   const asked = page.waitForRequest(/art%2F3&/)
   await page.reload({ waitUntil: 'domcontentloaded' })
   await expect.poll(featured).toBe('Copper Coast')

@@ -6,7 +6,7 @@ import { useBoxSize } from './box_size.ts'
 import styles from './live_logo_wall.module.css'
 import { logoSize, placeLogoWall, swapOneIn, type ChannelLogo } from './logo_places.ts'
 
-/** Logos of the user's channels, as many as fit. Every second a few give way to others. */
+/** A wall of channel logos, as many as fit. Every second a few of them are replaced by others. */
 export function LiveLogoWall({ channels }: { channels: readonly ChannelLogo[] }) {
   const [box, ref] = useBoxSize<HTMLDivElement>()
   const [order, setOrder] = useState(() => [...channels.keys()])
@@ -54,7 +54,7 @@ const LogoWallCell = memo(function LogoWallCell({
   )
 })
 
-/** In the place of a missing logo. */
+/** Shown in place of a missing logo. */
 function ChannelMonogram({ name }: { name: string }) {
   return <span className={styles.monogram}>{monogramOf(name)}</span>
 }

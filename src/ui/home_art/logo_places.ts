@@ -5,7 +5,7 @@ export interface ChannelLogo {
   readonly name: string
 }
 
-/** Rows and size of the cells in a wall of logos; `count` is how many it shows. */
+/** Lays out a wall of logos: its rows, the size of its cells, and how many logos it shows (`count`). */
 export function placeLogoWall({ width, height }: Size, logos: number) {
   const wanted = clamp((width / 5.5 - 6) / 1.05, 38, 92)
   const rows = clamp(Math.floor((height + 6) / (wanted + 6)), 1, 8)
@@ -14,14 +14,14 @@ export function placeLogoWall({ width, height }: Size, logos: number) {
   return { rows, cell, count: Math.min(columns * rows, 40, logos) }
 }
 
-/** A logo in a cell: wide ones are lower, so that all weigh about the same. */
+/** The size of a logo in its cell. Wide logos are lower, so that all of them look about equally large. */
 export function logoSize(cell: number, aspect: number): Size {
   const shape = clamp(aspect, 0.74, 2.4)
   const height = Math.min(cell, cell * Math.sqrt(0.9 / shape))
   return { width: height * shape, height }
 }
 
-/** Of an order of which the first ones are in view: one of them gives way to one behind. The very first stays. */
+/** Swaps one of the first `inView` numbers with one that is out of view. The very first number stays. */
 export function swapOneIn(order: number[], inView: number, random = Math.random): number[] {
   if (inView < 2 || inView >= order.length) return order
   const out = 1 + Math.floor(random() * (inView - 1))

@@ -15,7 +15,7 @@ const plateCount = 8
 const accent = '#b646da'
 const hues = [-90, 0, 115, -145, 95, -90, 20, 45].map((offset) => (285 + offset + 360) % 360)
 
-/** Eight coloured plates with channel logos. Now and then one of them shows another channel. */
+/** Eight coloured plates with channel logos. Now and then one of the plates shows another channel. */
 export function LogoPlateStage({
   channels,
   layout,

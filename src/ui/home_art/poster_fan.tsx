@@ -13,11 +13,14 @@ const looks = {
   series: { accent: '#64f5dd', tint: '#64f5dd', shade: '#245443', warm: false, overlap: 0.5 },
 }
 
-/** How far each poster turns away, and how much the ones behind are darkened. */
+/** How far each poster turns away, in radians, and how much the posters behind are darkened. */
 const tilts = [0, 0.32, 0.32, 0.42, 0.42]
 const darkness = [0, 0.08, 0.08, 0.18, 0.18]
 
-/** Posters of movies or series that open like a fan, the best in front. Without any, three empty ones. */
+/**
+ * Posters of movies or series, spread like a fan with the best in front. Without any posters it shows three empty
+ * cards.
+ */
 export function PosterFan({
   section,
   posters,
@@ -27,7 +30,7 @@ export function PosterFan({
   band,
 }: {
   section: keyof typeof looks
-  /** The others stand in for those that can't be had. */
+  /** Addresses, the best first. Those beyond `most` replace posters that can't be loaded. */
   posters: readonly string[]
   most?: number
   layout: HeroArtLayout
@@ -48,7 +51,7 @@ export function PosterFan({
       {(index, box) => (
         <TiltedPosterCard
           box={box}
-          // They stand to the right and left of the first one in turn.
+          // The other posters stand to the right and left of the first one in turn.
           tilt={{ upright: tilts[index]! * (index % 2 === 1 ? outwards : -outwards) }}
           glow={index === 0 ? tint : `color-mix(in srgb, ${tint} 25%, transparent)`}
         >

@@ -17,12 +17,12 @@ const deepColours: Record<ContentSection, string> = { live: '#4a0d22', movies: '
 
 export interface TileTexts {
   readonly title: string
-  /** A count, or why there is nothing. */
+  /** How many titles there are, or why there are none. */
   readonly meta: string
   readonly moreMeta?: string
 }
 
-/** How the art of an upright tile is laid out: it goes to `LogoPlateStage` or `PosterFan`. */
+/** How the art of a tile on an upright phone is laid out, for `LogoPlateStage` and `PosterFan`. */
 export const uprightTileLayout: HeroArtLayout = {
   textWidthFraction: 0.5,
   maxLift: 0,
@@ -44,9 +44,11 @@ export function SectionContentTile({
 }: {
   section: ContentSection
   texts: TileTexts
-  /** The texts of all tiles in the row: each keeps room for the longest. */
+  /** The texts of all tiles in the row: each tile keeps room for the longest. */
   peers?: readonly TileTexts[]
-  /** On an upright phone the art is laid out around the words, which it is given. Elsewhere it is given none. */
+  /**
+   * Draws the art. On an upright phone it gets the tile's text, to lay the art out around it; elsewhere it gets null.
+   */
   art: (text: ReactNode) => ReactNode
   entranceDelayMs?: number
   label?: string
@@ -98,7 +100,7 @@ export function SectionContentTile({
             {
               '--section': sectionAccents[section].colour,
               '--deep': deepColours[section],
-              // Posters may pass the edges when they come nearer, logos may not.
+              // How much the art grows under the focus. Posters may reach beyond the edges then, logos may not.
               '--zoom': section === 'live' ? 1.06 : 1.12,
               '--title-size': `${isPhone ? 23 : metrics.titleSize}px`,
               '--meta-size': `${metrics.tileMetaSize}px`,
@@ -131,7 +133,7 @@ export function SectionContentTile({
 function MetaLine({ texts: { meta, moreMeta }, isOwn = false }: { texts: TileTexts; isOwn?: boolean }) {
   return (
     <span className={styles.meta} data-own={isOwn || undefined} aria-hidden={!isOwn}>
-      {/* Names in another script keep their own direction and don't move what stands beside them. */}
+      {/* Names in another script keep their own direction and don't reorder the text beside them. */}
       <bdi>{meta}</bdi>
       {moreMeta !== undefined && (
         <>
@@ -143,7 +145,7 @@ function MetaLine({ texts: { meta, moreMeta }, isOwn = false }: { texts: TileTex
   )
 }
 
-/** The tile rises into place once, not each time the page comes back. */
+/** Lets the tile rise into place once, not each time the page comes back. */
 function useEntrance(delayMs: number) {
   const element = useRef<HTMLDivElement>(null)
   const hasEntered = useRef(false)

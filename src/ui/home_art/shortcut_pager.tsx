@@ -3,16 +3,16 @@ import { textWidth } from '../type/text_width.ts'
 import { useBoxSize } from './box_size.ts'
 import styles from './shortcut_pager.module.css'
 
-/** Of both sides, at least. */
+/** The least space left and right of a label, in pixels for both sides together. */
 const tilePadding = 4
 
-/** Shortcuts in pages that a finger swipes; dots tell which one is in view. */
+/** Shortcuts in pages that a finger swipes. Dots tell which page is in view. */
 export function ShortcutPager({
   most,
   labels,
   children,
 }: {
-  /** On a page. Fewer stand there when the labels need the room. */
+  /** The most shortcuts on a page. There are fewer when the labels need the room. */
   most: number
   labels: readonly string[]
   children: ReactNode
@@ -28,7 +28,7 @@ export function ShortcutPager({
       <div
         className={styles.strip}
         onScroll={({ currentTarget: { scrollLeft, clientWidth } }) => {
-          // Scrolled places count down from 0 in right-to-left languages.
+          // In right-to-left languages `scrollLeft` counts down from 0.
           if (clientWidth > 0) setPage(Math.round(Math.abs(scrollLeft) / clientWidth))
         }}
       >
@@ -42,7 +42,7 @@ export function ShortcutPager({
             {tile}
           </div>
         ))}
-        {/* The last page is as wide as the others. */}
+        {/* Makes the last page as wide as the others. */}
         <div className={styles.rest} style={{ '--empty': pages * perPage - tiles.length } as CSSProperties} />
       </div>
       {pages > 1 && (

@@ -3,7 +3,7 @@ import type { FocusNode } from '../focus/focus_tree.ts'
 import { PaintedIcon, type PaintedIconName } from '../icons/painted_icon.tsx'
 import styles from './shortcut_tile.module.css'
 
-/** A place to go to from a phone's home. */
+/** Opens a section of the program from the home screen of a phone. */
 export function ShortcutTile({
   icon,
   label,

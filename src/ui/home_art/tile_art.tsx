@@ -21,7 +21,7 @@ export const LiveTileArt = memo(function LiveTileArt({ channels }: { channels: r
 
 const movieStrengths = [0.9, 0.55, 0.7, 0.45, 0.8, 0.5, 0.65, 0.4]
 
-/** Of more posters than fit, the others stand in for those that can't be had. */
+/** Gets more posters than it shows: the spare ones replace those that can't be loaded. */
 export const MoviesTileArt = memo(function MoviesTileArt({ posters }: { posters: readonly string[] }) {
   const [shown, onMissing] = usePresent(posters, movieStrengths.length)
   return (
@@ -43,7 +43,7 @@ export const MoviesTileArt = memo(function MoviesTileArt({ posters }: { posters:
 const seriesStrengths = [0.55, 0.35, 0.22]
 const mostInRow = 6
 
-/** `lead` are shown large, one after the other, `row` small below. */
+/** Shows the pictures of `lead` large, one after the other, and those of `row` small below. */
 export const SeriesTileArt = memo(function SeriesTileArt({
   lead,
   row,
@@ -79,7 +79,7 @@ function TileArt({ className, children }: { className: string | undefined; child
   )
 }
 
-/** In the place of a poster: two lines of text on the section's colour. */
+/** Shown in place of a poster: two lines, like text, on the section's colour. */
 function AccentPlaceholderCard({ strength }: { strength: number }) {
   return (
     <div className={styles.placeholder} style={{ '--strength': strength } as CSSProperties}>

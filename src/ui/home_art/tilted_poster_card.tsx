@@ -2,7 +2,7 @@ import type { CSSProperties, ReactNode } from 'react'
 import type { Size } from './hero_art_layout.ts'
 import styles from './tilted_poster_card.module.css'
 
-/** In radians. A positive turn about the upright axis moves the right edge away. */
+/** How a card is turned, in radians. A positive `upright` moves the right edge away. */
 interface Tilt {
   readonly upright?: number
   readonly across?: number
@@ -26,7 +26,7 @@ export function TiltedPosterCard({
   glow: string
   /** Width to height; without it the card takes the shape of the box. */
   aspect?: number | null
-  /** How near the eye is, in pixels: from close by, the card is seen more askew. */
+  /** How near the viewer's eye is, in pixels. The nearer, the more askew the card looks. */
   eyeDistance?: number
   radius?: number
   reflects?: boolean
@@ -56,10 +56,12 @@ export function TiltedPosterCard({
   )
 }
 
-/** Free on every side, for the card's light. */
+/** Pixels that stay free on every side, for the card's glow. */
 const edge = 1.5
 
-/** Turns a card about its centre and fits what is seen of it into the room, standing on its floor. */
+/**
+ * Makes the CSS transform that turns a card about its centre and fits the result into the room, standing on its floor.
+ */
 function fitTiltedTransform(
   card: Size,
   room: Size,
@@ -84,7 +86,7 @@ function fitTiltedTransform(
 
 const px = (value: number) => `${value.toFixed(2)}px`
 
-/** As the page does it: first in its plane, then across, then upright. */
+/** Turns a point as the CSS transform does: first in the card's plane, then across, then upright. */
 function turn({ x, y }: { x: number; y: number }, { upright, across, inPlane }: Required<Tilt>) {
   const x1 = x * Math.cos(inPlane) - y * Math.sin(inPlane)
   const y1 = x * Math.sin(inPlane) + y * Math.cos(inPlane)

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** The first pictures, and in the place of each that is missing one of the others. */
+/** Chooses the first `most` pictures, and replaces each that is missing by one of the rest. */
 export function usePresent(pictures: readonly string[], most: number) {
   const [missing, setMissing] = useState<ReadonlySet<string>>(new Set())
   const others = pictures.slice(most).filter((picture) => !missing.has(picture))

@@ -102,9 +102,9 @@ import imageRegular from '@phosphor-icons/core/assets/regular/image.svg?raw'
 import squaresFourRegular from '@phosphor-icons/core/assets/regular/squares-four.svg?raw'
 import televisionSimpleRegular from '@phosphor-icons/core/assets/regular/television-simple.svg?raw'
 
-/** The program's icons by what they mean. Add one here and it is in the gallery too. */
+/** The program's icons, named by what they mean. An icon that is added here shows up in the gallery too. */
 export const glyphs = {
-  // The places of the program: in the side rail, and on the phone's bar, filled where the user is.
+  // Sections of the program, in the side rail and on the phone's bar. There the icon of the current section is filled.
   home: house,
   homeOutline: houseRegular,
   homeFilled: houseFill,
@@ -204,7 +204,7 @@ export const glyphs = {
   verify: shieldCheck,
   endsSoon: clockCountdownFill,
 
-  // Large ones, above the message of an empty or failed screen.
+  // Large icons above the message of an empty or failed screen.
   warning: warningDuotone,
   nothingFound: magnifyingGlassDuotone,
   noChannels: televisionSimpleDuotone,

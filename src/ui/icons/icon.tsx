@@ -2,7 +2,7 @@ import { classNames } from '../controls/class_names.ts'
 import { glyphs, type IconName } from './glyphs.ts'
 import styles from './icon.module.css'
 
-/** A glyph in the colour of the text around it. It is decoration: whatever it stands on has a name of its own. */
+/** An icon in the colour of the text around it. Screen readers skip it, so whatever it stands on needs a label. */
 export function Icon({
   name,
   size = 24,
@@ -11,7 +11,7 @@ export function Icon({
 }: {
   name: IconName
   size?: number
-  /** Arrows and such point the other way in right-to-left languages. */
+  /** Mirrors the icon in right-to-left languages, as arrows need it. */
   mirrored?: boolean
   className?: string
 }) {
@@ -21,7 +21,7 @@ export function Icon({
       style={{ inlineSize: size, blockSize: size }}
       data-mirrored={mirrored || undefined}
       aria-hidden
-      // Drawings of our own package, never anything from outside.
+      // Safe: the SVG comes from our own icon table, never from outside.
       dangerouslySetInnerHTML={{ __html: glyphs[name] }}
     />
   )

@@ -1,4 +1,4 @@
-/** The section marks of the home hub, drawn by ourselves in thin lines with square ends. */
+/** The section icons of the home hub, which we have drawn ourselves in thin lines with square ends. */
 const drawings = {
   search: (
     <>
@@ -42,7 +42,7 @@ const drawings = {
 export type PaintedIconName = keyof typeof drawings
 export const paintedIconNames = Object.keys(drawings) as PaintedIconName[]
 
-/** Decoration beside a label, in the colour of the text around it. */
+/** A section icon in the colour of the text around it. Screen readers skip it, so it needs a label beside it. */
 export function PaintedIcon({ name, size }: { name: PaintedIconName; size: number }) {
   return (
     <svg

@@ -3,7 +3,7 @@ import styles from './channel_logo_tile.module.css'
 import { monogramOf } from './monogram.ts'
 import { NetworkImage } from './network_image.tsx'
 
-/** A channel's logo on a square; its initial while there is none. */
+/** A channel's logo on a square. While there is no logo, the channel's initial is shown. */
 export function ChannelLogoTile({
   address,
   name,
@@ -32,7 +32,7 @@ export function ChannelLogoTile({
   )
 }
 
-/** The initial on a quiet colour that always is the same for a name. */
+/** The channel's initial on a muted colour, which is always the same for the same name. */
 function InitialsAvatar({ name, size }: { name: string; size: number }) {
   return (
     <span className={styles.avatar} style={{ background: avatarColorFor(name), fontSize: 0.42 * size }}>
@@ -59,6 +59,6 @@ const colours = [
 function avatarColorFor(name: string): string {
   let hash = 0
   for (let i = 0; i < name.length; i++) hash = (hash * 31 + name.charCodeAt(i)) | 0
-  // A trace of light comes through, or a list would draw its initials in layers of their own.
+  // Not quite opaque: Chromium draws texts on an opaque background in layers of their own, and a list has dozens.
   return colours[Math.abs(hash % colours.length)]! + 'fe'
 }

@@ -3,8 +3,8 @@ const known = new Map<string, 'dark' | 'light' | null>()
 let context: CanvasRenderingContext2D | null = null
 
 /**
- * Tells the ground on which a logo can't be seen, if there is one: channels send black letters as well as white ones. At once,
- * where that is known.
+ * Finds out whether a logo can't be seen on a dark or a light background, and calls `tell` only then: some channels
+ * send black letters, others white ones. For a logo that is known already, `tell` is called at once.
  */
 export function findHidingGround(address: string, tell: (ground: 'dark' | 'light') => void) {
   const found = known.get(address)
@@ -15,10 +15,10 @@ export function findHidingGround(address: string, tell: (ground: 'dark' | 'light
       known.set(address, ground)
       if (ground) tell(ground)
     })
-    .catch(() => {}) // it is gone from the browser's memory, and may be seen
+    .catch(() => {}) // a picture that is gone from the browser's cache is taken to be visible
 }
 
-/** As a file the browser unpacks it beside the page, which a large logo would hold up. */
+/** Reads the logo as a file, which the browser decodes outside the page's thread: a large logo would hold that up. */
 async function look(address: string) {
   const file = await (await fetch(address)).blob()
   const picture = await createImageBitmap(file, { resizeWidth: side, resizeHeight: side })
@@ -31,7 +31,7 @@ async function look(address: string) {
   return groundHiding(context.getImageData(0, 0, side, side).data)
 }
 
-/** Of pixels as red, green, blue and opacity. */
+/** Tells the background on which a logo can't be seen. `pixels` holds red, green, blue and opacity in turn. */
 export function groundHiding(pixels: ArrayLike<number>): 'dark' | 'light' | null {
   let [seen, dark, light] = [0, 0, 0]
   for (let i = 0; i < pixels.length; i += 4) {
@@ -42,7 +42,7 @@ export function groundHiding(pixels: ArrayLike<number>): 'dark' | 'light' | null
     if (luminance < 0.08) dark++
     else if (luminance > 0.6) light++
   }
-  // One that fills its place has a ground of its own.
+  // A logo that fills its whole square brings a background of its own.
   if (seen > 0.95 * (pixels.length / 4)) return null
   if (dark > 0.6 * seen) return 'dark'
   return light > 0.6 * seen ? 'light' : null

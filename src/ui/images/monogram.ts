@@ -1,8 +1,8 @@
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
-/** What stands for a missing logo: the name's first letter, else its first digit, else a question mark. */
+/** The letter that stands for a missing logo: the name's first letter, else its first digit, else a question mark. */
 export function monogramOf(name: string): string {
-  // Most names, and lists ask for many: a plain letter that no accent follows.
+  // The quick way for most names, since lists ask for many: a plain letter that no accent follows.
   const plain = /^\s*([a-z])(?=[ -~]|$)/i.exec(name)
   if (plain) return plain[1]!.toUpperCase()
   let digit: string | undefined
@@ -15,7 +15,7 @@ export function monogramOf(name: string): string {
 
 /** The first character as the reader sees it, which may be an emoji or a letter with its accents. */
 export function firstCharacter(text: string): string {
-  // Quick for a rail of posters: anything plain that no accent follows.
+  // The quick way for most titles: a plain character that no accent follows.
   const plain = /^\s*([!-~])(?=[ -~]|$)/.exec(text)
   if (plain) return plain[1]!.toUpperCase()
   const [first] = graphemes.segment(text.trim())

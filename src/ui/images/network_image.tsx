@@ -12,15 +12,15 @@ interface Picture {
   kind: ImageKind
   fit?: 'cover' | 'contain'
   position?: CSSProperties['objectPosition']
-  /** Free space around the picture, on the colour of surfaces. */
+  /** Free space around the picture in pixels, in the colour of surfaces. */
   inset?: number
-  /** There is no such picture. */
+  /** Called when the picture can't be loaded. */
   onMissing?: () => void
 }
 
 /**
- * A picture from the web that fills its box. Until it is there, and when it doesn't come, the placeholder shows. It is
- * decoration: whatever it stands on has a name of its own.
+ * A picture from the web that fills its box. The placeholder shows until the picture has loaded, and if it never does.
+ * Screen readers skip it, so whatever it stands on needs a label.
  */
 export function NetworkImage({ placeholder, ...picture }: Picture & { placeholder?: ReactNode }) {
   return (
@@ -30,10 +30,13 @@ export function NetworkImage({ placeholder, ...picture }: Picture & { placeholde
   )
 }
 
-/** The class of what holds a picture of `usePicture`. */
+/** The class of an element that gets its picture from `usePicture`. */
 export const pictureFrame = styles.frame!
 
-/** The same for a control with such a frame of its own. The picture covers what comes first in it. */
+/**
+ * Loads a picture into the element that gets the `ref`, for a control that has a `pictureFrame` of its own. The picture
+ * covers the frame's first child.
+ */
 export function usePicture({ address, kind, fit = 'cover', position = '', inset = 0, onMissing }: Picture) {
   const ref = useRef<HTMLSpanElement>(null)
   const latestMissing = useRef(onMissing)
@@ -58,17 +61,17 @@ export function usePicture({ address, kind, fit = 'cover', position = '', inset 
       picture.onload = () => {
         if (frame.dataset.loaded !== undefined) return
         show()
-        // A transition in the style would tell the whole page of its every step, and posters come by the dozen: each that
-        // fades is a layer of its own meanwhile.
+        // Fades in by script, not by a CSS transition, which would notify the whole page of each step. Posters come by
+        // the dozen, and each one that fades is a layer of its own meanwhile.
         if (!('lowTier' in document.documentElement.dataset)) picture.animate({ opacity: [0, 1] }, 120)
       }
       frame.insertBefore(picture, frame.children[1] ?? null)
       picture.src = cachedImageAddress(address, kind)
       image = picture
-      // It may be in memory still.
+      // A picture that is still in memory is shown at once.
       if (picture.complete && picture.naturalWidth > 0) show()
     }
-    // What flies past never gets its element.
+    // While a list scrolls fast, pictures that fly past never get an element.
     const callOff = whenMotionRests(load)
     return () => {
       callOff()
@@ -76,7 +79,7 @@ export function usePicture({ address, kind, fit = 'cover', position = '', inset 
       image.onload = null
       image.onerror = null
       delete frame.dataset.loaded
-      // An element that is gone goes on loading, and with it one of the few connections.
+      // Without this, a removed element would go on loading, and keep one of the browser's few connections.
       image.removeAttribute('src')
       image.remove()
     }

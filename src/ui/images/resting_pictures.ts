@@ -1,5 +1,5 @@
-// While a key is held or a finger flings a list, rows fly past. Their pictures wait until it rests, and most are never
-// asked for.
+// While a key is held or a finger flings a list, rows fly past. Their pictures wait until the list rests, and most of
+// them are never loaded.
 const waiting = new Set<() => void>()
 const restMs = 150
 let resting: ReturnType<typeof setTimeout> | undefined
@@ -21,11 +21,11 @@ function listen() {
   const options = { capture: true, passive: true }
   window.addEventListener('keydown', ({ key }) => key.startsWith('Arrow') && hold(), options)
   window.addEventListener('wheel', hold, options)
-  // Keys scroll too, but what they reveal when a page opens is wanted at once.
+  // Only for touch: keys scroll too, but the pictures of a page that opens by key are wanted at once.
   window.addEventListener('scroll', () => document.documentElement.dataset.highlight === 'touch' && hold(), options)
 }
 
-/** Runs at once, or when what moves just now rests. Gives a way to call it off. */
+/** Calls `load` at once, or as soon as the list that moves just now rests. The returned function calls it off. */
 export function whenMotionRests(load: () => void): () => void {
   if (!listening) listen()
   if (resting === undefined) load()

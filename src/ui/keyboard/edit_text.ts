@@ -1,6 +1,6 @@
 /**
  * Changes the text field that has the browser's focus as typing does: the caret stays in view, `input` events follow,
- * and a change can be undone. Only `execCommand` does all of that; setting the value does none.
+ * and the change can be undone. Only `execCommand` does all of that; setting the field's value does none of it.
  */
 const run = (command: 'insertText' | 'delete', text?: string) => document.execCommand(command, false, text)
 
@@ -8,7 +8,7 @@ export const insertText = (text: string) => run('insertText', text)
 
 export const deleteBackward = () => run('delete')
 
-/** For an accent that is chosen after its letter was typed. */
+/** Replaces what was just typed, such as a letter by its variant with an accent. */
 export function replaceTyped(typed: string, text: string) {
   for (const _ of typed) getSelection()?.modify('extend', 'backward', 'character')
   run('insertText', text)

@@ -12,33 +12,33 @@ const arrows: ReadonlySet<KeyName> = new Set(['left', 'right', 'up', 'down'])
 export interface DeckState {
   readonly alphabet: Language
   readonly signs: boolean
-  /** What a held key offers, above that key. */
+  /** The variants that a held key offers, such as letters with accents, shown above that key. */
   readonly variants: { readonly of: PlacedKey; readonly row: number; readonly texts: readonly string[] } | null
 }
 
 type Place = readonly [row: number, column: number]
 
 /**
- * The keyboard's keys in use: where the focus is among them, and what pressing and holding does. Focus and capitals are
- * written straight to the page: a key press draws nothing again but the text field.
+ * Runs the on-screen keyboard: where the focus is among its keys, and what pressing and holding them does. Focus and
+ * capitals are written straight to the page, so a key press renders nothing but the text field.
  */
 export class KeyDeck {
   state: DeckState
-  /** True while a change of the text comes from here, not from a real keyboard. */
+  /** True while this keyboard changes the text, not a real one. */
   isTyping = false
   readonly #listeners = new Set<() => void>()
   readonly #close: () => void
   #target: KeyboardTarget | null = null
-  /** Holds an element for each row, and these one for each key. */
+  /** The element with a child for each row, which has a child for each key. */
   #panel: HTMLElement | null = null
-  /** What is written here is spoken. */
+  /** The element whose text a screen reader speaks. */
   #voice: HTMLElement | null = null
   #rows: PlacedKey[][] = []
   #place: Place = [0, 0]
-  /** Up and Down keep to it: a part of the width. */
+  /** The horizontal position that Up and Down keep to, as a part of the keyboard's width. */
   #column = 0
   #variant = 0
-  /** By the held key; a variant takes its place. */
+  /** What the held key has typed already. A chosen variant replaces it. */
   #typed = ''
   #shift: 'off' | 'once' | 'locked' = 'off'
   #wroteLatinLast = false
@@ -63,7 +63,7 @@ export class KeyDeck {
     return () => this.#listeners.delete(changed)
   }
 
-  /** Begins with another field. */
+  /** Starts typing into another field. */
   serve(target: KeyboardTarget, language: Language) {
     this.#target = target
     this.#rows = []
@@ -72,7 +72,10 @@ export class KeyDeck {
     this.#set({ alphabet: language === 'ar' && isLatin ? 'en' : language, signs: false, variants: null })
   }
 
-  /** These keys are drawn now. The focus stays where it was, or begins near the most used ones. */
+  /**
+   * Called when these keys have been drawn. The focus stays where it was; for a new field it begins near the most used
+   * keys.
+   */
   show(panel: HTMLElement, voice: HTMLElement, rows: PlacedKey[][]) {
     const isNew = this.#rows.length === 0
     this.#panel = panel
@@ -82,7 +85,7 @@ export class KeyDeck {
     this.#focus(isNew ? this.#firstPlace() : [this.#place[0], this.#columnIn(this.#place[0])])
   }
 
-  /** The keyboard is closing. */
+  /** Called when the keyboard closes. */
   leave() {
     this.release()
     this.#panel?.querySelector('[data-focused]')?.removeAttribute('data-focused')
@@ -97,7 +100,7 @@ export class KeyDeck {
     return true
   }
 
-  /** A finger comes down on a key or on a variant. */
+  /** Called when a finger comes down on a key or on a variant. */
   touch(element: Element) {
     const { at, variant } = element.closest<HTMLElement>('[data-at], [data-variant]')?.dataset ?? {}
     if (variant !== undefined) return this.#focusVariant(Number(variant))
@@ -109,7 +112,7 @@ export class KeyDeck {
     this.#press()
   }
 
-  /** A finger may slide from the held key to a variant. */
+  /** Called when a finger moves: it may slide from the held key to a variant. */
   slide(element: Element | null) {
     const variant = element?.closest<HTMLElement>('[data-variant]')?.dataset.variant
     if (variant !== undefined) this.#focusVariant(Number(variant))
@@ -120,9 +123,9 @@ export class KeyDeck {
     if (this.state.variants && element?.closest('[data-variant]')) this.#chooseVariant()
   }
 
-  /** The key is no longer held, or nobody would notice that it is. */
+  /** Ends the holding of a key. Called when the key is released, and whenever its release might be missed. */
   release() {
-    // Ends an interval too.
+    // `clearTimeout` ends an interval too.
     clearTimeout(this.#holding)
     this.#elementAt(this.#place)?.removeAttribute('data-pressed')
   }
@@ -141,7 +144,7 @@ export class KeyDeck {
     if (this.#rows[row]) this.#focus([row, this.#columnIn(row)])
   }
 
-  /** The key in the column that was last chosen sideways: past a wide key the way goes on straight. */
+  /** Finds the key in the column that was last chosen sideways, so that Up and Down go straight on past a wide key. */
   #columnIn(row: number): number {
     const distances = this.#rows[row]!.map(({ x, width }) => Math.max(x - this.#column, this.#column - x - width, 0))
     return distances.indexOf(Math.min(...distances))
@@ -282,5 +285,5 @@ export class KeyDeck {
 
 const centreOf = ({ x, width }: PlacedKey) => x + width / 2
 
-/** Of a letter; "http://" and ".com" stay as they are. */
+/** Capitalises a single letter; "http://" and ".com" stay as they are. */
 const capital = (text: string) => (text.length === 1 ? text.toUpperCase() : text)

@@ -15,7 +15,7 @@ export const keyboardTexts = defineLabels({
   space: { en: 'Space', fr: 'Espace', es: 'Espacio', ar: 'مسافة' },
 })
 
-/** What a screen reader says for a text: it passes over a lone sign in silence. */
+/** What a screen reader says for a key's text. A lone sign needs a name, or it would be passed over in silence. */
 export function spokenText(text: string, language: Language): string {
   if (text === ' ') return keyboardTexts(language).space
   return signNames[text]?.[languageColumns.indexOf(language)] ?? text

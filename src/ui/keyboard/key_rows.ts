@@ -1,38 +1,38 @@
 import type { Language } from '../../core/translations/languages.ts'
 
-/** What a field takes: any text, a web address, or digits alone. */
+/** What a field accepts: any text, a web address, or digits alone. */
 export type TextKind = 'text' | 'address' | 'number'
 
 export type KeyAction = 'shift' | 'signs' | 'alphabet' | 'delete' | 'clear' | 'caretLeft' | 'caretRight' | 'done'
 
 export type Key = {
-  /** In letter keys. */
+  /** How many letter keys the key is wide. */
   readonly width: number
 } & ({ readonly text: string; readonly variants: readonly string[] } | { readonly action: KeyAction })
 
 export interface PlacedKey {
   readonly key: Key
-  /** From the left edge, both as parts of the keyboard's width. */
+  /** Distance from the left edge. This and `width` are parts of the keyboard's width. */
   readonly x: number
   readonly width: number
 }
 
 export interface KeyboardLook {
-  /** Whose letters are shown. */
+  /** The language whose letters are shown. */
   alphabet: Language
-  /** Signs in place of letters. */
+  /** Shows signs in place of letters. */
   signs: boolean
   kind: TextKind
-  /** A grid for arrows, with a column for what isn't text; else the rows of a phone. */
+  /** True for a grid that suits arrow keys, with a column for keys that aren't text; false for the rows of a phone. */
   isTelevision: boolean
   isRightToLeft: boolean
-  /** There is a second alphabet to switch to. */
+  /** Adds the key that switches to a second alphabet. */
   hasOtherAlphabet: boolean
 }
 
 /**
- * The keys as they lie from left to right. Letters and digits lie where people know them from other keyboards, in
- * Arabic too; what stands beside them changes sides with the reading direction.
+ * Lays out the keys, from left to right. Letters and digits lie where people know them from other keyboards, in Arabic
+ * too. The keys beside them change sides with the reading direction.
  */
 export function keyRows(look: KeyboardLook): PlacedKey[][] {
   const { kind, isTelevision } = look
@@ -49,7 +49,7 @@ const alphabets: Record<Language, readonly [string, string, string]> = {
 
 const signRows = ['@#$%&*-+=_', '!?,.;:\'"/\\', '()[]{}<>|~^`'] as const
 
-/** Offered while the key is held, the likeliest first. */
+/** What each key offers while it is held, the likeliest first. */
 const variants: Record<string, string> = {
   a: 'à â á ä æ ã å',
   c: 'ç',
@@ -86,11 +86,11 @@ const button = (action: KeyAction, width = 1): Key => ({ action, width })
 
 const isLatin = (alphabet: Language) => alphabet !== 'ar'
 
-/** Ten columns of text, then two of what can be done with it. */
+/** Lays out ten columns of text, then two of keys that edit it. */
 function televisionRows({ alphabet, signs, kind, isRightToLeft, hasOtherAlphabet }: KeyboardLook): PlacedKey[][] {
   const [top, middle, bottom] = alphabets[alphabet]
   const isAddress = kind === 'address'
-  // Languages with fewer letters have room for one more sign.
+  // Languages with fewer letters have room for one more sign in a row.
   const fill = (row: Key[], sign: string) => (row.length < 10 ? [...row, letter(sign)] : row)
   const text = signs
     ? signRows.map(letters)
@@ -123,7 +123,7 @@ function phoneRows({ alphabet, signs, kind, isRightToLeft, hasOtherAlphabet }: K
   const row = (...parts: Key[][]) => place(parts, { isRightToLeft, units: 10 })
   const lastLetters = signs
     ? letters(signRows[2])
-    : // Hold ي for the first one: a phone is too narrow for it.
+    : // A phone is too narrow for the first letter: it is a variant of ي.
       letters(bottom.replace('ئ', ''))
   if (!signs && alphabet === 'fr') lastLetters.push(letter("'"))
   const comma = alphabet === 'ar' ? '،' : ','
@@ -153,7 +153,10 @@ function digitRows({ isRightToLeft }: KeyboardLook): PlacedKey[][] {
   return rows.map((parts) => place(parts, { isRightToLeft, units: 4 }))
 }
 
-/** Parts of a row in reading order, each with its keys from left to right. A short row stands in the middle. */
+/**
+ * Places the keys of a row. `parts` come in reading order, each with its keys from left to right. A short row stands in
+ * the middle.
+ */
 function place(parts: Key[][], { isRightToLeft, units }: { isRightToLeft: boolean; units: number }): PlacedKey[] {
   const keys = (isRightToLeft ? parts.toReversed() : parts).flat()
   const total = widthOf(keys)
@@ -166,7 +169,7 @@ function place(parts: Key[][], { isRightToLeft, units }: { isRightToLeft: boolea
   })
 }
 
-/** Makes a row as wide as the others, whatever the number of its keys. */
+/** Stretches the keys of a row, so that it is as wide as the other rows. */
 function spread(keys: Key[], units: number): Key[] {
   const scale = units / widthOf(keys)
   return keys.map((key) => ({ ...key, width: key.width * scale }))

@@ -3,19 +3,19 @@ import { provider, state, type Container } from '../../core/state/container.ts'
 import { layoutScreen } from '../theme/screen.ts'
 import type { TextKind } from './key_rows.ts'
 
-/** The text field that the on-screen keyboard types into, and what it asks of it. */
+/** The text field that the on-screen keyboard types into, and how the keyboard has to look and act for it. */
 export interface KeyboardTarget {
   readonly field: HTMLInputElement
   readonly kind: TextKind
-  /** Logins and passwords are hardly ever in Arabic letters. */
+  /** Begins with Latin letters: logins and passwords are hardly ever in Arabic ones. */
   readonly prefersLatin: boolean
-  /** What the last key says. */
+  /** The label of the last key. */
   readonly submit: 'done' | 'search'
   readonly onSubmit?: () => void
   readonly onClosed: () => void
 }
 
-/** None while the keyboard is closed. */
+/** Null while the keyboard is closed. */
 export const keyboardTarget = state<KeyboardTarget | null>('keyboardTarget', null)
 
 /** How much of the screen's lower end the keyboard covers, in logical pixels; 0 while it is closed. */
@@ -31,7 +31,7 @@ export function openKeyboard(container: Container, target: KeyboardTarget) {
   open?.onClosed()
 }
 
-/** With a field: only if it is that field's. */
+/** Closes the keyboard. With `field`, only if the keyboard types into that field. */
 export function closeKeyboard(container: Container, field?: HTMLInputElement | null) {
   const open = container.read(keyboardTarget)
   if (!open || (field !== undefined && open.field !== field)) return
@@ -39,7 +39,7 @@ export function closeKeyboard(container: Container, field?: HTMLInputElement | n
   open.onClosed()
 }
 
-/** Known before the keyboard is drawn, so that screens make room for it at once. */
+/** The keyboard's height, known before the keyboard is drawn, so that screens make room for it at once. */
 export function keyboardHeight(screen: LayoutScreen, kind: TextKind): number {
   const rows = kind === 'number' ? 4 : 5
   if (isTvLayout(screen)) return rows * 84 + 64

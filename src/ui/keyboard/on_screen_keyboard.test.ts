@@ -69,7 +69,7 @@ test('a key press draws no key again; held keys repeat; Up and Down keep to thei
     )
   })
   await typeByRemote(page, 'm')
-  // Past the wide space key and back.
+  // Down to the wide space key, and up again past where it began.
   for (const arrow of ['Down', 'Up', 'Up']) await page.keyboard.press(`Arrow${arrow}`)
   expect(await page.locator('[aria-live=assertive]').textContent()).toBe('k')
   await page.keyboard.press('Enter')
@@ -96,7 +96,7 @@ test('a finger that taps twice types nothing into a keyboard that is closing', a
   expect(await field(page, 'password').inputValue()).toBe('secret')
 })
 
-test('whoever types on a real keyboard is left alone by this one', async () => {
+test('the on-screen keyboard stays away from a user who types on a real one', async () => {
   const page = await gallery.open('fields')
   await expect.poll(() => focusedName(page)).toBe('name')
   await page.keyboard.type('My list')

@@ -15,8 +15,8 @@ import styles from './on_screen_keyboard.module.css'
 import { keepInView } from './keep_in_view.ts'
 
 /**
- * The program's own on-screen keyboard, above everything else. The text field keeps the focus while it is open; keys of
- * the remote go to the keyboard first. Once used it stays in the page, so that it opens at once the next time.
+ * The program's own on-screen keyboard, above everything else. While it is open the text field keeps the focus, but the
+ * keyboard gets the remote's keys first. Once used, it stays in the page, so that it opens at once the next time.
  */
 export function OnScreenKeyboard() {
   const target = useWatch(keyboardTarget)
@@ -52,7 +52,7 @@ function Keyboard({ target, isOpen }: { target: KeyboardTarget; isOpen: boolean 
     deck.serve(target, language)
     const onKey = deck.onKey.bind(deck)
     focusTree.keyGrab = onKey
-    // Whoever has a real keyboard needs this one no longer; digits may come from the remote.
+    // A letter from a real keyboard closes this one. Digits don't: they may come from the remote control.
     const onRealKey = ({ data }: InputEvent) => {
       if (!deck.isTyping && data && /\D/.test(data)) closeKeyboard(container)
     }
@@ -154,7 +154,7 @@ const actionFaces: Record<KeyAction, (face: Face) => React.ReactNode> = {
   clear: ({ language }) => keyboardTexts(language).clear,
   signs: ({ signs, alphabet }) => (signs ? letterMark(alphabet) : '#+='),
   alphabet: ({ alphabet }) => letterMark(alphabet === 'ar' ? 'en' : 'ar'),
-  // "Rechercher" is wider than the key of a phone.
+  // An icon, since the French "Rechercher" is wider than the key of a phone.
   done: ({ language, submit }) =>
     submit === 'search' ? <Icon name="search" size={28} /> : keyboardTexts(language).done,
 }
@@ -168,7 +168,7 @@ function Variants({
   rows: number
   language: Language
 }) {
-  // It opens towards the side with more room.
+  // The variants open towards the side with more room.
   const side = of.x < 0.5 ? { left: `${of.x * 100}%` } : { right: `${(1 - of.x - of.width) * 100}%` }
   return (
     <div className={styles.variants} style={{ ...side, bottom: `${((rows - row) / rows) * 100}%` }}>

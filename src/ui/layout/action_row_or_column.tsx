@@ -2,12 +2,12 @@ import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import styles from './action_row_or_column.module.css'
 
 /**
- * Buttons side by side when all of them fit, sharing the spare width by their size; else one below the other, each as
- * wide as there is room.
+ * Puts buttons side by side when all of them fit, sharing the spare width by their size; else one below the other, each
+ * as wide as there is room.
  */
 export function ActionRowOrColumn({ spacing, children }: { spacing: number; children: ReactNode }) {
   const group = useRef<HTMLDivElement>(null)
-  // Other labels may need other room.
+  // After each render, since other labels may need more or less room.
   useLayoutEffect(() => arrange(group.current!))
   useLayoutEffect(() => {
     const element = group.current!

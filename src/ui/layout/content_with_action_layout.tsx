@@ -7,7 +7,7 @@ import { SkipActionButton } from '../controls/primary_action_button.tsx'
 import { useLayout } from '../theme/screen.ts'
 import styles from './content_with_action_layout.module.css'
 
-/** A full page that asks for one decision: its content, and below it, always in view, the button. */
+/** A full page that asks for one decision: its content, and below it the button, which is always in view. */
 export function ContentWithActionLayout({
   children,
   action,
@@ -18,10 +18,10 @@ export function ContentWithActionLayout({
   children: ReactNode
   /** As a rule a `PrimaryActionButton`. */
   action?: ReactNode
-  /** With it there is a way past the page, in the corner. */
+  /** Adds a "Skip" button in the corner. */
   onSkip?: () => void
   maxActionWidth?: number
-  /** Kept free above the button of a phone. */
+  /** Pixels that are kept free above the button, on phones only. */
   extraBottom?: number
 }) {
   const narrow = useLayout(isNarrowLayout)

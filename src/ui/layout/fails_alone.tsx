@@ -1,7 +1,7 @@
 import { Component, type ReactNode } from 'react'
 
 interface Props {
-  /** Something else is worth another try. */
+  /** What is being drawn. When this changes after a failure, drawing is tried again. */
   what?: unknown
   onFailed?: () => void
   children: ReactNode
@@ -12,7 +12,10 @@ interface State {
   readonly hasFailed: boolean
 }
 
-/** What can't be drawn is left out, and what stands around it stays. The root hears of the failure. */
+/**
+ * Leaves out its children if they can't be drawn, while everything around them stays. The failure is still reported at
+ * the root.
+ */
 export class FailsAlone extends Component<Props, State> {
   override state: State = { what: this.props.what, hasFailed: false }
 

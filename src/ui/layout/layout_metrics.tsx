@@ -12,11 +12,11 @@ const sizes = {
   badgeTextSize: [9, 9, 14],
   clockSize: [22, 26, 52],
 
-  // Square buttons with a glyph.
+  // Square buttons with an icon.
   buttonSize: [32, 32, 64],
   buttonGlyphSize: [16, 16, 22],
 
-  // Buttons with a glyph and a label in large type.
+  // Buttons with an icon and a label in large type.
   actionPaddingInline: [16, 16, 24],
   actionPaddingBlock: [6, 7, 22],
   actionGlyphSize: [20, 20, 26],
@@ -35,7 +35,7 @@ const sizes = {
   captionPadding: [13, 11, 18],
   captionTextSize: [12, 12, 16],
 
-  // Its tiles, and the art in them.
+  // The home hub's tiles, and the art in them.
   tileArtHeight: [104, 157, 354],
   tileInset: [16, 16, 28],
   tileInsetTop: [10, 14, 20],
@@ -49,7 +49,10 @@ const sizes = {
 } satisfies Record<string, readonly [compact: number, medium: number, television: number]>
 
 export type LayoutMetrics = Readonly<Record<keyof typeof sizes, number>> & {
-  /** Room for more than the essential: the date beside the clock, text spread over the height of a tile. */
+  /**
+   * True where there is room for more than the essential: the date beside the clock, text spread over the height of a
+   * tile.
+   */
   readonly isSpacious: boolean
 }
 
@@ -70,7 +73,7 @@ function computeLayoutMetrics(screen: LayoutScreen): LayoutMetrics {
 
 const MetricsContext = createContext<LayoutMetrics | null>(null)
 
-/** Puts other metrics in force for what it contains: the home hub fits its own to the screen. */
+/** Gives its children other metrics than the screen's. The home hub fits its own to the screen. */
 export function LayoutMetricsScope({ metrics, children }: { metrics: LayoutMetrics; children: ReactNode }) {
   return <MetricsContext value={metrics}>{children}</MetricsContext>
 }
@@ -80,21 +83,21 @@ export function useLayoutMetrics(): LayoutMetrics {
   return use(MetricsContext) ?? ofScreen
 }
 
-/** Televisions may cut off the edges of the picture: this much is kept free at the top and bottom. */
+/** What is kept free at the top and bottom, since televisions may cut off the edges of the picture. */
 export function tvOverscanInset(screen: LayoutScreen): number {
   return isTvLayout(screen) ? (0.025 * screen.height) / televisionCanvasScale(screen) : 0
 }
 
-/** A phone or a tablet that is held upright, or a window like that. */
+/** Whether the screen is a phone or tablet held upright, or a window of that shape. */
 export const isUpright = (screen: LayoutScreen) => !isTvLayout(screen) && screen.height > screen.width
 
-/** Free at both sides of rows and grids that run over the whole page. */
+/** The free space at both sides of rows and grids that run over the whole page. */
 export const contentSidePadding = (screen: LayoutScreen) => (isTvLayout(screen) ? 48 : 16)
 
-/** Where the posters are all there is to see. */
+/** Columns of a poster grid that has the page to itself. */
 export const compactGridColumns = (screen: LayoutScreen) => (isTvLayout(screen) ? 8 : posterGridColumns(screen))
 
-/** Beside a column. */
+/** Columns of a poster grid that stands beside another column, such as the categories. */
 export function posterGridColumns(screen: LayoutScreen): number {
   if (isTvLayout(screen)) return 6
   if (isNarrowPortrait(screen)) return 3

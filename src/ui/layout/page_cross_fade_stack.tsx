@@ -2,7 +2,10 @@ import { Activity, useEffect, useState, type ReactNode } from 'react'
 import { classNames } from '../controls/class_names.ts'
 import styles from './page_cross_fade_stack.module.css'
 
-/** Pages in one place, of which one is shown. The others keep their state, but nothing in them runs or has the focus. */
+/**
+ * Shows one of several pages, which fade over. The hidden pages keep their state, but nothing in them runs or has the
+ * focus.
+ */
 export function PageCrossFadeStack({ selected, pages }: { selected: number; pages: readonly ReactNode[] }) {
   return pages.map((page, index) => (
     <Page key={index} isSelected={index === selected}>

@@ -13,8 +13,8 @@ import { PageHeader } from './page_header.tsx'
 import styles from './secondary_page_frame.module.css'
 
 /**
- * The page of a section: its backdrop, a header with the way back, and the content below. Up from the content's topmost
- * focus zone leads to the header, Down from there back to where the user was.
+ * The page of a section: its backdrop, a header with the Back button, and the content below. Up from the content's
+ * topmost focus zone leads to the header, Down from there back to where the user was.
  */
 export function SecondaryPageFrame({
   section,

@@ -8,10 +8,10 @@ export function ShellBottomScope({ inset, children }: { inset: number; children:
   return <BottomContext value={inset}>{children}</BottomContext>
 }
 
-/** Lists leave this much free below their last row. 0 where there is no bar. */
+/** How much lists leave free below their last row for the phone's navigation bar; 0 where there is no bar. */
 export const useShellBottomInset = () => use(BottomContext)
 
-/** What a page can show at once. */
+/** The height of the screen without the phone's navigation bar. */
 export function useShellContentHeight(): number {
   const inset = useShellBottomInset()
   return Math.max(0, useLayout(({ height }) => height) - inset)

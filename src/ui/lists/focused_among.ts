@@ -1,8 +1,8 @@
 import type { FocusNode } from '../focus/focus_tree.ts'
 
 /**
- * Which of these elements holds the item that has the focus, or will get it back with its page; -1 for none. It must stay
- * on the page however far a finger scrolls.
+ * Finds the element that holds the focused item, or the one that gets the focus back with its page; -1 if none does. A
+ * list must keep that element on the page, however far a finger scrolls.
  */
 export function focusedAmong(elements: readonly (HTMLElement | null)[], parent: FocusNode | null): number {
   const focused = (parent?.isScope ? parent : parent?.scope)?.lastFocused?.element

@@ -1,18 +1,18 @@
 import { isRightToLeft } from '../focus/focus_zone.ts'
 
-/** What differs between rows below one another and tiles side by side. Places count from where reading starts. */
+/** What differs between a list of rows and a strip of tiles side by side. Positions count from where reading starts. */
 export interface ItemAxis {
   readonly scrollerOf: (content: HTMLElement) => HTMLElement
   readonly scrolled: (scroller: HTMLElement) => number
   readonly scrollTo: (scroller: HTMLElement, place: number) => void
   readonly room: (scroller: HTMLElement) => number
-  /** How much of its end something lies over, such as a phone's navigation bar. */
+  /** How much of the scroller's end is covered, such as by a phone's navigation bar. */
   readonly covered: (scroller: HTMLElement) => number
-  /** Where the items begin in what scrolls. */
+  /** Where the items begin inside the scroller's content. */
   readonly startOf: (content: HTMLElement, scroller: HTMLElement) => number
   readonly sizeOf: (element: HTMLElement) => number
   readonly sizeIn: (box: ResizeObserverSize) => number
-  /** How far to scroll for an item to be in view. */
+  /** The scroll position that brings an item into view. */
   readonly restFor: (item: ItemPlace) => number
   readonly translate: (distance: number) => string
   readonly marginStart: 'marginBlockStart' | 'marginInlineStart'
@@ -20,7 +20,7 @@ export interface ItemAxis {
 }
 
 interface ItemPlace {
-  /** Where the item begins in what scrolls, and where the first one does. */
+  /** Where the item begins inside the scroller's content, and where the first item does (`start`). */
   readonly place: number
   readonly start: number
   readonly size: number
@@ -41,7 +41,8 @@ export const rowAxis: ItemAxis = {
   startOf: (content, scroller) => topOf(content) - topOf(scroller),
   sizeOf: (element) => element.offsetHeight,
   sizeIn: (box) => box.blockSize,
-  // At a third, but with its end in view; whatever fits below what stands on top leaves that in view.
+  // Puts the item a third down the screen, but with its end in view. An item that fits below the page's top without
+  // scrolling leaves the page at its top.
   restFor: ({ place, size, room }) => (place + size <= room ? 0 : place - Math.max(0, Math.min(room / 3, room - size))),
   translate: (distance) => `translateY(${distance}px)`,
   marginStart: 'marginBlockStart',
@@ -50,7 +51,7 @@ export const rowAxis: ItemAxis = {
 
 export const tileAxis: ItemAxis = {
   scrollerOf: (content) => content.parentElement!,
-  // Right to left it counts down from 0.
+  // In right-to-left languages `scrollLeft` counts down from 0.
   scrolled: (scroller) => Math.abs(scroller.scrollLeft),
   scrollTo: (scroller, place) => (scroller.scrollLeft = isRightToLeft() ? -place : place),
   room: (scroller) => scroller.clientWidth,
@@ -59,7 +60,7 @@ export const tileAxis: ItemAxis = {
     isRightToLeft() ? scroller.clientWidth - content.offsetLeft - content.offsetWidth : content.offsetLeft,
   sizeOf: (element) => element.offsetWidth,
   sizeIn: (box) => box.inlineSize,
-  // No further than it must, with a part of the next one in view.
+  // Scrolls no further than it must, with a part of the next tile in view.
   restFor: ({ place, start, size, room, scrolled }) =>
     Math.min(place - start, Math.max(scrolled, place + size * 1.5 + start - room)),
   translate: (distance) => `translateX(${isRightToLeft() ? -distance : distance}px)`,
@@ -67,7 +68,7 @@ export const tileAxis: ItemAxis = {
   paddingEnd: 'paddingInlineEnd',
 }
 
-/** On the page as it is laid out, without what scrolling and animations make of it. */
+/** The element's top on the page as it was laid out, whatever scrolling and animations do to it. */
 function topOf(element: HTMLElement): number {
   let top = 0
   for (let one: Element | null = element; one instanceof HTMLElement; one = one.offsetParent) top += one.offsetTop
