@@ -127,7 +127,7 @@ export const unsuitableCategoryIds = keyed(
     const isLockOn = ref.watch(adultLockSetting)
     return mapData(ref.watch(categoriesByKind(key)), (categories) => {
       const ids = excludedCategoryIds(pattern, categories, isLockOn)
-      return new LeftOutCategories(isLockOn ? ids.add(amongAdults) : ids, categories)
+      return new LeftOutCategories(isLockOn && key.kind !== 'live' ? ids.add(amongAdults) : ids, categories)
     })
   },
 )
