@@ -1,7 +1,7 @@
 import { counted } from '../core/translations/counted.ts'
 import { defineTexts, type Language } from '../core/translations/languages.ts'
 
-/** How long ago it was, in a few letters. A moment to come counts as now. */
+/** Writes how long ago a moment was, in a few letters. A moment in the future counts as now. */
 export function relativeAgoText(moment: Date, language: Language, now = new Date()): string {
   const text = ages(language)
   const minutes = Math.floor((now.getTime() - moment.getTime()) / 60_000)

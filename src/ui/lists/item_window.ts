@@ -10,7 +10,7 @@ interface WindowConfig {
   readonly content: HTMLElement
   readonly itemKeys: readonly string[]
   readonly gap: number
-  /** Of each item. Without it they are measured. */
+  /** The size of each item. Without it, items are measured. */
   readonly size?: number
   /** The focus node around the items. */
   readonly parent: FocusNode | null
@@ -18,14 +18,17 @@ interface WindowConfig {
 }
 
 type Draw = (show: () => void) => void
-/** React draws within this frame whatever a layout effect changes, and refuses to be told. */
+/**
+ * For changes made in a layout effect: React draws those within the same frame by itself, and refuses `flushSync`
+ * there.
+ */
 const drawnByEffect: Draw = (show) => show()
 
 /**
- * Which items of long content exist: those in view, the next ones on the way, and the one with the focus. They stand in the
- * page's own flow, with as much space before them as the missing ones would take: whatever grows, nothing overlaps. An
- * item is known by the size it had when it was last in the page, and until then taken for as large as the one measured
- * last. A key asks the page for no measure.
+ * Decides which items of long content exist: those in view, the next ones on the way, and the one with the focus. They
+ * stand in the page's own flow, with as much space before them as the missing items would take, so that nothing
+ * overlaps when something grows. An item counts with the size that it had when it was last on the page; before that,
+ * with the size that was measured last. A key press never has the page measured.
  */
 export class ItemWindow {
   readonly #axis: ItemAxis
@@ -33,23 +36,23 @@ export class ItemWindow {
   #scroller: HTMLElement | null = null
   readonly #sizes = new Map<string, number>()
   #usualSize = 0
-  /** All measures were told beforehand; the page confirms them once it is laid out. */
+  /** True when all sizes were given in advance, to `begin`. The page confirms them once it is laid out. */
   #isExpected = false
-  /** Where each item begins, and at last where one more would. */
+  /** Where each item begins. The last number is where one more item would begin. */
   #places: readonly number[] = [0]
   #asked: readonly number[] = [0]
-  /** What React has brought to the page; `#asked` may be ahead of it. */
+  /** The items that are on the page. `#asked`, what React was told to draw, may be ahead. */
   #drawn: readonly number[] = []
   #elements: readonly HTMLElement[] = []
   #observer: ResizeObserver | null = null
   #scrolled = 0
-  /** Where the user is on the way to: the next items come there. */
+  /** Whether the user last moved towards the start. The next items are drawn on that side. */
   #goesBack = false
   #room = 0
   #covered = 0
-  /** Where the items begin in what scrolls. */
+  /** Where the items begin inside the scroller's content. */
   #start = 0
-  /** Of what is still to be drawn. */
+  /** Calls off the drawing that waits for the next frame. */
   #callOff: (() => void) | null = null
   #gliding: Animation | null = null
   #glidesFrom = 0
@@ -58,7 +61,7 @@ export class ItemWindow {
     this.#axis = axis
   }
 
-  /** What to draw first: a single item to measure, or all that there is room for if their size is known. */
+  /** Chooses what to draw first: a single item to measure, or all that there is room for if their size is known. */
   begin(count: number, expected?: { size: number; gap: number; start: number; room: number }): readonly number[] {
     if (expected) {
       const { size, gap, start, room } = expected
@@ -78,19 +81,22 @@ export class ItemWindow {
     this.#rest(index)
     this.#head(before)
     this.#glide(this.#scrolled - before, this.#places[index + 1]! - this.#places[index]!)
-    // What React still draws behind the scenes was chosen before this key, and may be without the item.
+    // React may still be drawing items in the background that were chosen before this key, without this one.
     if (!this.#drawn.includes(index) || !this.#asked.includes(index))
       flushSync(() => this.#show(inOrder([...this.#drawn, index])))
   }
 
-  /** Shows the item at once, without a motion. For a layout effect: content that comes back stands as it was left. */
+  /**
+   * Scrolls to the item at once, without an animation. For a layout effect: content that comes back stands as it was
+   * left.
+   */
   startAt(index: number) {
     if (index <= 0 || index >= this.#places.length - 1) return
     this.#rest(index)
     this.#update(drawnByEffect)
   }
 
-  /** Other items have come in place of all. */
+  /** Scrolls to the start at once, after all items have been replaced by others. */
   backToStart() {
     if (this.#scrolled === 0) return
     this.#scrollTo(0)
@@ -109,19 +115,19 @@ export class ItemWindow {
     this.#scrollTo(this.#axis.restFor({ place, size, start: this.#start, room, scrolled: this.#scrolled }))
   }
 
-  /** From the end of an item to the end of what is in view. */
+  /** The space between the end of an item and the end of what is in view. */
   roomAfter(index: number): number {
     return this.#scrolled + this.#room - this.#start - this.#places[index + 1]! + this.#config!.gap
   }
 
-  /** After React has brought these items to the page, each in its element. */
+  /** Called after React has drawn these items, each in its element. */
   drawn(config: WindowConfig, shown: readonly number[], elements: readonly HTMLElement[]) {
     const before = this.#config
     if (config.size === undefined) {
       for (const element of this.#elements) if (!elements.includes(element)) this.#observer?.unobserve(element)
       elements.forEach((element, at) => {
         const old = this.#drawn[this.#elements.indexOf(element)]
-        // It tells the size of another item, too, even if that is the same.
+        // Observing an element again reports the size of its new item, even if that is the same.
         if (old === undefined || before!.itemKeys[old] !== config.itemKeys[shown[at]!]) this.#observer?.observe(element)
       })
     }
@@ -146,7 +152,7 @@ export class ItemWindow {
     }
     const observer = new ResizeObserver((entries) => this.#resized(entries))
     this.#observer = observer
-    // What stands before the items may grow, too, and push them on.
+    // Also observes what stands before the items, which may grow and push them on.
     const measured = this.#config!.size === undefined ? this.#elements : []
     for (const element of new Set([scroller, content, ...scroller.children, ...measured])) observer.observe(element)
     scroller.addEventListener('scroll', onScroll, { passive: true })
@@ -175,7 +181,7 @@ export class ItemWindow {
   }
 
   #resized(entries: readonly ResizeObserverEntry[]) {
-    // A hidden page has no measures.
+    // On a hidden page all sizes are 0.
     if (this.#scroller!.offsetHeight === 0) return
     const anchor = this.#anchor()
     const start = this.#start
@@ -194,7 +200,10 @@ export class ItemWindow {
     this.#update()
   }
 
-  /** What the user looks at stays where it is, whatever changes before it. At the top, that pushes it on. */
+  /**
+   * Finds the item that has to stay where it is on the screen, whatever changes before it: the focused one, else the
+   * first in view. At the top of the page there is none but the focused one: new content there pushes the items on.
+   */
   #anchor(): Anchor | null {
     if (!this.#config) return null
     const [first, last] = this.#inView()
@@ -211,7 +220,7 @@ export class ItemWindow {
     const index = anchor ? itemKeys.indexOf(anchor.key) : -1
     if (index < 0) return
     if (this.#scrolled > 0) this.#scrollTo(this.#scrolled + this.#places[index]! - anchor!.place)
-    // As far as the focus stays in view.
+    // At the top, new content pushes the items on, but only as far as the focused item stays in view.
     else this.#rest(index)
   }
 
@@ -222,7 +231,8 @@ export class ItemWindow {
     this.#elements.forEach((element, at) => {
       const index = this.#drawn[at]!
       const missing = this.#places[index]! - gap - end
-      // Those that stand right behind another are all styled alike, which the browser does once.
+      // Elements right behind one another have no style of their own, so that the browser computes one style for all of
+      // them.
       if (missing > 0.01 || element.style.length > 0) element.style[marginStart] = missing > 0.01 ? `${missing}px` : ''
       end = this.#places[index + 1]! - gap
     })
@@ -235,11 +245,12 @@ export class ItemWindow {
     this.#scrolled = this.#axis.scrolled(this.#scroller!)
   }
 
-  /** The content has jumped already. It follows softly, also while a key is held. */
+  /** Animates a scroll that has already happened: the content glides to its new position, also while a key is held. */
   #glide(distance: number, most: number) {
     if (distance === 0) return
     const parts = [...this.#scroller!.children] as HTMLElement[]
-    // It will move on: without a layer that stays, each key would have everything in view painted again, twice.
+    // More moves will follow. Without a layer that stays, each of them would have everything in view painted again,
+    // twice.
     for (const { style } of parts) style.willChange = 'transform'
     if ('lowTier' in document.documentElement.dataset || reducedMotion()) return
     const left = this.#gliding ? 1 - (this.#gliding.effect!.getComputedTiming().progress ?? 1) : 0
@@ -252,7 +263,7 @@ export class ItemWindow {
       )
   }
 
-  /** The first and the last item in view, or the nearest one. */
+  /** The first and the last item in view. If none is, the nearest item is both. */
   #inView(): [number, number] {
     const top = this.#scrolled - this.#start
     return [this.#indexAt(top), this.#indexAt(top + this.#room)]
@@ -277,15 +288,19 @@ export class ItemWindow {
     this.#callOff?.()
     this.#callOff = null
     const [first, last] = this.#inView()
-    // By then the focus may have gone on: keys don't wait for frames.
+    // Asks for the wanted items only when they are drawn: the focus may have moved on by then, since keys don't wait
+    // for frames.
     const show = () => this.#show(this.#wanted())
-    // What is still out of sight needn't hold up the frame that the user waits for.
+    // Items that are still out of sight are drawn after the frame that the user waits for.
     if (!range(first, last, this.#places.length - 1).every((index) => this.#drawn.includes(index))) draw(show)
     else if (!this.#around(1).every((index) => this.#drawn.includes(index) && this.#asked.includes(index)))
       this.#callOff = afterNextFrame(() => startTransition(show))
   }
 
-  /** What is in view, what so many steps lead to, and what a finger may turn back to before the page can follow. */
+  /**
+   * The items in view and those that the next `steps` key presses lead to. While a finger scrolls, also those behind
+   * it: it may turn back before the page can follow.
+   */
   #around(steps: number): readonly number[] {
     const count = this.#places.length - 1
     const [first, last] = this.#inView()
@@ -298,9 +313,9 @@ export class ItemWindow {
 
   #wanted(): readonly number[] {
     const count = this.#places.length - 1
-    // For two steps at a time: a frame of its own costs as much as an item.
+    // Draws ahead for two steps at a time: an extra frame costs as much as an item.
     const wanted = this.#around(2)
-    // Its focus node needs an element, however far a finger scrolls.
+    // The focused item stays on the page however far a finger scrolls, since its focus node needs an element.
     const focused = this.#focused()
     return inOrder(focused >= 0 && focused < count ? [...wanted, focused] : wanted)
   }
@@ -311,7 +326,10 @@ export class ItemWindow {
     this.#config!.show(shown)
   }
 
-  /** What is still to be drawn isn't: it may be wanted sooner now. */
+  /**
+   * Whether exactly these items are on the page. Items that React is still to draw don't count: they may be needed
+   * sooner now.
+   */
   #isShown(shown: readonly number[]): boolean {
     const asked = this.#asked
     return this.#drawn === asked && shown.length === asked.length && shown.every((index, i) => index === asked[i])

@@ -7,7 +7,7 @@ import { AcrossContext, type TilePlace } from './rows_across.ts'
 import styles from './placed_tiles.module.css'
 
 /**
- * The zone of a row in a `ZoneRowList`: tiles that each have their place, such as programmes on a time line. Up and Down
+ * The focus zone of a row in a `ZoneRowList`: tiles at given positions, such as programmes on a time line. Up and Down
  * land on the tile nearest to where the user was.
  */
 export function PlacedTiles<T>({
@@ -23,9 +23,9 @@ export function PlacedTiles<T>({
     items: readonly T[]
     itemKey: (item: T) => string
     placeOf: (item: T) => TilePlace
-    /** Will be among the items soon. They are drawn, but the focus doesn't get there yet. */
+    /** Items that are about to be added. They are drawn already, but can't have the focus yet. */
     ahead?: { readonly items: readonly T[]; readonly placeOf: (item: T) => TilePlace } | null
-    /** The `origin` of the list. */
+    /** The `origin` in the list's `sizes`. */
     origin?: number
     children: (item: T, node: FocusNode) => ReactNode
   }) {
@@ -47,7 +47,7 @@ export function PlacedTiles<T>({
       policy="selectedFirst"
       preferredKey={(keys) => keys[across.nearest(places)]}
       reveal={(index) => {
-        // A finger that has taken the focused tile away would be led to its neighbour.
+        // After a finger has removed the focused tile, the list must not scroll to the neighbour that gets the focus.
         if (focusTree.highlightMode === 'touch') return
         zoneConfig.reveal()
         across.reveal(places[index]!)
@@ -78,8 +78,8 @@ export function PlacedTiles<T>({
 }
 
 /**
- * Which tile stands in which element: what stays keeps its own, what comes takes one that is free. So the browser lays out
- * only what is new when a row goes on.
+ * Decides which tile stands in which element. Tiles that stay keep their elements, and new ones take those that are
+ * free. So the browser lays out only what is new when a row goes on.
  */
 function useElements(tiles: ReadonlyMap<string, unknown>): readonly (string | undefined)[] {
   const last = useRef<{ tiles: unknown; elements: readonly (string | undefined)[] }>(undefined)

@@ -30,13 +30,14 @@ test('rows stay filled while a finger scrolls far away, and the focus waits wher
   await expect.poll(() => focusedText(page)).toBe('Channel 1')
   await page.getByRole('list').evaluate((list) => (list.scrollTop = 72 * 20_000))
   await expect.poll(() => page.getByText('Channel 20001', { exact: true }).isVisible()).toBe(true)
-  // Nothing fetches the focus back, and the list with it.
+  // Nothing brings the focused row back into view, which would scroll the list.
   for (let i = 0; i < 10; i++) {
     await page.getByRole('list').evaluate((list) => (list.scrollTop += 72 * 20))
     await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)))
   }
   await expect.poll(() => page.getByText('Channel 20201', { exact: true }).isVisible()).toBe(true)
-  // An arrow that looks for the nearest item would search all that were ever drawn.
+  // Rows that have scrolled away must leave the focus tree, or an arrow that looks for the nearest item would search
+  // them all.
   const focusNodes = await page.evaluate(`(() => {
     const count = ({ children }) => [...children].reduce((sum, child) => sum + count(child), 1)
     return count(focusTree.front)
@@ -104,7 +105,7 @@ for (const { dir, ahead } of [
     const press = async (key: string, times: number) => {
       for (let i = 0; i < times; i++) await page.keyboard.press(key)
     }
-    // 75 minutes in, where long programmes on the way don't lead aside.
+    // 75 minutes in. Long programmes on the way don't lead the focus to another time.
     await press(ahead, 2)
     await press('ArrowDown', 30)
     expect(await focusedTile(page)).toBe('Programme 31.1')

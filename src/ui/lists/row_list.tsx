@@ -28,7 +28,7 @@ interface RowListLook<T> {
   style?: CSSProperties
   /** Free space above the first and below the last row. */
   paddingBlock?: number
-  /** Below the last row, where something lies over the list. */
+  /** Free space below the last row, where something covers the list. */
   paddingEnd?: number
 }
 
@@ -49,8 +49,8 @@ export function RowList<T>({
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> &
   RowListLook<T> & {
     /**
-     * Draws one row. Its outermost element fills the slot; the slot carries `data-focused`. As long as it is the same
-     * function, another list only draws what has changed.
+     * Draws one row. Its outermost element fills the slot, and the slot has `data-focused`. As long as this is the same
+     * function, a changed list only draws the rows that have changed.
      */
     children: (row: T, index: number, node: FocusNode) => ReactNode
   }) {
@@ -86,8 +86,8 @@ export function RowList<T>({
 }
 
 /**
- * A long list whose rows can't have the focus themselves, but hold a zone of things that can: a programme guide. Each row
- * spreads the configuration that it is given over its zone, as a rule `PlacedTiles`. Up and Down lead from row to row.
+ * A long list whose rows can't have the focus themselves, but each hold a focus zone, as in a programme guide. Each row
+ * hands the configuration that it gets to its zone, as a rule `PlacedTiles`. Up and Down lead from row to row.
  */
 export function ZoneRowList<T>({
   name,
@@ -106,23 +106,26 @@ export function ZoneRowList<T>({
   paddingBlock,
   paddingEnd,
 }: RowListLook<T> & {
-  /** A row's zone has this id, a dot and the row's key. */
+  /** The id of a row's zone is this name, a dot and the row's key. */
   name: string
-  /** Beyond all rows: `above` of the first, `below` of the last. The same object as long as they are the same. */
+  /**
+   * Zones beyond the rows: `above` the first, `below` the last. Must stay the same object as long as nothing in it
+   * changes.
+   */
   neighbours?: FocusNeighbours
-  /** Rows wider than the list scroll sideways together. */
+  /** The width of the rows. Rows wider than the list scroll sideways together. */
   rowWidth?: number
   /** Stays in view above the rows, in the room of `paddingBlock`, and is scrolled sideways with them. */
   header?: ReactNode
-  /** For screens that move their users themselves. */
+  /** For screens that scroll the list themselves. */
   place?: { readonly pool: RowPool<T>; readonly across: RowsAcross }
   sizes?: AcrossSizes
   /**
-   * What stays in view at the start of a row, with a zone in which Up and Down stay. As long as it is the same function,
-   * it only draws what has changed.
+   * Draws what stays in view at the start of a row. This column has zones of its own, in which Up and Down stay. As
+   * long as this is the same function, only what has changed is drawn.
    */
   column?: (row: T, index: number, zone: RowZoneConfig) => ReactNode
-  /** A row's zone stays the same object as long as the rows do. */
+  /** Draws one row. `zone` stays the same object as long as the rows do. */
   children: (row: T, index: number, zone: RowZoneConfig) => ReactNode
 }) {
   const [{ pool, across }] = useState(() => place ?? { pool: new RowPool<T>(), across: new RowsAcross() })
@@ -175,7 +178,7 @@ const beside = (zone: RowZoneConfig, side: 'start' | 'end', { zoneId }: RowZoneC
   neighbours: { ...zone.neighbours, [side]: zoneId },
 })
 
-/** The keys stay the same list as long as the rows do: zones compare lists by identity first. */
+/** The rows' keys. They stay the same array as long as the rows do, since zones compare arrays by identity first. */
 function useItemKeys<T>(rows: readonly T[], rowKey: (row: T) => string): readonly string[] {
   const last = useRef<{ rows: readonly T[]; keys: readonly string[] }>({ rows: [], keys: [] })
   if (last.current.rows !== rows) last.current = { rows, keys: rows.map(rowKey) }
@@ -202,7 +205,7 @@ function Viewport<T>({
   children,
 }: {
   pool: RowPool<T>
-  /** In which each row is an item. */
+  /** The zone in which each row is an item. A `ZoneRowList` has none. */
   zone?: FocusZone | null
   across?: RowsAcross
   sizes?: AcrossSizes
@@ -220,17 +223,16 @@ function Viewport<T>({
 }) {
   const parent = useFocusParent()
   const viewport = useRef<HTMLDivElement>(null)
-  // A finger flings a list further within a frame than a key steps.
+  // Phones draw more rows beyond the edges: within a frame, a finger flings a list further than a key steps.
   const isTelevision = useLayout(isTvLayout)
   const rowsBeyond = isTelevision ? 3 : 6
-  // What stands above the rows would cut the first one in two.
+  // Whether the list always shows a whole row at its top. A header would cut the first row in two.
   const isWholeAtTop = isTelevision || header !== undefined
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {
     const sizes = { rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop }
     pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, beginsAt })
-    // `beginsAt` is only asked for a new list.
-    // oxlint-disable-next-line react-hooks/exhaustive-deps
+    // `beginsAt` is only called for a new list.
   }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop, list])
   const length = `${rows.length * rowHeight + padding + paddingEnd}px`
   useLayoutEffect(() => across?.configure(viewport.current!, sizes), [across, sizes])
@@ -263,7 +265,7 @@ function Viewport<T>({
       <div
         className={styles.length}
         style={{
-          // It ends where a row begins at the top.
+          // Ends so that the list, scrolled to its end, begins with a whole row.
           blockSize: isWholeAtTop ? `calc(100% + round(up, ${length} - 100% - 1px, ${rowHeight}px))` : length,
         }}
       >
@@ -297,7 +299,8 @@ interface SlotViewProps<T> {
 const SlotView = memo(<T,>({ slot, rows, height, isInColumn = false, children }: SlotViewProps<T>) => {
   const content = useSyncExternalStore(slot.listen, slot.getDrawn)
   const last = useRef<{ content: SlotContent<T>; children: unknown; row: ReactNode }>(undefined)
-  // Another list may have no such row: the slot shows the old one until it has its new row, within the same frame.
+  // After the list has changed, this slot's row may no longer be in it. The slot then shows what it drew last until it
+  // has its new row, within the same frame.
   const isOfList = content !== null && rows[content.index] === content.row
   if (isOfList && (last.current?.content !== content || last.current.children !== children))
     last.current = { content, children, row: <Row content={content}>{children}</Row> }

@@ -1,14 +1,17 @@
 import type { FocusNeighbours, FocusZoneConfig } from '../focus/focus_zone.ts'
 
-/** What a row's zone needs to stay in view, and to hand the focus on to rows above and below that may not exist yet. */
+/**
+ * The part of a focus zone's configuration that keeps its row in view, and hands the focus to the rows above and below,
+ * which may not exist yet.
+ */
 export interface RowZoneConfig extends Required<Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'ensureZone'>> {
   /** Brings the row into view. */
   readonly reveal: () => void
 }
 
 /**
- * For lists whose rows each hold a zone: `rowZones(…)(index)` gives the row's part of its zone's configuration. The
- * neighbours are those of all rows, `above` only of the first and `below` of the last.
+ * Makes the configuration for lists whose rows each hold a focus zone: `rowZones(…)(index)` gives that of one row. All
+ * rows have the same `neighbours`, but `above` only counts for the first row and `below` for the last.
  */
 export function rowZones({
   name,
@@ -16,7 +19,7 @@ export function rowZones({
   reveal,
   neighbours = {},
 }: {
-  /** What the ids of all these zones begin with. */
+  /** The text that the ids of all these zones begin with. */
   name: string
   rowKeys: readonly string[]
   /** Brings the row into view and builds it. */

@@ -1,38 +1,40 @@
 import { createContext } from 'react'
 import { tileAxis } from './item_axis.ts'
 
-/** From where a tile begins to where it ends, counted from the start of its row, or from the rows' `origin`. */
+/** Where a tile begins and ends. The row itself begins at the `origin` in `AcrossSizes`, by default 0. */
 export interface TilePlace {
   readonly start: number
   readonly end: number
 }
 
 export interface AcrossSizes {
-  /** The place at which the rows begin. When it moves, what is in view stays where it is. */
+  /** The position at which the rows begin. When it changes, what is in view stays where it is. */
   readonly origin?: number
-  /** How long a unit of the rows is, such as a minute. When it changes, as on a turned phone, places change with it. */
+  /**
+   * How wide a unit of the rows is, such as a minute. When it changes, as on a turned phone, positions change with it.
+   */
   readonly unitWidth?: number
-  /** What may be brought into view, and where it begins; without it, all. A finger may get further. */
+  /** What the program may scroll to, and where the list begins; by default everything. A finger may scroll further. */
   readonly range?: TilePlace
-  /** How much of the list's width a column covers that stays at its start. */
+  /** The width of the column that stays in view at the start of the list. */
   readonly columnWidth?: number
 }
 
 const leastInView = 80
 const spaceBefore = 120
 
-/** How far a list's rows are scrolled sideways, and where the user is: rows above and below are entered there. */
+/** Keeps how far a list's rows are scrolled sideways, and at which position Up and Down enter the next row. */
 export class RowsAcross {
-  /** The place in the row by which rows above and below are entered. */
+  /** The position at which Up and Down enter the next row. */
   cursor = 0
-  /** After the user has scrolled sideways. */
+  /** Called after the user has scrolled sideways. */
   onScrolled: ((forward: boolean) => void) | null = null
   #scrolled = 0
   #width = 0
   #viewport: HTMLElement | null = null
   #sizes: AcrossSizes = {}
 
-  /** Before the frame in which the rows change. */
+  /** Takes new sizes. To be called before the frame in which the rows change. */
   configure(viewport: HTMLElement, sizes: AcrossSizes) {
     const { origin = 0, range, unitWidth = 1 } = sizes
     const growth = unitWidth / (this.#sizes.unitWidth ?? unitWidth)
@@ -53,7 +55,7 @@ export class RowsAcross {
 
   scrolled(viewport: HTMLElement) {
     const place = (this.#sizes.origin ?? 0) + tileAxis.scrolled(viewport)
-    // Where it was brought, but for what Chromium rounds.
+    // The program itself has scrolled there, and Chromium has rounded the position.
     if (Math.abs(place - this.#scrolled) < 1) return
     const forward = place > this.#scrolled
     this.#scrolled = place
@@ -64,7 +66,10 @@ export class RowsAcross {
     return { start: this.#scrolled, end: this.#scrolled + this.#room }
   }
 
-  /** A long tile that holds the place already leaves it: passing it, the user comes out where they went in. */
+  /**
+   * Moves the cursor to the start of a tile, unless the tile contains it already: after passing a long tile by Up or
+   * Down, the user comes out where he went in.
+   */
   moveTo({ start, end }: TilePlace) {
     if (this.cursor < start || this.cursor >= end) this.cursor = start
   }
@@ -80,12 +85,12 @@ export class RowsAcross {
     if (shown < Math.min(end - start, leastInView)) this.scrollTo(start - spaceBefore)
   }
 
-  /** As far as the rows may be scrolled. */
+  /** Scrolls sideways, but only within `range`. */
   scrollTo(place: number) {
     this.#moveTo(this.#within(place))
   }
 
-  /** After what may be in view has changed. */
+  /** Scrolls back into `range`, after that has changed. */
   backIntoRange() {
     this.scrollTo(this.#scrolled)
   }

@@ -44,7 +44,7 @@ test('the focus stays in view when something comes in above it, even where nothi
   const end = async () => (await focused.boundingBox())!.y + (await focused.boundingBox())!.height
   expect(await end()).toBeLessThan(1080)
   await page.getByRole('button', { name: 'Play' }).evaluate((above) => (above.style.marginBottom = '700px'))
-  // Far enough up for its heading, and not at the end of the page by chance.
+  // The focused film is in view together with its heading, and not at the end of the page by chance.
   await expect.poll(end).toBeLessThan(1080)
   expect((await focused.boundingBox())!.y).toBeGreaterThan(300)
 })
@@ -53,7 +53,7 @@ test('keys that come faster than frames leave the focus where they lead', async 
   const page = await gallery.open('rails', { calm: '' })
   await expect.poll(() => page.locator('[data-focused]').getAttribute('aria-label')).toBe('Play')
   const names = await page.evaluate(async () => {
-    // A frame draws what was scrolled, and tells of it.
+    // Makes frames slow. Scroll events have to wait for them too, since a browser sends them with the next frame.
     const frame = window.requestAnimationFrame.bind(window)
     const nextFrame = (draw: FrameRequestCallback) =>
       window.setTimeout(() => frame(draw), 150 - (performance.now() % 150))
@@ -86,7 +86,8 @@ for (const { dir, ahead } of [
     const focused = page.locator('[data-focused]')
     const name = () => focused.getAttribute('aria-label')
     await expect.poll(name).toBe('Play')
-    // Presses the key so often. In each frame all films, pictures and the focus have to be where they belong.
+    // Presses the key `times` times, and notes whatever isn't where it belongs in a frame: films, pictures or the
+    // focus.
     const walk = (key: string, times: number) =>
       page.evaluate(
         async ([key, times]) => {
@@ -126,7 +127,7 @@ for (const { dir, ahead } of [
     await pictureCame()
     const down = await walk('ArrowDown', 12)
     expect(down.wrong).toEqual([])
-    // A dozen rails of a dozen films have come.
+    // A dozen rails of a dozen films have come, nearly all of them in elements that were there already.
     expect(down.made).toBeLessThan(60)
     await expect.poll(name).toBe('Film 901')
     await pictureCame()

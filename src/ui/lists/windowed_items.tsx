@@ -22,10 +22,10 @@ import styles from './windowed_items.module.css'
 
 /** The handle of `WindowedRows`: its `reveal` brings a row into view and builds it. */
 export const useRowWindow = (): ItemWindow => useState(() => new ItemWindow(rowAxis))[0]
-/** The handle of `TileRail`, for those who need to know where its tiles stand. */
+/** The handle of `TileRail`, for callers that need to know where its tiles stand. */
 export const useTileWindow = (): ItemWindow => useState(() => new ItemWindow(tileAxis))[0]
 
-/** The items' keys, none of which holds a comma: the same list as long as they are the same. */
+/** The items' keys, as an array that stays the same as long as the keys do. No key may contain a comma. */
 export function useWindowKeys<T>(items: readonly T[], itemKey: (item: T) => string): readonly string[] {
   const text = items.map(itemKey).join()
   return useMemo(() => (text ? text.split(',') : []), [text])
@@ -34,16 +34,16 @@ export function useWindowKeys<T>(items: readonly T[], itemKey: (item: T) => stri
 interface WindowedProps<T> {
   window: ItemWindow
   items: readonly T[]
-  /** One for each item, and the same list as long as they are the same. */
+  /** One key for each item. Must stay the same array as long as the keys are the same. */
   itemKeys: readonly string[]
   gap?: number
   /**
-   * What is drawn keeps nothing of its own, such as a text that somebody types: an item that comes may take the element of
-   * one that has gone. That costs the browser half as much as making it anew. Only on televisions: they then stand in the
-   * page in another order than they are seen, and whoever can't see a phone's screen has them read out as they stand.
+   * Lets a new item take the element of one that has gone, which costs the browser half as much as a new element. What
+   * is drawn must keep no state of its own, such as typed text. It only takes effect on televisions: the elements then
+   * stand in the page in another order than on the screen, and a phone's screen reader would read them in that order.
    */
   reuses?: boolean
-  /** Must stay one function as long as it draws the same. */
+  /** Draws one item. Must stay the same function as long as it draws the same. */
   children: (item: T, index: number) => ReactNode
 }
 
@@ -68,12 +68,12 @@ export function TileRail<T>({
   ...zoneConfig
 }: Omit<FocusZoneConfig, 'itemKeys' | 'reveal' | 'axis' | 'columns'> & {
   window?: ItemWindow
-  /** Brings the row in which it stands into view. */
+  /** Brings the row that holds this rail into view. */
   reveal?: () => void
   items: readonly T[]
-  /** Must be one function for all renders. */
+  /** Must be the same function in each render. */
   itemKey: (item: T) => string
-  /** By default each is as wide as what it shows. */
+  /** By default each tile is as wide as its content. */
   tileWidth?: number
   gap?: number
   /** As for `WindowedRows`. */
@@ -96,8 +96,7 @@ export function TileRail<T>({
     const { memoryKey, preferredKey } = zoneConfig
     const first = focusMemory.recall(memoryKey, itemKeys) ?? preferredKey
     if (typeof first === 'string') tiles.startAt(itemKeys.indexOf(first))
-    // Only as it comes, or takes the place of another.
-    // oxlint-disable-next-line react-hooks/exhaustive-deps
+    // Only when the rail appears, or is used for another zone.
   }, [tiles, zoneId])
   return (
     <FocusZoneRegion {...zoneConfig} itemKeys={itemKeys} axis="horizontal" reveal={reveal}>
@@ -180,8 +179,9 @@ interface Place {
 }
 
 /**
- * In which element each item is drawn. Where they are used again, what stays keeps its own, and what comes takes that of
- * one that has gone. They never move in the page, where each would be laid out anew: `order` does that.
+ * Decides in which element each item is drawn. With `reuses`, items that stay keep their elements, and new items take
+ * those of items that have gone. The elements never move within the page, which would have each of them laid out again:
+ * the style `order` sorts them.
  */
 function usePlaces(itemKeys: readonly string[], shown: readonly number[], reuses: boolean): readonly Place[] {
   const owners = useRef<readonly (string | undefined)[]>([])

@@ -1,6 +1,6 @@
 import { provider, type Ref } from '../../core/state/container.ts'
 
-/** Durations and curves of all animations; the second set is used when the platform asks for less motion. */
+/** Durations and curves of all animations. `calmMotion` is used when the platform asks for less motion. */
 export interface MotionSpec {
   readonly shortMs: number
   readonly mediumMs: number
@@ -32,12 +32,15 @@ const calmMotion: MotionSpec = {
 }
 
 const query = typeof matchMedia === 'function' ? matchMedia('(prefers-reduced-motion: reduce)') : null
-/** Kept, since asking the query makes the browser lay out the page, and each key asks. */
+/**
+ * Whether the platform asks for less motion. Kept here, since asking the query makes the browser lay out the page, and
+ * each key asks.
+ */
 let wanted = query?.matches ?? false
 query?.addEventListener('change', ({ matches }) => (wanted = matches))
 let forced: boolean | null = null
 
-/** For what has to follow the wish while the program runs. */
+/** Whether the platform asks for less motion, for code that has to follow a change while the program runs. */
 export const calmWish = provider('calmWish', (ref: Ref<boolean>): boolean => {
   const follow = () => ref.set(reducedMotion())
   query?.addEventListener('change', follow)
@@ -45,7 +48,10 @@ export const calmWish = provider('calmWish', (ref: Ref<boolean>): boolean => {
   return reducedMotion()
 })
 
-/** For the gallery and tests: as if the platform had asked for it. */
+/**
+ * Acts as if the platform had asked for reduced motion, or for none; null follows the platform again. For the gallery
+ * and tests.
+ */
 export function forceReducedMotion(reduced: boolean | null) {
   forced = reduced
 }
@@ -54,16 +60,19 @@ export const reducedMotion = (): boolean => forced ?? wanted
 
 export const motionOf = (): MotionSpec => (reducedMotion() ? calmMotion : standardMotion)
 
-/** The longest that a page, popup or step takes to come or go. */
+/** The longest time that a page, popup or step takes to come or go. */
 const longestMoveMs = 320
 
-/** What comes or goes is in its place at once: else a finger meets what is just passing by, or nothing. */
+/**
+ * Finishes all pages and popups that are coming or going. Otherwise a finger would hit what is just passing by, or
+ * nothing.
+ */
 export function finishMoves() {
   for (const animation of document.getAnimations())
     if (Number(animation.effect?.getComputedTiming().endTime) <= longestMoveMs) animation.finish()
 }
 
-/** A spring's way from 0 to where it is after that time, stretched to end at 1, as a CSS curve. */
+/** The movement of a spring in its first `seconds`, scaled to lead from 0 to 1, as a CSS curve. */
 function springCurve({ stiffness, damping, seconds }: { stiffness: number; damping: number; seconds: number }) {
   // An underdamped spring of mass 1 that starts at rest.
   const decay = damping / 2

@@ -84,7 +84,7 @@ test.each<[string, string, ((navigator: Navigator) => unknown)[], string[]]>([
   ).toEqual(locations)
 })
 
-test('whoever pushed a page gets its answer, or nothing when it is swept away', async () => {
+test('whoever pushed a page gets its answer, or undefined when the page is closed along with others', async () => {
   const navigator = startAt('/home')
   const chosen = navigator.push('/favorites')
   navigator.pop('a channel')

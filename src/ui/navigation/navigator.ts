@@ -1,13 +1,9 @@
 import type { ReactNode } from 'react'
 
-/**
- * Where the user is: a stack of pages and popups. Covered pages stay alive. A page that was pushed answers whoever
- * pushed it when it closes. The shell is one page that holds a stack for each of its branches; there is only one.
- */
 export type Transition = 'standard' | 'player' | 'gate' | 'none'
 
 export interface Route {
-  /** As `URLPattern` reads it: "/player/:playlistId(\\d+)/:channelId(\\d+)". */
+  /** A pathname for `URLPattern`: "/player/:playlistId(\\d+)/:channelId(\\d+)". */
   readonly path: string
   readonly build: (match: RouteMatch) => ReactNode
   readonly transition: Transition
@@ -25,16 +21,18 @@ export interface RouteMatch {
 
 export type PopupKind = 'sheet' | 'dialog'
 
-/** One page or popup on the stack. It is the same object for as long as it is there. */
+/** One page or popup on the stack. It stays the same object for as long as it is open. */
 export interface Entry {
   readonly id: number
-  /** None for a popup: the address stays that of the page below. Changed by `setLocation` alone. */
+  /** Null for a popup, since the address stays that of the page below. Changed by `setLocation` alone. */
   location: string | null
   readonly transition: Transition
   readonly popup: PopupKind | null
   readonly build: () => ReactNode
   readonly answer: (result: unknown) => void
-  /** Asked before Back closes the entry, the newest first; true means that it was used for something else. */
+  /**
+   * Called before Back closes the page or popup, the newest first; true means that Back was used for something else.
+   */
   readonly backHandlers: (() => boolean)[]
   /** Only the shell's page has it. Each change replaces the state. */
   readonly shell: { state: ShellState } | null
@@ -60,10 +58,15 @@ export interface NavigatorOptions {
   redirect?: (location: string) => string | null
   /** Where Back leads when there is nothing to go back to. */
   home?: string
-  /** From here Back leads nowhere. */
+  /** Tells the locations from which Back leads nowhere. */
   isHome?: (location: string) => boolean
 }
 
+/**
+ * Keeps where the user is: a stack of pages and popups. Covered pages stay alive. A page that was pushed answers
+ * whoever pushed it when it closes. The shell is one page that holds a stack for each of its branches; there is only
+ * one shell.
+ */
 export class Navigator {
   state: NavigatorState = { stack: [] }
   readonly #options: NavigatorOptions
@@ -105,7 +108,7 @@ export class Navigator {
     const shell = old.find((entry) => entry.shell)
     if (branch !== undefined && shell) {
       const root = shell.shell!.state.branches[branch]![0]
-      // The same place again keeps its state.
+      // A page that is shown already keeps its state.
       showBranch(shell, branch, [root?.location === found.match.location ? root : this.#page(found)])
       this.#change([shell])
     } else if (old.length === 1 && old[0]!.location === found.match.location) return
@@ -115,8 +118,8 @@ export class Navigator {
   }
 
   /**
-   * Puts a page on top. The promise ends with what the page is popped with, when it closes. Pages of the shell go onto
-   * their branch: if the shell is covered, it comes to the front again.
+   * Puts a page on top. When the page closes, the promise resolves with the result that was given to `pop`. Pages of
+   * the shell go onto their branch: if the shell is covered, it comes to the front again.
    */
   push<Result = unknown>(location: string, extra?: unknown): Promise<Result | undefined> {
     const found = this.#find(location, extra)
@@ -137,7 +140,7 @@ export class Navigator {
 
   /** Opens a page whose answer nobody waits for. */
   open(location: string, extra?: unknown) {
-    // Ends when the page closes, and never fails.
+    // The promise resolves when the page closes, and never fails.
     this.push(location, extra).catch(() => {})
   }
 
@@ -151,7 +154,7 @@ export class Navigator {
     const at = stack.findLastIndex((entry) => entry.popup === null)
     const old = stack[at]!
     if (found.branch !== undefined && stack.some((entry) => entry.shell)) {
-      // There is only one shell, and it has this place already.
+      // There is only one shell, so the location opens in that.
       if (!old.shell) this.close(old)
       return this.open(location, extra)
     }
@@ -159,7 +162,7 @@ export class Navigator {
     for (const gone of withBranches(stack.slice(at)).reverse()) if (gone !== old) gone.answer(undefined)
   }
 
-  /** The page stays and shows something else, such as the next channel: a reload or a link opens that. */
+  /** Tells that a page now shows something else, such as the next channel. A reload or a link then opens that. */
   setLocation(page: Entry, location: string) {
     page.location = location
     this.#tell()
@@ -193,7 +196,7 @@ export class Navigator {
     if (entry) this.close(entry, result)
   }
 
-  /** Closes this entry, wherever it stands, and what lies on it. The first page stays. */
+  /** Closes a page or popup, wherever it stands, and everything on top of it. The first page stays. */
   close(entry: Entry, result?: unknown) {
     const { stack } = this.state
     const shell = stack.find((one) => one.shell?.state.branches.some((pages) => pages.includes(entry)))?.shell
@@ -209,7 +212,7 @@ export class Navigator {
     for (const gone of withBranches(pages.slice(at)).reverse()) gone.answer(gone === entry ? result : undefined)
   }
 
-  /** Closes all sheets and dialogs, also below pages; whoever has asked gets no answer. */
+  /** Closes all sheets and dialogs, also those below other pages. Whoever opened them gets no answer. */
   closePopups() {
     const { stack } = this.state
     const popups = stack.filter(({ popup }) => popup)
@@ -218,7 +221,7 @@ export class Navigator {
     for (const gone of popups.reverse()) gone.answer(undefined)
   }
 
-  /** The remote's Back, and the browser's. False when there is nothing left to go back to. */
+  /** Handles Back, from the remote control or the browser. Returns false when there is nothing left to go back to. */
   back(): boolean {
     // The shell is asked before its pages: an open side rail closes first.
     for (const entry of [this.top, shownBranch(this.top)?.at(-1)])
@@ -253,7 +256,7 @@ export class Navigator {
     })
   }
 
-  /** A page of the shell comes with the shell around it. */
+  /** Makes a page, together with the shell around it if it belongs there. */
   #pageOrShell(found: Found, answer?: Entry['answer']): Entry {
     const { branch } = found
     if (branch === undefined) return this.#page(found, answer)
@@ -300,7 +303,7 @@ function frontLocation(stack: readonly Entry[]): string | null {
 
 const shownBranch = (entry: Entry | undefined) => entry?.shell?.state.branches[entry.shell.state.branch]
 
-/** The entries and, behind the shell, the pages that it holds. */
+/** The pages and popups of a stack, and behind the shell the pages that it holds. */
 const withBranches = (stack: readonly Entry[]): Entry[] =>
   stack.flatMap((entry) => [entry, ...(entry.shell?.state.branches.flat() ?? [])])
 

@@ -14,7 +14,7 @@ export function NavigatorView({
   children,
 }: {
   navigator: Navigator
-  /** Lies on top of all pages. */
+  /** Drawn on top of all pages. */
   children?: ReactNode
 }) {
   const { stack } = useSyncExternalStore(navigator.listen, () => navigator.state)
@@ -28,7 +28,7 @@ export function NavigatorView({
   )
 }
 
-/** For the shell: which branch is shown, and the pages of each. */
+/** The state of the shell, for the shell itself: which branch is shown, and the pages of each branch. */
 export function useShellState(): ShellState {
   const navigator = useNavigator()
   const { shell } = usePage().entry
@@ -42,22 +42,22 @@ export function PageStack({
   isShown,
 }: {
   stack: readonly Entry[]
-  /** Nothing lies on top of all of it. */
+  /** True while nothing lies on top of the whole stack. */
   isCurrent: boolean
   isShown: boolean
 }) {
   const [leaving, setLeaving] = useState<readonly Entry[]>([])
-  /** What is there at once, without a transition. */
+  /** The pages that appear at once, without a transition. */
   const [still, setStill] = useState(stack)
   const [shown, setShown] = useState(stack)
   if (shown !== stack) {
     setShown(stack)
     const last = shown.at(-1)
     const top = stack.at(-1)
-    // What was in front leaves with its transition; what lay hidden is simply gone.
+    // The page that was in front leaves with its transition; pages that were hidden are simply gone.
     const goes = last && !stack.includes(last) ? [...leaving, last] : leaving
     if (top && isPlayer(top) && !shown.includes(top) && goes.some(isPlayer)) {
-      // Both use the same player: the old page lets go of it before the new one begins.
+      // Both pages use the same player, so the old one lets go of it before the new one begins.
       setLeaving(goes.filter((entry) => !isPlayer(entry)))
       setStill([top])
     } else setLeaving(goes)
@@ -81,7 +81,7 @@ export function PageStack({
 
 const isPlayer = ({ transition }: Entry) => transition === 'player'
 
-/** `below`: in view behind a popup. */
+/** `below` is in view behind a popup, `covered` is behind another page. */
 type Place = 'top' | 'below' | 'covered' | 'leaving'
 
 function EntryView({
@@ -116,7 +116,7 @@ function EntryView({
     if (from === null) {
       if (!isStill) transition.enter(target)
     } else if (place === 'covered') {
-      // It stays in view until the new page has come.
+      // The covered page stays in view until the new one has arrived.
       const animation = transition.cover(target)
       if (!animation) return setSettledCover(true)
       animation.onfinish = () => setSettledCover(true)
@@ -159,5 +159,5 @@ function EntryView({
   )
 }
 
-/** Built once: a page doesn't render again because something happens around it. */
+/** Builds a page once: it doesn't render again because something happens around it. */
 const Content = memo(({ entry }: { entry: Entry }) => entry.build())

@@ -12,9 +12,9 @@ export function useNavigator(): Navigator {
 /** What a page knows of its place on the stack. */
 export interface PageState {
   readonly entry: Entry
-  /** Nothing lies on top, not even a sheet. */
+  /** True while nothing lies on top of this page, not even a sheet. */
   readonly isCurrent: boolean
-  /** No page covers this one and its branch is shown: animations may run. */
+  /** True while no page covers this one and its branch is shown. Animations only run then. */
   readonly tickersEnabled: boolean
 }
 
@@ -26,7 +26,7 @@ export function usePage(): PageState {
   return page
 }
 
-/** Asks before Back closes this page or popup; `true` means that Back was used for something else. */
+/** Calls the handler before Back closes this page or popup; `true` means that Back was used for something else. */
 export function useBackHandler(handler: () => boolean) {
   const { entry } = usePage()
   const latest = useRef(handler)
@@ -36,7 +36,10 @@ export function useBackHandler(handler: () => boolean) {
   useEffect(() => hearBack(entry, () => latest.current()), [entry])
 }
 
-/** The same for what stands on no page. Ends with the returned function. */
+/**
+ * Calls the handler before Back closes the given page or popup, for what isn't part of it, such as a notice. The
+ * returned function stops this.
+ */
 export function hearBack({ backHandlers }: Entry, handler: () => boolean): () => void {
   backHandlers.push(handler)
   return () => void backHandlers.splice(backHandlers.indexOf(handler), 1)

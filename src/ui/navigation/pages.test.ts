@@ -16,14 +16,14 @@ async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)
 }
 
-/** Opens the page behind the focused item, and waits until that covers this one wholly. */
+/** Presses the focused item, and waits until the page that it opens covers the old one wholly. */
 async function openAndWait(page: Page) {
   await press(page, 'Enter')
   await expect.poll(() => focusedText(page)).toBe('Channel 1')
   await untilOthersHaveGone(page)
 }
 
-/** What is to be seen in the very next frame. */
+/** Goes back, and reads which item has the focus in the very next frame, and how far its list is scrolled. */
 const goBack = (page: Page) =>
   page.evaluate(async () => {
     window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))

@@ -1,6 +1,8 @@
 import type { PopupKind, Transition } from './navigator.ts'
 
-/** How a page comes and goes, and what it does while another one covers it. No animation means: at once. */
+/**
+ * How a page comes and goes, and what it does while another page covers it. Null means at once, without an animation.
+ */
 export interface PageTransition {
   enter(page: HTMLElement): Animation | null
   leave(page: HTMLElement): Animation | null
@@ -22,7 +24,10 @@ export function transitionOf(kind: Transition | PopupKind, reduced: boolean): Pa
   return kind === 'player' ? neverHidingThePicture(transition) : transition
 }
 
-/** A picture that comes from the page below, and goes back there, is in sight all the time. */
+/**
+ * Keeps the picture in sight when it moves over from the page below, or back there: the player's page then comes or
+ * goes at once.
+ */
 function neverHidingThePicture({ enter, leave, ...others }: PageTransition): PageTransition {
   const hasPicture = (page: HTMLElement) => page.querySelector('[data-picture] > *') !== null
   return {
@@ -33,7 +38,7 @@ function neverHidingThePicture({ enter, leave, ...others }: PageTransition): Pag
 }
 
 const nothing = () => null
-/** A page that stays as it is until the one above has come. */
+/** Leaves a page as it is until the page above it has arrived. */
 const stay = (page: HTMLElement) => page.animate([shown, shown], { duration: 320 })
 
 const transitions: Record<Transition | PopupKind, PageTransition> = {
@@ -53,7 +58,7 @@ const transitions: Record<Transition | PopupKind, PageTransition> = {
     uncover: (page) => page.animate([behind, inFront], { duration: 220, easing: standard }),
   },
   player: {
-    // Black comes first, the picture out of it.
+    // The screen turns black first, then the page appears.
     enter(page) {
       page.animate(
         [{ backgroundColor: 'transparent' }, { backgroundColor: '#000', offset: 0.4 }, { backgroundColor: '#000' }],
@@ -78,7 +83,7 @@ const transitions: Record<Transition | PopupKind, PageTransition> = {
     uncover: nothing,
   },
   none: { enter: nothing, leave: nothing, cover: nothing, uncover: nothing },
-  // Sheets and dialogs draw their own barrier and move their own panel (see the shared controls).
+  // Sheets and dialogs draw their own barrier and move their own panel, in `popups.module.css`.
   sheet: {
     enter: nothing,
     leave: (page) => page.animate([shown, hidden], { duration: 150, easing: standard, fill: 'forwards' }),

@@ -25,12 +25,15 @@ const texts = defineTexts({
   },
 })
 
-/** What a dialog answers when the user saves; without a value the channel goes back to what its provider says. */
+/**
+ * The answer of a dialog when the user saves. Null as the value means that the channel goes back to what its provider
+ * says.
+ */
 export interface SavedValue<Value> {
   value: Value | null
 }
 
-/** Open it with `showAppDialog<SavedValue<string>>`. */
+/** Asks for the user's own name of a channel. Open this with `showAppDialog<SavedValue<string>>`. */
 export function RenameChannelDialog({ customName }: { customName: string | null }) {
   const language = useLanguage()
   const close = useClosePopup<SavedValue<string>>()
@@ -46,7 +49,7 @@ export function RenameChannelDialog({ customName }: { customName: string | null 
   )
 }
 
-/** Open it with `showAppDialog<SavedValue<number>>`. */
+/** Asks for the user's own number of a channel. Open this with `showAppDialog<SavedValue<number>>`. */
 export function CustomNumberDialog({ customNumber }: { customNumber: number | null }) {
   const language = useLanguage()
   const close = useClosePopup<SavedValue<number>>()
@@ -62,7 +65,9 @@ export function CustomNumberDialog({ customNumber }: { customNumber: number | nu
   )
 }
 
-/** What is no whole number changes nothing: only an empty field clears the channel's number. */
+/**
+ * Reads the typed number. Anything but a whole number changes nothing; only an empty field clears the channel's number.
+ */
 function savedNumber(text: string): SavedValue<number> | undefined {
   if (text === '') return { value: null }
   const value = Number(text)

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { FocusNeighbours, FocusZone, FocusZoneConfig } from '../focus/focus_zone.ts'
 import { FocusZoneRegion } from '../focus/react.tsx'
 
-/** The choices of a sheet. The focus begins at the present one, or at the first. */
+/** The focus zone around the choices of a sheet. The focus begins at the present choice, else at the first. */
 export function ChoiceSheetZone({
   zoneId = 'sheet.choices',
   ...zone

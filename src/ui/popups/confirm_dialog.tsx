@@ -4,7 +4,7 @@ import { useLanguage } from '../language.ts'
 import { DialogButton, DialogContent } from './dialog_content.tsx'
 import { useClosePopup } from './popups.tsx'
 
-/** Asks before something happens. Open it with `showAppDialog<boolean>`: only true is a yes. */
+/** Asks the user before something happens. Open this with `showAppDialog<boolean>`: only `true` is a yes. */
 export function ConfirmDialog({
   title,
   message,
@@ -13,7 +13,7 @@ export function ConfirmDialog({
 }: {
   title: string
   message: ReactNode
-  /** What happens then, on the button. */
+  /** The label of the button that agrees, which says what will happen. */
   yes: string
   isDestructive?: boolean
 }) {

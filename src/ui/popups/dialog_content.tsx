@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { FocusSurfaceButton, type FocusSurfaceButtonProps } from '../controls/focus_surface_button.tsx'
 import styles from './dialog_content.module.css'
 
-/** Title, content and buttons of a dialog, as all dialogs have them. */
+/** The title, content and buttons of a dialog. */
 export function DialogContent({
   title,
   actions,
@@ -21,7 +21,7 @@ export function DialogContent({
   )
 }
 
-/** The main one does what the dialog is for; a destructive one removes something. */
+/** A button of a dialog. The main button does what the dialog is for; a destructive button removes something. */
 export function DialogButton({
   isMain = false,
   isDestructive = false,

@@ -3,8 +3,9 @@ import { useRef, type PointerEvent } from 'react'
 const startsAfter = 8
 
 /**
- * Pointer handlers for something that a finger moves along one axis: `move` gets the way from where it began, `end` also
- * the speed in pixels a millisecond. Nothing happens where `mayStart` refuses, or before the finger has clearly moved.
+ * Pointer handlers for something that a finger moves along one axis. `move` gets the distance from where the finger
+ * began, `end` also the speed in pixels per millisecond. Nothing happens where `mayStart` refuses, or before the finger
+ * has clearly moved.
  */
 export function useDrag({
   axis,

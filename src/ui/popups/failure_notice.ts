@@ -3,12 +3,17 @@ import type { Container } from '../../core/state/container.ts'
 import { messageContext } from '../message_context.ts'
 import { showAppSnackBar, type SnackBarOptions } from './snack_bar.tsx'
 
-/** What the user wanted could not be done or kept. `what` comes before the reason: "Save failed: ". */
+/**
+ * Shows a notice that something the user wanted has failed, and why. `what` comes before the reason: "Save failed: ".
+ */
 export function tellFailure(c: Container, error: unknown, what = '', options?: SnackBarOptions) {
   showAppSnackBar(c, what + userMessageForError(error, c.read(messageContext)), options)
 }
 
-/** Says that it was copied, or why not: a browser refuses a page that isn't in front. Answers whether it was. */
+/**
+ * Shows a notice that something was copied, or why not: a browser refuses a page that isn't in front. Resolves with
+ * whether it was copied.
+ */
 export async function tellCopied(
   c: Container,
   copying: Promise<void>,

@@ -1,13 +1,16 @@
 import type { CSSProperties, ReactNode } from 'react'
 import styles from './glass.module.css'
 
-/** The frame of a sheet that floats; what doesn't fit scrolls: open it with `{ background: 'transparent' }`. */
+/**
+ * The frame of a floating sheet, which scrolls when its content doesn't fit. Open the sheet with `{ background:
+ * 'transparent' }`.
+ */
 export function GlassSheet({
   title,
   children,
   style,
 }: {
-  /** What the choices below it are for, in one line. */
+  /** A heading of one line, which says what the choices below are for. */
   title?: string
   children: ReactNode
   /** The sheet's largest size. */

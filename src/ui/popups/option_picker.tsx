@@ -20,7 +20,7 @@ export interface OptionPicker<Value> {
   value: Value
 }
 
-/** Ends with the option that the user took in place of the present one, else with nothing. */
+/** Lets the user choose an option. Resolves with the new choice, or with undefined if the user kept the present one. */
 export async function showOptionPicker<Value>(
   navigator: Navigator,
   picker: OptionPicker<Value>,
@@ -29,7 +29,7 @@ export async function showOptionPicker<Value>(
   return chosen?.value === picker.value ? undefined : chosen
 }
 
-/** Ends with the option that the user took, which may be the present one again. */
+/** Lets the user choose an option. Resolves with the choice, which may be the present option again. */
 export function pickOption<Value>(
   navigator: Navigator,
   picker: OptionPicker<Value>,
@@ -37,7 +37,10 @@ export function pickOption<Value>(
   return showAppDialog(navigator, () => <OptionPickerContent {...picker} />)
 }
 
-/** For popups whose options change while they are open. They end with the option that was taken. */
+/**
+ * The content of a picker, for popups whose options change while they are open. Such a popup answers with the chosen
+ * option.
+ */
 export function OptionPickerContent<Value>({ title, ...choice }: OptionPicker<Value>) {
   const close = useClosePopup<PickerOption<Value>>()
   return (
@@ -48,7 +51,7 @@ export function OptionPickerContent<Value>({ title, ...choice }: OptionPicker<Va
   )
 }
 
-/** The options themselves, for pages that have room for them. */
+/** The options without the popup, for pages that have room for them. */
 export function OptionList<Value>({
   options,
   value,
@@ -60,7 +63,7 @@ export function OptionList<Value>({
   zoneId: string
   neighbours?: FocusNeighbours
   className?: string
-  /** The present one, too. */
+  /** Called for the present option, too. */
   onChoose: (option: PickerOption<Value>) => void
 }) {
   const current = options.findIndex((option) => option.value === value)

@@ -15,7 +15,7 @@ const answer = (page: Page) => page.locator('[data-answer]').innerText()
 const keyboard = (page: Page) => page.locator('[role=group][data-open]')
 const dialog = (page: Page) => page.locator('[data-place=top] [role=dialog]')
 
-/** By arrows and OK, so that the opener is what had the focus. */
+/** Opens a popup by arrows and OK, so that its button had the focus before. */
 async function open(page: Page, opener: string) {
   await expect.poll(() => page.locator('[data-place=top] [data-focused]').count()).toBe(1)
   const wanted = openers.indexOf(opener)
@@ -57,7 +57,7 @@ test('what lies behind a sheet gets the focus when the sheet has gone, not befor
   const page = await gallery.open('popups')
   await open(page, 'Sheet')
   await expect.poll(() => page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
-  // Such as a button that appears there when something has loaded.
+  // As if a button had appeared behind the sheet, and asked for the focus.
   await page.evaluate("focusRegistry.focusZone('gallery.popups', 'Toast')")
   expect(await page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
   await page.keyboard.press('Escape')

@@ -12,16 +12,19 @@ import styles from './popups.module.css'
 export interface SheetOptions {
   /** `transparent` for content that brings its own surface. */
   background?: string
-  /** The sheet's height as parts of the screen's; a finger drags it between them, and closes it below the least. */
+  /**
+   * The sheet's height as parts of the screen's. A finger drags the sheet between `min` and `max`, and closes it below
+   * `min`.
+   */
   height?: { initial: number; min: number; max: number }
 }
 
-/** What most tall sheets use for `height`. */
+/** The `height` of most tall sheets. */
 export const tallSheet = { initial: 0.85, min: 0.5, max: 0.95 }
 
 /**
- * Opens a sheet from the bottom edge. Ends with what its content gives to `useClosePopup`, or with nothing when the
- * user goes back, taps beside it or drags it away. The focus returns to where it was.
+ * Opens a sheet from the bottom edge. Resolves with the result that its content gives to `useClosePopup`, or with
+ * undefined when the user goes back, taps beside the sheet or drags it away. The focus returns to where it was.
  */
 export function showAppBottomSheet<Result>(
   navigator: Navigator,
@@ -31,11 +34,11 @@ export function showAppBottomSheet<Result>(
   return navigator.showPopup<Result>('sheet', () => <Sheet {...options}>{content()}</Sheet>)
 }
 
-/** Opens something in the middle of the screen, for questions and short forms. */
+/** Opens a dialog in the middle of the screen, for questions and short forms. */
 export function showAppDialog<Result>(
   navigator: Navigator,
   content: () => ReactNode,
-  /** A tap beside it doesn't close it. */
+  /** Keeps the dialog open when the user taps beside it. */
   { staysOpen = false } = {},
 ): Promise<Result | undefined> {
   return navigator.showPopup<Result>('dialog', () => (
@@ -45,14 +48,14 @@ export function showAppDialog<Result>(
   ))
 }
 
-/** Closes the popup (or page) that this stands on, with its result. */
+/** Gives the function that closes the popup or page around this component, with a result. */
 export function useClosePopup<Result>(): (result?: Result) => void {
   const navigator = useNavigator()
   const { entry } = usePage()
   return useCallback((result) => navigator.close(entry, result), [navigator, entry])
 }
 
-/** The popup stays clear of the on-screen keyboard. */
+/** The barrier and frame of a sheet or dialog. Its content stays clear of the on-screen keyboard. */
 function Popup({
   kind,
   staysOpen = false,

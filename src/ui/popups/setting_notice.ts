@@ -4,14 +4,16 @@ import { defineTexts } from '../../core/translations/languages.ts'
 import { appLanguage } from '../language.ts'
 import { showAppSnackBar } from './snack_bar.tsx'
 
-/** For settings that the user changes: one that can't be kept goes back on screen, and a notice says so. */
+/**
+ * Saves a setting that the user has changed. If that fails, the old value comes back on screen, and a notice says so.
+ */
 export async function saveSettingWithNotice<T>(c: Container, changed: Setting<T>, value: T): Promise<boolean> {
   const isSaved = await writeSettingWithReadBack(c, changed, value)
   if (!isSaved) tellSettingNotSaved(c)
   return isSaved
 }
 
-/** For what is set elsewhere than among the settings, such as in the database. */
+/** Says that a setting couldn't be saved. Called directly for what is kept elsewhere, such as in the database. */
 export const tellSettingNotSaved = (c: Container) => showAppSnackBar(c, texts(c.read(appLanguage)).notSaved)
 
 const texts = defineTexts({

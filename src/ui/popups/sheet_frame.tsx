@@ -11,7 +11,10 @@ import { useLanguage } from '../language.ts'
 import { useClosePopup } from './popups.tsx'
 import styles from './sheet_frame.module.css'
 
-/** What tall sheets have in common: title and way out above, the content scrolls, the buttons stay in view. */
+/**
+ * The frame of a tall sheet: the title and the Close button at the top, content that scrolls, and buttons that stay in
+ * view.
+ */
 export function SheetFrame({
   title,
   subtitle,
@@ -24,9 +27,9 @@ export function SheetFrame({
   /** What the sheet is about, such as a playlist's name. */
   subtitle?: string
   footer?: ReactNode
-  /** Leaves a phone more room for the content. */
+  /** Lets the header scroll away on phones, which leaves more room for the content. */
   headerScrolls?: boolean
-  /** The content has nothing to press: Up and Down scroll it to its ends before they go on. */
+  /** For content with nothing to press: Up and Down scroll it to its ends before they move the focus. */
   isRead?: boolean
   children: ReactNode
 }) {
@@ -71,7 +74,7 @@ export function SheetFrame({
   )
 }
 
-/** The buttons of a sheet that is a form. */
+/** The Cancel and Save buttons of a sheet that is a form. */
 export function SheetSaveBar({
   saveLabel,
   saveNode,
@@ -85,7 +88,7 @@ export function SheetSaveBar({
   canSave?: boolean
   isSaving: boolean
   onSave: () => void
-  /** As a rule the way back up to the last field. */
+  /** Handles keys for the buttons, as a rule Up, which leads back to the last field. */
   onKey: KeyHandler
 }) {
   const close = useClosePopup()
@@ -106,7 +109,7 @@ export function SheetSaveBar({
         disabled={isSaving || !canSave}
         onSelect={onSave}
       >
-        {/* Keeps its width while it turns. */}
+        {/* The label is hidden, not removed, so that the button keeps its width. */}
         <span className={styles.saveLabel} data-saving={isSaving || undefined}>
           {label}
           {isSaving && (
@@ -120,7 +123,7 @@ export function SheetSaveBar({
   )
 }
 
-/** For a message while the sheet stays open: it leaves the sheet's buttons free. */
+/** Options for a notice that appears while the sheet stays open: it stands above the sheet's buttons. */
 export const aboveButtons = (saveNode: FocusNode) => ({
   bottomInset: saveNode.element!.closest('footer')!.offsetHeight,
 })

@@ -1,10 +1,10 @@
-/** How well two colours, written as `#rrggbb`, stand apart: 1 to 21. Text needs 4.5. */
+/** The contrast between two colours, written as `#rrggbb`: 1 to 21. Text needs 4.5. */
 export function contrastRatio(a: string, b: string): number {
   const [darker, lighter] = [luminance(a), luminance(b)].toSorted((one, other) => one - other) as [number, number]
   return (lighter + 0.05) / (darker + 0.05)
 }
 
-/** The first colour with that share of the second in it. */
+/** Mixes the given share of the second colour into the first. */
 export function mixColours(a: string, b: string, share: number): string {
   const other = channels(b)
   const mixed = channels(a).map((channel, i) => Math.round(channel + (other[i]! - channel) * share))

@@ -4,7 +4,7 @@ import { useWatch } from '../../core/state/react.tsx'
 import styles from './dark_palette.module.css'
 import { paletteProperties } from './theme.ts'
 
-/** What lies over a picture stays dark under the light theme, too. */
+/** Keeps its content dark in the light theme too, for controls that lie over a picture. */
 export function DarkPalette({ children }: { children: ReactNode }) {
   const accent = useWatch(accentColorSetting)
   const isLight = useWatch(themeModeSetting) === 'light'

@@ -4,7 +4,7 @@ import { contrastRatio, mixColours } from './contrast.ts'
 import { paletteForMode } from './palette.ts'
 
 test.each(themeModes)('words in the accent colour are readable on its own tint: %s', (mode) => {
-  // What the settings offer, and what an older installation may hold.
+  // The accent colours that the settings offer, and others that an older installation may hold.
   const accents = ['ff6a2b', 'e5484d', 'e8a93a', '39bc6d', '31c4b5', '4a90e2', '8b6fe0', 'e0609e', 'ffffff', '000000']
   const ratios = accents.flatMap((hex) => {
     const { accentText, accent, background, surface, surfaceRaised } = paletteForMode(mode, Number(`0xff${hex}`))

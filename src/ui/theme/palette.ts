@@ -1,7 +1,7 @@
 import type { ThemeMode } from '../../core/settings/app_settings.ts'
 import { contrastRatio, mixColours } from './contrast.ts'
 
-/** Every colour that a screen paints, as CSS writes it. In styles they are `var(--text-primary)` and so on. */
+/** Every colour that a screen paints, as CSS writes it. Style sheets use them as `var(--text-primary)` and so on. */
 const dark = {
   background: '#0a0a0c',
   surface: '#111114',
@@ -41,7 +41,7 @@ const dark = {
 type FixedColours = Readonly<typeof dark>
 
 export interface AppPalette extends FixedColours {
-  /** For words in the accent colour: readable on every surface, also when the accent tints that. */
+  /** The accent colour for text. It is readable on every surface, also on one that is tinted with the accent. */
   readonly accentText: string
 }
 
@@ -101,16 +101,16 @@ const palettes: Record<ThemeMode, FixedColours> = {
   },
 }
 
-/** ARGB, as the setting stores it. */
+/** The default accent as ARGB, as the setting stores it. */
 const defaultAccent = 0xffff6a2b
 
-/** The mode's colours in the user's accent. The default accent leaves each mode its own. */
+/** The colours of a mode, with the user's accent. With the default accent, each mode has an accent of its own. */
 export function paletteForMode(mode: ThemeMode, accent = defaultAccent): AppPalette {
   const colours = accent === defaultAccent ? palettes[mode] : { ...palettes[mode], ...deriveAccentColours(accent) }
   return { ...colours, accentText: readableAccent(colours) }
 }
 
-/** As much of the text's own colour in it as it needs. */
+/** Mixes as much of the text colour into the accent as it takes to be readable. */
 function readableAccent({ accent, textPrimary, background, surface, surfaceRaised }: FixedColours) {
   const tinted = [background, surface, surfaceRaised].map((colour) => mixColours(colour, accent, tintShare))
   for (let share = 0; share < 1; share += 0.02) {
@@ -120,7 +120,7 @@ function readableAccent({ accent, textPrimary, background, surface, surfaceRaise
   return textPrimary
 }
 
-/** Of `accentFaint`. */
+/** The share of the accent in a tinted surface: the opacity of `accentFaint`. */
 const tintShare = 0x1f / 0xff
 
 function deriveAccentColours(accent: number) {

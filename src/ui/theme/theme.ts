@@ -6,14 +6,14 @@ import { paletteForMode } from './palette.ts'
 
 export interface Theme {
   readonly mode: ThemeMode
-  /** ARGB. */
+  /** The accent colour as ARGB. */
   readonly accent: number
   readonly screen: LayoutScreen
   /** How much larger the user's system shows text. */
   readonly textScale: number
-  /** Drops costly effects. */
+  /** True on slow devices: drops costly effects. */
   readonly isLowTier: boolean
-  /** Nothing but colour behind the pages; by default on a low tier. */
+  /** Shows nothing but colour behind the pages; by default on slow devices. */
   readonly hasPlainBackdrop?: boolean
 }
 
@@ -68,7 +68,10 @@ function setFlag(dataset: DOMStringMap, name: string, isSet: boolean) {
 
 const cssName = (name: string) => `--${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`
 
-/** A television that reports a smaller view gets the interface of a 1920 wide one, drawn smaller. */
+/**
+ * How far the interface is scaled down on a television that reports less than 1920 pixels of width: it gets the
+ * interface of a 1920 wide one, drawn smaller.
+ */
 export function televisionCanvasScale(screen: LayoutScreen): number {
   return isTvLayout(screen) ? Math.min(screen.width / 1920, 1) : 1
 }

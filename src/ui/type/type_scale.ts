@@ -1,13 +1,12 @@
 import type { ThemeMode } from '../../core/settings/app_settings.ts'
 
+/** A text style. Its sizes are in pixels. */
 export interface TextStyle {
   readonly fontSize: number
-  /** In pixels. */
   readonly lineHeight: number
   readonly fontWeight: number
-  /** In pixels. */
   readonly letterSpacing: number
-  /** Large titles use the font's display cut. */
+  /** Uses the font's display cut, for large titles. */
   readonly isDisplay: boolean
   readonly isTabular: boolean
 }
