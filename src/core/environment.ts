@@ -1,16 +1,16 @@
-/** The deployment's values: the optional file `.env` in the program's folder. */
+/** What the optional file `.env` in the program's folder sets. Null until that file has been read. */
 let values: Record<string, string> | null = null
 
 export async function loadEnvironmentFile(readText: (path: string) => Promise<string | null>) {
   values = parseEnvironment((await readText('.env')) ?? '')
 }
 
-/** None while the file is still being read. */
+/** A value from `.env`, or null while the file hasn't been read. */
 export function envValue(key: string): string | null {
   return values?.[key] ?? null
 }
 
-/** One KEY=VALUE a line. A comment begins with "#" behind a space, so that addresses may hold one. */
+/** Reads lines of KEY=VALUE. A comment begins with a space and "#", so that a "#" may stand in an address. */
 export function parseEnvironment(text: string): Record<string, string> {
   const line = /^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(?:(["'`])(.*?)\2|(.*?))\s*(?:(?<=[\s=])#.*)?$/
   return Object.fromEntries(

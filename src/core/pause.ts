@@ -1,4 +1,4 @@
-/** Waits, but no longer than until `signal` aborts. */
+/** Waits for `durationMs`, or until `signal` aborts if that comes first. */
 export function pause(durationMs: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (signal.aborted) return resolve()

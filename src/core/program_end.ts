@@ -2,7 +2,7 @@ import { Emitter } from './state/emitter.ts'
 
 const ends = new Emitter<void>()
 
-/** Acts just before the program is closed or loaded anew: its screens are left without another word. */
+/** Calls `act` just before the screens go: the page is closed or reloaded, or the program has failed. */
 export function beforeProgramEnds(act: () => void): () => void {
   const stop = ends.listen(act)
   globalThis.addEventListener?.('pagehide', act)
@@ -12,5 +12,7 @@ export function beforeProgramEnds(act: () => void): () => void {
   }
 }
 
-/** For a program that goes on with another page, since its host or its screens have failed. */
+/**
+ * Runs what `beforeProgramEnds` has registered, where the screens go but the browser's page stays, as after a crash.
+ */
 export const tellProgramEnds = () => ends.emit()

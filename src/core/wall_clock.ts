@@ -1,17 +1,17 @@
 import { steadyNow } from './steady_clock.ts'
 
 const mostWaitMs = 10_000
-/** Less is how clocks are kept right all the time. */
+/** Smaller changes of the system's clock are ignored: machines correct their clocks a little all the time. */
 const leastSetMs = 2000
 
 /**
- * Calls at this time of the clock on the wall, at the latest some seconds after a sleep of the machine: a plain timer stands
- * still meanwhile, and can't wait for weeks.
+ * Calls `action` when the system's clock shows `time`, or some seconds after the machine wakes up later. A plain timer
+ * stands still while the machine sleeps, and can't wait for weeks.
  */
 export const callAt = (time: Date, action: () => void, signal: AbortSignal) =>
   callOnce(() => time.getTime() - Date.now(), action, signal)
 
-/** The same by the clock that nobody sets. */
+/** Calls `action` at a time of `steadyNow`, the clock that nobody sets. */
 export const callAtSteady = (time: number, action: () => void, signal: AbortSignal) =>
   callOnce(() => time - steadyNow(), action, signal)
 
@@ -27,7 +27,10 @@ function callOnce(left: () => number, action: () => void, signal: AbortSignal) {
   look()
 }
 
-/** Calls some seconds after the clock on the wall has been set, with how far: below 0 it was ahead. */
+/**
+ * Calls `action` some seconds after somebody has set the system's clock, with the change in milliseconds: negative if
+ * the clock was ahead.
+ */
 export function whenSet(action: (byMs: number) => void, signal?: AbortSignal) {
   const difference = () => Date.now() - steadyNow()
   let last = difference()

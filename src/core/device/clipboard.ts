@@ -2,7 +2,7 @@ import { AppLogger } from '../log/logger.ts'
 
 const clearAfterMs = 60_000
 
-/** Copies a password or the like, and takes it off the clipboard after a minute. */
+/** Copies a password or another secret, and removes it from the clipboard after a minute. */
 export async function copySensitiveText(text: string) {
   await navigator.clipboard.writeText(text)
   setTimeout(() => {
@@ -13,11 +13,11 @@ export async function copySensitiveText(text: string) {
 }
 
 async function clearClipboard(copied: string) {
-  // Browsers let only the focused page at the clipboard.
+  // Browsers let a page use the clipboard only while it has the focus.
   if (!document.hasFocus()) {
     await new Promise((resolve) => window.addEventListener('focus', resolve, { once: true }))
   }
-  // Reading without the permission would ask the user for it.
+  // Without the permission, reading the clipboard would show the user a question.
   const { state } = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })
   if (state === 'granted' && (await navigator.clipboard.readText()) !== copied) return
   await navigator.clipboard.writeText('')

@@ -2,8 +2,8 @@ import { AppLogger, logDebug } from '../log/logger.ts'
 import { sha256Hex } from '../text/sha256.ts'
 
 /**
- * The device's id for the web portal, in the form of a network address. It stays as it was stored; a new one comes from
- * the machine's own id, or else from chance.
+ * The device's id for the web portal, in the form of a MAC address. A stored id is kept. A new one is made from the
+ * machine's own id, or at random if the machine has none.
  */
 export function deviceIdFrom(
   stored: unknown,
@@ -29,5 +29,5 @@ export function deviceIdFrom(
 
 const inPairs = (hex: string) => hex.slice(0, 12).toUpperCase().match(/../g)!.join(':')
 
-/** What systems answer that hide the real address. */
+/** Addresses that systems give to every program to hide the real one. As ids, they would be shared by many devices. */
 const placeholders = ['02:00:00:00:00:00', '00:00:00:00:00:00', 'FF:FF:FF:FF:FF:FF']

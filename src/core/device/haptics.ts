@@ -1,15 +1,15 @@
-/** A short tick under the finger. */
+/** A short vibration when the focus moves under the finger. */
 export const focusHapticTick = () => vibrate(8)
 
-/** What the user asked for has been done. */
+/** A longer vibration: what the user asked for has been done. */
 export const playConfirmHaptic = () => vibrate(20)
 
-/** What the user gave is not right. */
+/** Three vibrations: what the user entered is wrong. */
 export const playRefusalHaptic = () => vibrate([20, 80, 20, 80, 20])
 
-/** Only phones and tablets have something that can tick; others ignore it. */
+/** Vibrates phones and tablets. Other devices ignore it. */
 function vibrate(pattern: number | number[]) {
   if (document.documentElement.dataset.layout === 'television') return
-  // Before the first touch the browser refuses, and complains in the log.
+  // Before the user's first touch the browser refuses to vibrate, and writes a warning.
   if (navigator.userActivation.hasBeenActive) navigator.vibrate?.(pattern)
 }

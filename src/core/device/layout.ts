@@ -6,8 +6,8 @@ export interface LayoutScreen {
 }
 
 /**
- * A television with a smaller view is laid out as a phone or tablet. Below a width of 1920 its interface is drawn smaller,
- * and so needs less height.
+ * Whether the television's layout is used. A television with a smaller view gets that of a phone or tablet. Below a
+ * width of 1920 the layout is scaled down, and so needs less height.
  */
 export function isTvLayout({ television, width, height }: LayoutScreen): boolean {
   return television && width >= 960 && height / Math.min(width / 1920, 1) >= 540
@@ -29,7 +29,7 @@ export function isNarrowLandscape(screen: LayoutScreen): boolean {
   return isNarrowLayout(screen) && screen.width > screen.height
 }
 
-/** A square narrow screen is neither upright nor lying, so it's no phone. */
+/** A narrow screen, upright or lying. A square one is neither, and counts as no phone. */
 export function isPhoneLayout(screen: LayoutScreen): boolean {
   return isNarrowPortrait(screen) || isNarrowLandscape(screen)
 }

@@ -9,7 +9,7 @@ export function classifyPerfTier(frameTimesUs: readonly number[]): DevicePerfTie
   return median < 20_000 ? 'medium' : 'low'
 }
 
-/** The stored tier; none when another build of the app measured it. */
+/** Reads a stored tier. Null if another build of the app measured it. */
 export function parsePerfTier(stored: string | null, buildNumber: string): DevicePerfTier | null {
   return devicePerfTiers.find((tier) => stored === formatPerfTier(tier, buildNumber)) ?? null
 }

@@ -1,6 +1,6 @@
 /**
- * What a crash report may tell. It is built up from what is allowed, never cut down from what there is: no texts of
- * errors, no addresses, nothing of the user's. The field names are those of the receiving service.
+ * A crash report. It consists only of fields that are allowed, instead of an error with the secrets cut out: no error
+ * texts, no addresses, nothing of the user's. The receiving service has named the fields.
  */
 export interface CrashEvent {
   event_id: string
@@ -64,7 +64,7 @@ export function buildCrashEvent(
     release: build.release,
     dist: build.dist,
     environment: 'production',
-    // The service expects the cause before what it has caused.
+    // The service expects the cause first, then the error that it led to.
     exception: { values: withCauses(error).map(exception(mechanism)).reverse() },
     contexts: { os },
   }
@@ -85,7 +85,7 @@ const exception =
   (mechanism: CrashMechanism) =>
   (error: unknown): CrashException => {
     const { name, message, stack = '' } = error instanceof Error ? error : { name: 'Error', message: '' }
-    // The text stands before the calls, and may look like one of them.
+    // The stack begins with the error's text, whose lines may look like calls.
     const text = stack.indexOf(message)
     const frames = stackFrames(text < 0 ? stack : stack.slice(text + message.length))
     return {
@@ -96,7 +96,7 @@ const exception =
     }
   }
 
-/** The outermost call first, as the service expects them. */
+/** The calls in an error's stack, the outermost first, as the service expects them. */
 function stackFrames(stack: string): CrashFrame[] {
   const frames = stack.split('\n').flatMap((line): CrashFrame[] => {
     const [, name, place, lineno, colno] = /^\s+at (?:(.+?) \()?(.+?):(\d+):(\d+)\)?$/.exec(line) ?? []
@@ -115,7 +115,10 @@ function stackFrames(stack: string): CrashFrame[] {
   return frames.slice(0, mostFrames).reverse()
 }
 
-/** Files of the program without the folder or server that they lie on, and Node's own. Others stay unnamed. */
+/**
+ * The name of one of the program's own files, without its folder or server, or of a module of Node. Null for all other
+ * files, whose names could tell something about the user.
+ */
 function ownFile(place: string): string | null {
   const own = /^(?:https?|file):\/\/.*?\/((?:assets|src)\/[^?#]*)/.exec(place)?.[1]
   const filename = own === undefined ? (place.startsWith('node:') ? place : null) : `app:///${own}`

@@ -1,7 +1,7 @@
 import { sendableError } from './error_data.ts'
 import { sqliteCode, sqliteErrorCode } from './sqlite_errors.ts'
 
-/** A large write stops while there is still room for the user's own small changes. */
+/** Thrown by a large write when the disk is nearly full. The room that is left is for the user's own small changes. */
 export class DiskFull extends Error {
   static {
     sendableError('DiskFull', this)
@@ -11,7 +11,7 @@ export class DiskFull extends Error {
   }
 }
 
-/** SQLite's extended code for the index of its log, which finds no room. */
+/** SQLite's extended result code when the disk has no room for the index of the write-ahead log. */
 const noRoomForLogIndex = 4874
 
 export function isDiskFull(error: unknown): boolean {

@@ -1,7 +1,7 @@
 import type { ErrorName, FieldsOf } from './user_messages.ts'
 
 /**
- * Errors as data. A structured clone or JSON keeps neither the class nor the fields of an error, so each border
+ * An error as data. A structured clone or JSON keeps neither the class nor the fields of an error, so each border
  * (socket, thread, worker) sends this form and rebuilds the error from it on the other side.
  */
 export interface ErrorData {
@@ -17,9 +17,9 @@ type ErrorClass<Fields = unknown> = abstract new (...args: never[]) => Error & F
 const known = new Map<string, ErrorClass>()
 
 /**
- * Makes a class of errors survive every border. Call it in the class itself:
- * `static { sendableError('ImportError', this) }`. The name is given as text because builds shorten class names, and has
- * its row in `user_messages.ts`, which says whether the failure may pass.
+ * Registers a class of errors, so that its errors keep class and fields when they cross a border. Call it in the class
+ * itself: `static { sendableError('ImportError', this) }`. The name is given as text because builds shorten class
+ * names. It needs a row in `user_messages.ts`: a sentence for the user, or null.
  */
 export function sendableError<Name extends ErrorName>(name: Name, errorClass: ErrorClass<FieldsOf<Name>>) {
   known.set(name, errorClass)

@@ -37,7 +37,7 @@ test('the newest 50 failures are kept, without addresses and logins', async () =
     },
     { ts: expect.any(String), cid: null, cname: null, msg: 'failure 51' },
   ])
-  // What the next start reads is what this one shows.
+  // After a restart, the list is the same.
   expect((await containerWith({ ...stored })).read(errorLog)).toEqual(c.read(errorLog))
   await writeSettingWithReadBack(c, errorLog, [])
   expect([c.read(errorLog), stored]).toEqual([[], {}])

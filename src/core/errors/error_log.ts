@@ -10,15 +10,15 @@ export interface ErrorLogEntry {
   readonly time: Date
   readonly channelId: number | null
   readonly channelName: string | null
-  /** Without addresses and logins. */
+  /** The error's text without addresses and logins. */
   readonly message: string
-  /** A fixed word, such as "picture_frozen". */
+  /** A fixed word for the reason, such as "picture_frozen". */
   readonly reasonKey?: string
-  /** What belongs to the reason: attempts made, seconds waited. */
+  /** A number that the reason's sentence needs: attempts made, seconds waited, or an HTTP status. */
   readonly reasonNumber?: number
 }
 
-/** The newest first. */
+/** The stored playback failures, the newest first. */
 export const errorLog = setting<string, readonly ErrorLogEntry[]>('diag.error_log_v1', 'string', readEntries, {
   write: (entries) => (entries.length > 0 ? JSON.stringify(entries.map(storedForm)) : undefined),
 })
@@ -27,7 +27,7 @@ export async function recordError(c: Container, entry: Omit<ErrorLogEntry, 'time
   const added = { ...entry, time: new Date(), message: redactErrorText(entry.message) }
   const entries = [added, ...c.read(errorLog)].slice(0, maxEntries)
   c.set(errorLog, entries)
-  // Where nothing can be written they stay in memory: that is when somebody will want to read them.
+  // `c.set` has kept the entries in memory, so they can be read even if storing them fails.
   await confirmSettingPersisted(errorLog.key, c.read(settingsStore).set(errorLog.key, errorLog.toStored(entries)!))
 }
 

@@ -7,21 +7,21 @@ import { failureTable, type StreamFailureKind } from './failure_table.ts'
 export type FormatSupport = 'handled' | 'exceedsCapabilities' | 'unsupportedSubtype' | 'unsupportedType' | 'unknown'
 
 /**
- * Why a stream isn't there, or doesn't play as it should. Made once, where a provider, ffmpeg or a player speaks, and the
- * same from there to the screen. What follows from its kind stands in `failureTable`.
+ * Why a stream doesn't open, or doesn't play as it should. Whoever notices first makes it (a provider's answer, ffmpeg
+ * or a player), and it reaches the screen unchanged. What follows from each kind is in `failureTable`.
  */
 export interface StreamFailure {
   readonly kind: StreamFailureKind
-  /** In English, for whoever helps; without addresses and logins. */
+  /** The technical reason, in English, for whoever helps the user. Without addresses and logins. */
   readonly message: string
   readonly httpStatus: number | null
-  /** We know better than the kind: the provider may only not have noticed yet that the last stream has ended. */
+  /** The failure may pass, whatever its kind says: the provider may still be counting our last stream. */
   readonly mayPass: boolean
   /** Whether the network answered after the failure. */
   readonly reachability: 'unknown' | 'reachable' | 'unreachable'
-  /** A player's own number for it. */
+  /** The player's own error number. */
   readonly code: number | null
-  /** What couldn't be decoded. */
+  /** The format that couldn't be decoded. */
   readonly formatMime: string | null
   readonly formatWidth: number | null
   readonly formatHeight: number | null
@@ -48,7 +48,7 @@ export function streamFailure(
   }
 }
 
-/** A failure on its way to whoever can act. */
+/** Carries a `StreamFailure` as an exception, also from one thread or process to another. */
 export class StreamError extends Error {
   static {
     sendableError('StreamError', this)
@@ -61,7 +61,7 @@ export class StreamError extends Error {
   }
 }
 
-/** What any error says about the stream. `otherwise`: what one that nobody knows must mean here. */
+/** The `StreamFailure` for any error. `otherwise` is the kind for errors that aren't recognised. */
 export function streamFailureOf(error: unknown, otherwise: StreamFailureKind = 'unknown'): StreamFailure {
   if (error instanceof StreamError) return error.failure
   if (!(error instanceof HttpFailure)) {
@@ -85,11 +85,11 @@ const httpFailures: Readonly<Record<HttpFailureKind, [kind: StreamFailureKind, m
   unknown: ['unreachable', 'the network failed'],
 }
 
-/** A kind that comes as a bare word, as behind the status of an answer of the host's. */
+/** Whether a plain text is a kind of failure. The host sends the kind as the status text of its HTTP answers. */
 export const isFailureKind = (word: string | null | undefined): word is StreamFailureKind =>
   word != null && Object.hasOwn(failureTable, word)
 
-/** What has happened, in a few words. What nobody knows has only its message. */
+/** What has happened, in a few words of the user's language. For an unknown failure that is its English message. */
 export function failureSentence(
   { kind, message, httpStatus }: Pick<StreamFailure, 'kind' | 'message' | 'httpStatus'>,
   language: Language,

@@ -21,16 +21,19 @@ export function userMessageForError(error: unknown, context: MessageContext): st
   return redactErrorText(text) || texts.generic
 }
 
-/** The same where a playlist is being added, or its login tested: there the user can do more about it. */
+/**
+ * The sentence where a playlist is being added, or its login tested. It says more, since the user can correct the
+ * address or login there.
+ */
 export function importFailureMessage(error: unknown, context: MessageContext): string {
   const texts = importTexts(context.language)
   return knownMessage(error, texts, context) ?? texts.generic
 }
 
-/** What a failure means that nobody caught: the user has left, it may pass, or the program is broken. */
+/** What an uncaught error means: the user has cancelled something, the failure may pass, or the program is broken. */
 export type FailureKind = 'cancelled' | 'passing' | 'broken'
 
-/** Whatever has a sentence of its own may pass: what can't be explained to the user is a fault of ours. */
+/** What an uncaught error means, told by its sentence for the user. An error without one is a fault of ours. */
 export function failureKind(error: unknown): FailureKind {
   const texts = failureTexts('en')
   const message = knownMessage(error, texts, { language: 'en', connectTimeoutSeconds: 0, receiveTimeoutSeconds: 0 })
@@ -38,7 +41,7 @@ export function failureKind(error: unknown): FailureKind {
   return message === texts.cancelled ? 'cancelled' : 'passing'
 }
 
-/** What wraps an error often says less than its cause: the first one with a sentence counts. */
+/** The sentence of the error, or of its nearest cause that has one: errors that wrap others often say less. */
 function knownMessage(error: unknown, texts: Texts, context: MessageContext): string | null {
   for (let at = error; at instanceof Error; at = at.cause) {
     const message = ownMessage(at, texts, context) ?? platformMessage(at, texts)
@@ -55,17 +58,17 @@ export type NetworkErrorKind =
   | 'readTimeout'
   | 'generic'
 
-/** What an Xtream Codes server's refusal suggests to the user. */
+/** What the user should check after an Xtream Codes server has refused. */
 export type ServerErrorHint = 'none' | 'checkCredentials' | 'checkHost'
 
 type Texts = ReturnType<typeof failureTexts>
 
-/** What the error says to the user, by the fields that its class has. */
+/** Makes the sentence for the user, from the fields of the error's class. */
 type Sentence = (texts: Texts, error: never, context: MessageContext) => string
 
 /**
- * Every class that `sendableError` knows says here whether it may pass: then it has a sentence for the user. What has none
- * is a fault of ours, unless its cause has one.
+ * One row for every class that `sendableError` registers: its sentence for the user, or null. An error without a
+ * sentence, whose causes have none either, is treated as a fault of ours.
  */
 const sentences = {
   M3uXtreamFallbackHint: (texts, { status }: { status: number | null }) => texts.looksXtream(status),
@@ -136,7 +139,7 @@ const sentences = {
 
 export type ErrorName = keyof typeof sentences
 
-/** What a class must have for its sentence. */
+/** The fields that a class needs for its sentence. */
 export type FieldsOf<Name extends ErrorName> = (typeof sentences)[Name] extends (
   texts: Texts,
   error: infer Fields,
@@ -160,7 +163,7 @@ function ownMessage(error: Error, texts: Texts, context: MessageContext): string
   return sentence && sentence(texts, error as never, context)
 }
 
-/** Errors of SQLite, files, sockets and decoders, told apart by their codes. */
+/** The sentence for errors of SQLite, files, sockets and decoders, which are told apart by their codes. */
 function platformMessage(error: Error, texts: Texts): string | null {
   if (isDiskFull(error)) return texts.diskFull
   const sqliteResult = sqliteErrorCode(error)
@@ -176,7 +179,7 @@ function platformMessage(error: Error, texts: Texts): string | null {
   return null
 }
 
-/** Typed by the first language, as `defineTexts` does it. */
+/** Gives the other languages the types of the first one, as `defineTexts` does. */
 const inAllLanguages = <Texts extends object>(texts: { [Key in keyof Texts]: Record<Language, Texts[Key]> }) => texts
 
 const messages = inAllLanguages({
@@ -482,7 +485,7 @@ const checkHost = "Check the host URL — that address doesn't look like an Xtre
 const responded = (status: number | null, advice: string) =>
   `Provider responded with ${status === null ? 'an error' : `HTTP ${status}`}. ${advice}`
 
-/** The same sentences, but for those that say more in English. */
+/** The sentences for adding a playlist. Some say more than the others, in English only. */
 const importTexts = defineTexts({
   ...messages,
   generic: { ...messages.generic, en: 'Something went wrong validating these credentials.' },

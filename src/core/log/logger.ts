@@ -3,13 +3,15 @@ import { redactLogLine } from './redaction.ts'
 export type LogLevel = 'debug' | 'info' | 'warning' | 'error'
 
 export interface LoggerSettings {
-  /** Less severe events cost nothing. */
+  /** Less severe events aren't written. */
   threshold: LogLevel
-  /** Gets each finished, masked line. */
+  /** Receives each line, with its secrets masked. */
   print: (line: string) => void
 }
 
-/** The one way to write diagnostic lines; every line is masked. Each worker has its own logger. */
+/**
+ * Writes diagnostic lines, all of them masked. Nothing else in the program prints any. Each worker has its own logger.
+ */
 export const AppLogger = {
   debug: logDebug,
   info: (message: string) => logLine('info', message),
@@ -25,7 +27,7 @@ export function configureLogger(changes: Partial<LoggerSettings>) {
   settings = { ...settings, ...changes }
 }
 
-/** The threshold that the variable `QORVANE_LOG` asks for. */
+/** Reads the threshold from the value of the variable `QORVANE_LOG`. */
 export function logThreshold(value: string | undefined): LogLevel {
   return value === 'info' || value === 'debug' ? value : 'warning'
 }
@@ -55,7 +57,7 @@ function logBox(level: LogLevel, message: string, error: unknown) {
   for (const line of lines) settings.print(redactLogLine(line))
 }
 
-/** The error's text and, since ours often name only a kind, the texts of what caused it. */
+/** The error's text and those of its causes, since our own errors often name only a kind. */
 function errorTexts(error: unknown, before = '', deeper = 5): string[] {
   const lines = `${before}${String(error)}`.split('\n')
   const cause = error instanceof Error && deeper > 0 ? error.cause : undefined
@@ -71,5 +73,5 @@ function stackFrames(error: unknown): string[] {
     .map((line) => line.trim().replace(ownOrigin, '$1'))
 }
 
-// Frames name files of our own program. Without their origin they aren't addresses, so masking leaves them readable.
+// Removes the server's address from the files in a stack. Otherwise they would be masked like any other address.
 const ownOrigin = /(?<![a-z])[a-z]+:\/\/[^/\s]*(\/[^\s?#)]*)(?:[?#][^\s:)]*)?/

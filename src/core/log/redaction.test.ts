@@ -86,7 +86,7 @@ test.each([
   expect(redactUrl(address)).toBe(shown)
 })
 
-// A pattern that scans a run again from each of its characters needs hours for these.
+// A pattern that scans a run of characters again from each of them would need hours for these lines.
 test('hostile lines of half a million characters get through', () => {
   const parts = [
     '<host ',
