@@ -233,6 +233,7 @@ function Viewport<T>({
     const sizes = { rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop }
     pool.configure({ viewport: viewport.current!, zone, parent, rows, itemKeys, ...sizes, list, beginsAt })
     // `beginsAt` is only called for a new list.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [pool, zone, parent, rows, itemKeys, rowHeight, padding, paddingEnd, rowsBeyond, isWholeAtTop, list])
   const length = `${rows.length * rowHeight + padding + paddingEnd}px`
   useLayoutEffect(() => across?.configure(viewport.current!, sizes), [across, sizes])

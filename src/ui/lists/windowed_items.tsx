@@ -97,6 +97,7 @@ export function TileRail<T>({
     const first = focusMemory.recall(memoryKey, itemKeys) ?? preferredKey
     if (typeof first === 'string') tiles.startAt(itemKeys.indexOf(first))
     // Only when the rail appears, or is used for another zone.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [tiles, zoneId])
   return (
     <FocusZoneRegion {...zoneConfig} itemKeys={itemKeys} axis="horizontal" reveal={reveal}>
