@@ -1,14 +1,14 @@
 /**
- * Every address that is opened, and by whom. Lists, guides and streams come from strangers: they may name hosts, never
- * a file, a pipe or a device of this machine. So what isn't in this table is refused. (Recordings are found by
- * `ProgramFiles.locate`, in the program's own folder alone.)
+ * Who may open which kind of address. Lists, guides and streams come from strangers: they may name hosts, never a file,
+ * a pipe or a device of this machine. A protocol that isn't in this table is refused. (Recordings are opened by
+ * `ProgramFiles.locate`, which stays in the program's own folder.)
  *
  * - player: what a channel, film or episode may name, whether it plays here, on a receiver or in another program.
- * - host: what we fetch, such as lists, pictures and all that redirects and HLS playlists lead to; also the browser.
- * - ffmpeg, libmpv: what they get as it is. Everything else they read from our media port.
+ * - host: what the host fetches, such as lists, pictures and all that redirects and HLS playlists lead to.
+ * - ffmpeg, libmpv: what these open themselves. Everything else they read from our media port.
  * - converter: ffmpeg where it only reads from our media port.
  *
- * "inner" stands for what they may use underneath such an address, or where the stream itself leads on.
+ * "inner" allows a protocol only underneath an opened address, or where a stream itself leads on.
  */
 // prettier-ignore
 const table: Readonly<Record<string, readonly ('opens' | 'inner' | '')[]>> = {
@@ -37,24 +37,24 @@ type Opener = (typeof openers)[number]
 export function mayOpen(opener: Opener, address: string): boolean {
   if (hasControls(address)) return false
   const url = URL.parse(address)
-  // Other programs read it as it stands: with a blank before it, it would be the name of a file.
+  // Other programs read the text as it is: with a space before it, an address would be the name of a file.
   if (!url?.hostname || !address.toLowerCase().startsWith(url.protocol)) return false
   return roleOf(opener, url.protocol.slice(0, -1)) === 'opens'
 }
 
 /**
- * Control characters: other programs may take them for the end of a line or text, and what follows for an order. No real
- * address has them, so one with them is neither opened nor kept.
+ * Whether a text has control characters. Other programs may take one for the end of the address, and what follows for a
+ * command. No real address has any, so such an address is neither opened nor stored.
  */
 export const hasControls = (address: string) => !isPlain.test(address) && /\p{Cc}/u.test(address)
 
-/** Holds for nearly all, and is told in half the time. */
+/** Matches nearly every address, and takes half the time of the full check. */
 const isPlain = /^[ -~]*$/
 
 /** Whether a channel, film or episode may have this address. */
 export const isPlayableStreamAddress = (address: string) => mayOpen('player', address)
 
-/** All that it may have to do with, as ffmpeg and libmpv want to be told. */
+/** The protocols that `opener` may use, as the list that ffmpeg and libmpv expect. */
 export function protocolsFor(opener: Opener): string {
   return Object.keys(table)
     .filter((protocol) => roleOf(opener, protocol))

@@ -1,28 +1,28 @@
 /** What a connection to a provider is for. */
 export type ConnectionUse = keyof typeof urgency
 
-/** Who is more urgent has the connection. Of two that are alike neither ends the other, and the provider decides. */
+/** The more urgent use gets the connection. Of two equal ones neither ends the other, and the provider decides. */
 const urgency = {
-  /** What isn't recorded now is lost. */
+  /** A recording that runs. What it misses is lost. */
   recording: 6,
-  /** It can still wait until one that runs has ended. */
+  /** A recording that is about to start. It can wait until one that runs has ended. */
   nextRecording: 5,
-  /** A recording that runs, and gives way to the next one: its programme is over, or it has begun later. */
+  /** A recording that runs but gives way to the next one: its programme is over, or it began later. */
   laterRecording: 4,
-  /** A player that isn't ours is about to open a stream, and asks its provider only once. */
+  /** Another program or a receiver that is about to start. It asks the provider only once, so pictures end for it. */
   launch: 3,
   picture: 2,
-  /** It plays, and whoever looks for something here doesn't end it. */
+  /** A receiver that plays a stream of ours. Opening a picture here doesn't end it. */
   receiver: 2,
-  /** The one of two pictures that isn't heard. */
+  /** The picture of two that has no sound. */
   secondPicture: 1,
-  /** It plays in a window of its own, and gives way to what is opened next. */
+  /** Another program that we have started. It plays in its own window, and gives way to whatever is opened next. */
   program: 0,
 } as const
 
 /**
- * Who may use an account's connections: whether a new stream plays or waits, and which open ones give way to it. `open` has
- * the oldest first, which also goes first.
+ * Who may use an account's connections: whether a new stream plays or waits, and which open ones give way to it. `open`
+ * lists the oldest first. Of equally urgent ones, the first gives way first.
  */
 export function shareConnections<T extends { readonly use: ConnectionUse }>(
   open: readonly T[],
@@ -39,5 +39,5 @@ export function shareConnections<T extends { readonly use: ConnectionUse }>(
   return { waits: false, givesWay }
 }
 
-/** Providers write 0 or -1 where there is none. */
+/** The limit, or null without one. Providers write 0 or -1 then. */
 export const knownLimit = (limit: number | null): number | null => (limit !== null && limit >= 1 ? limit : null)

@@ -10,7 +10,7 @@ export interface DohEndpoint {
   address: string
 }
 
-/** Public resolvers, unless the deployment names others. The first is reached by number: no name to look up for it. */
+/** Public resolvers, unless the environment names others. The first is reached by number, without a look-up. */
 export function dohEndpoints(environment: Readonly<Record<string, string | undefined>>): DohEndpoint[] {
   return [
     { name: 'cloudflare', address: environment.DOH_FIRST_URL || 'https://1.1.1.1/dns-query' },
@@ -18,7 +18,10 @@ export function dohEndpoints(environment: Readonly<Record<string, string | undef
   ]
 }
 
-/** Asks the resolvers for a name that always exists: true when one answers. Afresh each time, or an old answer would do. */
+/**
+ * Makes a probe that asks the resolvers for a name that always exists: true if one answers. Each probe has a new
+ * resolver, since an old one might answer from memory.
+ */
 export function createNetworkRecoveryProbe(
   http: HttpClient,
   environment: Readonly<Record<string, string | undefined>>,
@@ -33,7 +36,10 @@ const successCacheMs = 60_000
 const failureCacheMs = 30_000
 const timeoutMs = 5_000
 
-/** Finds hosts that the system's own look-up can't, or mustn't, find. It never fails: no address is an empty list. */
+/**
+ * Looks up hosts over HTTPS that the system's own look-up can't find, or is kept from finding. It never throws: without
+ * an address the list is empty.
+ */
 export class DohResolver {
   readonly #http: HttpClient
   readonly #endpoints: readonly DohEndpoint[]
@@ -65,13 +71,13 @@ export class DohResolver {
     }
     AppLogger.warn(`DoH: all endpoints failed for ${describeHostRedacted(host)} (cached ${failureCacheMs / 1000}s)`)
     this.#answers.set(host, { addresses: [], goodUntil: performance.now() + failureCacheMs })
-    // An answer without an address comes from a network that works.
+    // An answer without an address still shows that the network works.
     if (isAnswered) await this.#health?.reportHostSuccess(host)
     else await this.#health?.reportHostFailure(host, 'dnsFailure')
     return []
   }
 
-  /** None when the endpoint gave no usable answer. */
+  /** The host's addresses, or null if the endpoint gave no usable answer. */
   async #query({ name, address }: DohEndpoint, host: string): Promise<string[] | null> {
     try {
       const url = new URL(address)
@@ -93,7 +99,7 @@ export class DohResolver {
   }
 }
 
-/** The IPv4 addresses in the answer; none when it is no answer at all. */
+/** The IPv4 addresses in a resolver's answer, or null if the JSON isn't one. */
 export function parseDohAnswer(json: unknown): string[] | null {
   const { Status: status, Answer: answer } = (json ?? {}) as { Status?: unknown; Answer?: unknown }
   if (!Number.isInteger(status)) return null

@@ -1,69 +1,69 @@
 import { hasControls, mayOpen } from './allowed_addresses.ts'
 
-/** A list of HLS, either of a stream's variants or of its segments. Addresses are absolute, and empty where there is none. */
+/** An HLS playlist, of a stream's variants or of its segments. Addresses are absolute, or empty where there is none. */
 export interface HlsList {
-  /** What it names may be relative to this. */
+  /** The playlist's own address. The names in it may be relative to this. */
   readonly address: string
-  /** All that came, for who passes it on. */
+  /** The lines that were understood, for whoever passes the playlist on. */
   readonly lines: readonly HlsLine[]
   readonly variants: readonly HlsVariant[]
   readonly renditions: readonly HlsRendition[]
   readonly segments: readonly HlsSegment[]
-  /** The first segment's. Each keeps its number in later lists. */
+  /** The first segment's number. A segment keeps its number each time the playlist is read again. */
   readonly firstNumber: number
-  /** The longest segment; none where it isn't told. */
+  /** The duration of the longest segment, or null if the playlist doesn't tell. */
   readonly targetSeconds: number | null
-  /** Nothing follows. */
+  /** No more segments will come. */
   readonly isComplete: boolean
 }
 
 export interface HlsLine {
   readonly text: string
-  /** Of the variant or segment that it belongs to, or comes before. */
+  /** The index of the variant or segment that the line belongs to or comes before. */
   readonly place: number
 }
 
 export interface HlsVariant {
   readonly address: string
   readonly bandwidth: number
-  /** Of its picture; none where it isn't told. */
+  /** The picture's width, or null if the playlist doesn't tell. */
   readonly width: number | null
   readonly codecs: string
   readonly soundGroup: string | null
 }
 
-/** Sound or subtitles to choose from, for the variants that name their group. */
+/** A track of sound or subtitles to choose from, for the variants that name its group. */
 export interface HlsRendition {
-  /** Such as "AUDIO". */
+  /** The kind of track, such as "AUDIO". */
   readonly type: string
   readonly group: string
-  /** None where it is part of the variants themselves. */
+  /** Empty if the track is part of the variants themselves. */
   readonly address: string
 }
 
 export interface HlsSegment {
   readonly address: string
   readonly seconds: number
-  /** None where it is all that its address gives. */
+  /** The part of the file that makes up the segment, or null for the whole file. */
   readonly bytes: { readonly start: number; readonly length: number } | null
-  /** Time and codecs may begin anew. */
+  /** Times and codecs may begin anew with this segment. */
   readonly isBreak: boolean
-  /** The segment can't be played without another file, which comes first. */
+  /** The segment needs another file before it, without which it can't be played. */
   readonly hasHead: boolean
   readonly key: HlsKey | null
 }
 
 export interface HlsKey {
-  /** Such as "AES-128". */
+  /** The cipher, such as "AES-128". */
   readonly method: string
   readonly address: string
-  /** Hexadecimal. By itself the segment's number. */
+  /** The initialisation vector in hexadecimal. Null stands for the segment's number. */
   readonly iv: string | null
 }
 
 export const isHlsList = (text: string) => text.trimStart().startsWith('#EXTM3U')
 
-/** Takes what players take: spaces, empty lines and addresses that nothing announces do no harm. */
+/** Reads a playlist as forgivingly as players do: spaces, empty lines and addresses without a tag do no harm. */
 export function readHlsList(text: string, address: string): HlsList {
   const all = text.split('\n').map((line) => line.trim())
   const announcement = all.some((line) => line.startsWith('#EXT-X-STREAM-INF:')) ? '#EXT-X-STREAM-INF' : '#EXTINF'
@@ -71,7 +71,7 @@ export function readHlsList(text: string, address: string): HlsList {
   const variants: HlsVariant[] = []
   const renditions: HlsRendition[] = []
   const segments: HlsSegment[] = []
-  /** What was last said, until it no longer holds. */
+  /** The tags that hold for the next line. */
   const tags = new Map<string, string>()
   for (const line of all) {
     const place = variants.length + segments.length
@@ -101,13 +101,16 @@ export function readHlsList(text: string, address: string): HlsList {
   }
 }
 
-/** None for what isn't on the web, or a provider could have files of this machine played. */
+/**
+ * The absolute address of what a playlist names, or an empty text if that isn't on the web. Otherwise a provider could
+ * have files of this machine played.
+ */
 export function webAddress(named: string, base: string): string {
   const url = named && !hasControls(named) ? URL.parse(named, base) : null
   return url && mayOpen('host', url.href) ? url.href : ''
 }
 
-/** These tell of one variant or segment alone; all other tags hold on. */
+/** Tags that hold for one variant or segment only. All others stay in force. */
 const tagsOfOne = ['#EXT-X-STREAM-INF', '#EXTINF', '#EXT-X-BYTERANGE', '#EXT-X-DISCONTINUITY']
 
 function variantOf(address: string, value: string | undefined): HlsVariant {
@@ -158,7 +161,7 @@ function keyOf(value: string | undefined, base: string): HlsKey | null {
   return { method, address: webAddress(attributes.get('URI') ?? '', base), iv }
 }
 
-/** Values may hold commas in quotes. */
+/** The attributes in a tag's value. Commas in quotes don't separate them. */
 const attributesOf = (value = '') =>
   new Map(
     Array.from(value.matchAll(/(?<![\w-])([\w-]+)=(?:"([^"]*)"?|([^\s,]*))/g), ([, name, quoted, plain]) => [
@@ -167,5 +170,5 @@ const attributesOf = (value = '') =>
     ]),
   )
 
-/** What follows it, such as a title, doesn't count. */
+/** The number at the start of a text, or 0. What follows it, such as a title, is ignored. */
 const numberIn = (text = '') => Math.max(0, Number.parseFloat(text) || 0)

@@ -6,17 +6,21 @@ export interface HttpRequest {
   readonly method?: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   readonly headers?: Readonly<Record<string, string>>
   readonly body?: string | Uint8Array
-  /** By default 10 seconds, or what the user has set where the client is a provider's. */
+  /** 10 seconds by default. Clients for providers use the user's setting. */
   readonly connectTimeoutMs?: number
-  /** The longest silence while the answer arrives, not its whole duration. By default 20 seconds, or what the user has set. */
+  /**
+   * The longest silence while the answer arrives, not its whole duration. 20 seconds by default, or the user's setting.
+   */
   readonly receiveTimeoutMs?: number
-  /** The longest wait for the answer to begin, once there is a connection. By default the same. */
+  /**
+   * The longest wait for the answer to begin, once there is a connection. By default the same as `receiveTimeoutMs`.
+   */
   readonly answerTimeoutMs?: number
-  /** By default 5. 0 gives the redirect itself as the answer. */
+  /** 5 by default. With 0, the redirect itself is the answer. */
   readonly maxRedirects?: number
   /**
-   * Refuses whatever leads into this home's own network, redirects too: for addresses that a stranger may have chosen. What
-   * an answer from elsewhere redirects to is public by itself.
+   * Refuses addresses in this home's own network, also after redirects. For addresses that a stranger may have chosen.
+   * Once a server outside this home has redirected, the request is public in any case.
    */
   readonly isPublic?: boolean
   readonly signal?: AbortSignal
@@ -25,15 +29,18 @@ export interface HttpRequest {
 /** Any answer with a status, also 404 or 503: callers look at the status themselves. */
 export interface HttpResponse {
   readonly status: number
-  /** The server's own words for it, where the client tells them. */
+  /** The server's own words behind the status, if the client passes them on. */
   readonly statusText?: string
   /** Names in lower case. */
   readonly headers: Readonly<Record<string, string>>
-  /** Where it came from in the end. */
+  /** The address that answered, after all redirects. */
   readonly url: string
-  /** The machine that answered, as in a URL, if it is in this home's own network: what it names may be there too. */
+  /**
+   * The numeric address that answered, but only if it is in this home's own network. What the answer names may be
+   * there, too. Written as in a URL.
+   */
   readonly homeAddress?: string
-  /** Unpacked. Must be read to its end or cancelled, or the connection stays open. */
+  /** The uncompressed body. It must be read to its end or cancelled, or the connection stays open. */
   readonly body: ReadableStream<Uint8Array>
 }
 
@@ -51,7 +58,7 @@ export const httpFailureKinds = [
 ] as const
 export type HttpFailureKind = (typeof httpFailureKinds)[number]
 
-/** No answer, or one that broke off. */
+/** Thrown when there is no answer, or when it breaks off. */
 export class HttpFailure extends Error {
   static {
     sendableError('HttpFailure', this)
@@ -63,12 +70,12 @@ export class HttpFailure extends Error {
     this.kind = kind
   }
 
-  /** The system's own code for it, such as "ECONNREFUSED". */
+  /** The system's code for the failure, such as "ECONNREFUSED". */
   get code(): string {
     return String((this.cause as { code?: unknown } | undefined)?.code ?? '')
   }
 
-  /** Nobody knows the host's name. */
+  /** The host's name couldn't be looked up. */
   get isLookup(): boolean {
     return /^(?:ENOTFOUND|EAI_)/.test(this.code)
   }

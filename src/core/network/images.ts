@@ -1,7 +1,7 @@
-/** Logos are many and small, art is all else. */
+/** `logo` is a channel's logo: there are many, and they are small. `art` is any other picture. */
 export type ImageKind = 'logo' | 'art'
 
-/** Where the page finds a picture from the internet: in the host's cache. */
+/** The address under which the page gets a picture from the internet: the host keeps a copy of it. */
 export function cachedImageAddress(address: string, kind: ImageKind): string {
   const query = new URLSearchParams({ kind, url: address.trim(), server: findServer() ?? '' })
   if (timesForgotten > 0) query.set('again', String(timesForgotten))
@@ -9,14 +9,17 @@ export function cachedImageAddress(address: string, kind: ImageKind): string {
 }
 
 /**
- * Pictures may come from this home's own network only where the server of their playlist is in it too: any other list could
- * make the program press buttons in the router. `find` gives the server of the playlist that is shown.
+ * Sets how to find the server of the playlist that is shown. Pictures may come from this home's own network only if
+ * that server is there too: otherwise any list could make the program press buttons in the router.
  */
 export function setPictureServer(find: () => string | null | undefined) {
   findServer = find
 }
 
-/** By its name alone a server is nowhere: a provider's DNS can say anything. What counts is where the content came from. */
+/**
+ * The server for `setPictureServer`. It counts as being in this home only if the playlist's content came from there.
+ * Its name proves nothing: a provider's DNS can give it any address.
+ */
 export const pictureServerOf = (playlist: PictureSource) =>
   playlist.homeAddress === null ? (playlist.host ?? playlist.m3uUrl) : `http://${playlist.homeAddress}`
 
@@ -29,7 +32,7 @@ interface PictureSource {
 let findServer: () => string | null | undefined = () => null
 let timesForgotten = 0
 
-/** The browser has pictures in memory by their address: with another one it asks for them again. */
+/** Makes the page load all pictures again. The browser keeps them in memory by address, so every address changes. */
 export function forgetImages() {
   timesForgotten++
 }

@@ -10,7 +10,7 @@ test('which failures are worth another try, and which may come from a hidden nam
   expect(isRetryable(new Error('a fault of ours'))).toBe(false)
 })
 
-/** Answers with these statuses and failures in turn. */
+/** A client that answers with these statuses and failures, one after the other. */
 function clientThat(...answers: (number | HttpFailure)[]): HttpClient {
   return async ({ url }) => {
     const answer = answers.shift()!

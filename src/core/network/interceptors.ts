@@ -9,7 +9,7 @@ const retryDelaysMs = [1000, 4000]
 const retryJitterMs = 300
 
 export interface RetryOptions {
-  /** Tries again after an answer of 500 and above, too. */
+  /** Also tries again after a status of 500 or above. */
   retryServerErrors?: boolean
   wait?: (ms: number) => Promise<unknown>
   random?: () => number
@@ -44,14 +44,14 @@ export function withRetries(
   }
 }
 
-/** Refused certificates, cancelled requests and addresses that nobody can send to stay as they are. */
+/** Whether another try may help. It can't after a refused certificate, a cancelled request or an unusable address. */
 export function isRetryable(error: unknown): error is HttpFailure {
   return error instanceof HttpFailure && [...unreached, 'receiveTimeout'].includes(error.kind)
 }
 
 /**
- * Some networks hide providers' hosts from the system's look-up, or lead them astray. So a request that reached nobody
- * is sent once more, to the address that DNS over HTTPS tells.
+ * Sends a request that reached nobody once more, to the address that DNS over HTTPS finds. Some networks hide
+ * providers' hosts from the system's look-up, or lead them astray.
  */
 export function withDohFallback(client: HttpClient, resolve: (host: string) => Promise<string[]>): HttpClient {
   return async (request) => {
@@ -68,10 +68,10 @@ export function withDohFallback(client: HttpClient, resolve: (host: string) => P
       if (found === undefined) throw error
 
       const { address, headers } = atAddress(url, found, request.headers)
-      // Without the path: it may hold the login.
+      // The path is left out, since it may hold the login.
       AppLogger.info(`DoH-fallback: retrying ${url.hostname} → ${found} (${request.method ?? 'GET'})`)
       try {
-        // Whoever follows links in the answer goes on with the name.
+        // The answer keeps the address with the host's name, so that links in it are resolved against that.
         return { ...(await client({ ...request, url: address, headers })), url: request.url }
       } catch (second) {
         if (request.signal?.aborted) throw second
@@ -87,7 +87,10 @@ export function looksLikeLookupFailure(error: unknown): error is HttpFailure {
   return error instanceof HttpFailure && unreached.includes(error.kind)
 }
 
-/** Tells the monitor how each request ended, retries included: it stands around `withRetries`. */
+/**
+ * Reports to the network monitor how each request ended. Put it around `withRetries`, so that a request counts once,
+ * whatever its retries.
+ */
 export function withHealthReports(
   client: HttpClient,
   health: Pick<NetworkHealthService, 'reportSuccess' | 'reportFailure'>,

@@ -1,4 +1,4 @@
-/** What a browser can play, each at `/ID/PATH` of the media port, where ID is the stream's. */
+/** The forms in which the media port offers a stream to the browser. Each is at `/ID/PATH`, with the stream's id. */
 export const mediaPaths = { transportStream: 'stream', hls: 'playlist.m3u8', file: 'film' } as const
 
 export type MediaForm = keyof typeof mediaPaths

@@ -6,7 +6,7 @@ import type { HttpFailure } from './http.ts'
 export type NetworkHealth = 'online' | 'degraded' | 'offline'
 export type NetworkFailureKind = 'connectTimeout' | 'tlsFailure' | 'socketError' | 'httpStatus' | 'dnsFailure'
 
-/** Hears how requests to single hosts end. */
+/** Is told how requests to single hosts end. */
 export type HostReporter = Pick<NetworkHealthService, 'reportHostSuccess' | 'reportHostFailure'>
 
 export function failureKindOf({ kind }: HttpFailure): NetworkFailureKind {
@@ -31,8 +31,8 @@ const firstProbeMs = 20_000
 const longestProbePauseMs = 5 * 60_000
 
 /**
- * Whether the network works, as far as requests tell: the third failure in a row means offline, any success online.
- * While offline it asks by itself, ever more seldom. One for the whole program.
+ * Tells from the program's requests whether the network works: the third failure in a row means offline, any success
+ * online. While offline, it probes the network itself, less and less often. The whole program shares one monitor.
  */
 export class NetworkHealthMonitor implements NetworkHealthService {
   readonly #probe: () => Promise<boolean>
@@ -83,7 +83,7 @@ export class NetworkHealthMonitor implements NetworkHealthService {
     this.#listeners.delete(changed)
   }
 
-  /** Everyone who asks at the same time gets the answer of one probe. */
+  /** All who ask at the same time share one probe. */
   probeOnce(): Promise<boolean> {
     this.#probing ??= this.#probe().finally(() => (this.#probing = null))
     return this.#probing
@@ -130,7 +130,7 @@ export class NetworkHealthMonitor implements NetworkHealthService {
   }
 }
 
-/** Whether the network works, as all requests of page and workers tell together. */
+/** Tells whether the network works, from all requests of the page and the workers together. */
 export interface NetworkHealthService {
   current(): Promise<NetworkHealth>
   /** Tells the present state and each new one until the signal aborts. */
@@ -138,10 +138,13 @@ export interface NetworkHealthService {
   reportSuccess(): Promise<void>
   reportFailure(kind: NetworkFailureKind): Promise<void>
   reportHostSuccess(host: string): Promise<void>
-  /** Counts once in five minutes for a host: one dead provider is no dead network. */
+  /** A host's failures count once in five minutes: one dead provider doesn't make a dead network. */
   reportHostFailure(host: string, kind: NetworkFailureKind): Promise<void>
-  /** Asks the network now; true when it answers. */
+  /** Probes the network now: true if it answers. */
   probeOnce(): Promise<boolean>
-  /** While nobody looks, until the signal aborts or the caller is gone. Then an offline network is asked at once. */
+  /**
+   * Stops the probes while nobody looks at the program, until the signal aborts or the caller is gone. Then an offline
+   * network is probed at once.
+   */
   suspendProbes(signal: AbortSignal): Promise<void>
 }

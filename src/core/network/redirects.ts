@@ -2,9 +2,7 @@ import { hasControls, mayOpen } from './allowed_addresses.ts'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from './http.ts'
 import { isSameHost, withoutLogin } from './request_headers.ts'
 
-/**
- * Follows redirects, each as a request of its own: what `client` does for the first host it does for the others too.
- */
+/** Follows redirects. Each is a request of its own, so `client` treats every host on the way like the first one. */
 export function withRedirects(client: HttpClient): HttpClient {
   return async (request) => {
     const { url, maxRedirects = 5 } = request
@@ -21,12 +19,12 @@ export function withRedirects(client: HttpClient): HttpClient {
   }
 }
 
-/** None when the answer leads nowhere that we could follow: then it is the answer. */
+/** The request to which an answer redirects, or null if the answer is no redirect that may be followed. */
 function redirectedRequest(request: HttpRequest, { status, headers, homeAddress }: HttpResponse): HttpRequest | null {
   const { method = 'GET' } = request
   if (![301, 302, 303, 307, 308].includes(status) || (method !== 'GET' && method !== 'HEAD')) return null
   const from = new URL(request.url)
-  // Some send the bytes of a UTF-8 path as they are.
+  // Some servers send a UTF-8 path without escaping its bytes.
   const location = headers.location?.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`)
   const to = location === undefined || hasControls(location) ? null : URL.parse(location, from)
   if (!to || !mayOpen('host', to.href)) return null
@@ -41,7 +39,7 @@ function redirectedRequest(request: HttpRequest, { status, headers, homeAddress 
   }
 }
 
-/** A login is meant for one host, and not in the clear where it was encrypted. */
+/** Whether a login may be sent on after a redirect: only to the same host, and never from https to http. */
 export function mayLogIn(from: URL, to: URL): boolean {
   return isSameHost(from, to) && !(from.protocol === 'https:' && to.protocol === 'http:')
 }

@@ -31,14 +31,14 @@ export async function readText(response: HttpResponse, maxBytes: number): Promis
   return text
 }
 
-/** The text as it arrives. */
+/** The answer's text, in pieces as they arrive. */
 export async function* textOf(response: HttpResponse, maxBytes: number): AsyncGenerator<string> {
   const text = new ArrivingText(response.headers['content-type'])
   for await (const chunk of chunksOf(response, maxBytes)) yield* text.read(chunk)
   yield text.readEnd()
 }
 
-/** A body that is too long is given up at once, before it is read where its length is declared. */
+/** The answer's bytes as they arrive. One that is too long is given up at once, or unread if its length is declared. */
 async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): AsyncGenerator<Uint8Array> {
   if (Number(headers['content-length']) > maxBytes) {
     await body.cancel()
@@ -53,11 +53,14 @@ async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): Asy
   }
 }
 
-/** A list or guide that has brought less when its first minute is over would keep the next ones waiting for hours. */
+/**
+ * After its first minute, an answer that arrives more slowly is given up. It would keep the next lists and guides
+ * waiting for hours.
+ */
 const leastBytesPerSecond = 16 * 1024
 const graceMs = 60_000
 
-/** Silence ends a connection by itself; a byte now and then doesn't. */
+/** Gives up an answer that arrives too slowly. A byte now and then keeps it from counting as silent. */
 export async function* refuseDripping(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let length = 0
   let waitedMs = 0
@@ -77,6 +80,6 @@ export async function readJson(response: HttpResponse, maxBytes: number): Promis
   return JSON.parse(await readText(response, maxBytes))
 }
 
-/** What JSON calls an object. */
+/** Whether a value is what JSON calls an object. */
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

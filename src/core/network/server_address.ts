@@ -1,6 +1,6 @@
 /**
- * Scheme, host and port of a web address; none for any other text. Nothing else counts of a provider's server: users
- * paste it with a folder, or with a whole query behind it.
+ * Scheme, host and port of a web address, or null for any other text. The rest is dropped, since users paste a
+ * provider's server with a folder or a whole query behind it.
  */
 export function serverOf(address: string): string | null {
   const text = address.trim()
@@ -8,11 +8,11 @@ export function serverOf(address: string): string | null {
   return /^https?:\/\/[^/?#\\]/i.test(text) ? (URL.parse(text)?.origin ?? null) : null
 }
 
-/** As whoever wrote it elsewhere may have left out "http://", such as a user on the web. */
+/** The address with "http://" before it if it has no scheme: users of the web portal may leave that out. */
 export function withScheme(address: string): string {
   const text = address.trim()
   return text === '' || /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`
 }
 
-/** The server in an address that isn't from a form of ours; what has none stays as it is. */
+/** The server in an address that no form of ours has checked. A text without a server stays as it is. */
 export const storedServer = (address: string) => serverOf(withScheme(address)) ?? address

@@ -8,8 +8,8 @@ export interface ResolvedStreamAddress {
 }
 
 /**
- * Names a stream's host by number where the system can't find it but DNS over HTTPS can. Never for https: the certificate
- * names the host.
+ * Replaces a stream's host by its IP address if the system can't find it but DNS over HTTPS can. Not for https, where
+ * the certificate needs the name.
  */
 export async function resolveStreamHost(
   address: string,
@@ -29,7 +29,7 @@ export function canBeLookedUp({ protocol, hostname }: URL): boolean {
   return protocol === 'http:' && hostname !== '' && !isIpv4Literal(hostname) && !hostname.startsWith('[')
 }
 
-/** The server still learns by which name it was asked. */
+/** The same address with an IP address as its host. The `Host` header still tells the server the name. */
 export function atAddress(url: URL, ipv4: string, headers: Headers | undefined): ResolvedStreamAddress {
   const moved = new URL(url)
   moved.hostname = ipv4

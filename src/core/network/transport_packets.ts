@@ -2,14 +2,14 @@
 export const packetBytes = 188
 export const syncByte = 0x47
 
-/** Some recorders put the time before each packet. */
+/** Distances between the starts of packets. Some recorders put a time of 4 bytes before each packet. */
 const distances = [packetBytes, packetBytes + 4]
-/** Three packets in a row are no accident. */
+/** The bytes in which `findPackets` sees three packets in a row, which are no accident. */
 export const bytesToFindPackets = 2 * distances[1]! + 1
-/** Some streams begin with the rest of something else. */
+/** A transport stream has a packet within so many bytes. Some begin with the rest of something else. */
 export const mostBytesBeforePackets = 256 * 1024
 
-/** Where packets begin, and how far they lie apart. None also where too little has come. */
+/** Where packets begin, and how far apart they are. Null if there are none, or too few bytes to tell. */
 export function findPackets(bytes: Uint8Array, from = 0): { at: number; distance: number } | null {
   for (let at = bytes.indexOf(syncByte, from); at >= 0; at = bytes.indexOf(syncByte, at + 1)) {
     const distance = distances.find((distance) => [1, 2].every((i) => bytes[at + i * distance] === syncByte))

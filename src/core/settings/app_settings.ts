@@ -3,12 +3,12 @@ import { boundedSetting, choiceSetting, flagSetting, setting } from './setting.t
 
 // Every user setting with its key, default and bounds. Unknown texts read as the default.
 
-/** None follows the device. */
+/** The language that the user has chosen, or null to follow the device. */
 export const appLanguageSetting = setting<string, Language | null>('i18n.language', 'string', parseSupportedLocale)
 export const reduceAnimationsSetting = flagSetting('home.reduceAnimations', false)
-/** A damaged lock counts as locked. */
+/** A damaged value counts as locked. */
 export const adultLockSetting = flagSetting('parental.lock_enabled_v1', false, { ifDamaged: true })
-/** Not the PIN itself, only what proves it. A damaged one still has to be given, and no PIN fits. */
+/** A hash of the PIN, or null without a PIN. A damaged value reads as '', which no PIN fits. */
 export const parentalPinSetting = setting<string, string | null>(
   'parental.pin_hash_v1',
   'string',
@@ -19,13 +19,15 @@ export const hardwareDecodeSetting = flagSetting('player_hw_decode_v1', true)
 export const onboardingCompletedSetting = flagSetting('onboarding_completed_v1', false)
 export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1', false)
 export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)
-/** The user goes through the onboarding again, which is then no first telling of the playlists on the web. */
+/** The user looks at the onboarding again. Its end then doesn't count as telling him of the playlists on the web. */
 export const onboardingReplaySetting = flagSetting('playlists_on_web_onboarding_replay_v1', false)
 /** The host has put a new database in the place of a damaged one, and the user hasn't heard of it yet. */
 export const databaseMendedSetting = flagSetting('database_mended_v1', false)
-/** With it the user and this device sign in to the web portal. The `catalogue` worker gets and changes it. */
+/**
+ * The key with which the user and this device sign in to the web portal. The `catalogue` worker gets and changes it.
+ */
 export const portalKeySetting = setting<string, string | null>('portal_key_v1', 'string', (stored) => stored || null)
-/** Unset, televisions do. */
+/** Whether the program starts with the last channel. While it is null, only televisions do. */
 export const resumeLastChannelSetting = setting<boolean, boolean | null>(
   'startup.resumeLastChannel',
   'boolean',
@@ -41,7 +43,7 @@ export const defaultPlaylistSetting = setting<number, number | null>(
   'number',
   (stored) => stored ?? null,
 )
-/** ARGB, alpha highest. */
+/** The colour as 0xAARRGGBB. */
 export const accentColorSetting = setting<number, number>('theme.accent', 'number', (stored) => stored ?? 0xffff6a2b)
 
 export const epgRefreshIntervals = ['off', 'h6', 'h12', 'daily'] as const

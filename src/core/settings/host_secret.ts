@@ -3,7 +3,10 @@ import type { SettingsStore } from './settings_store.ts'
 
 const hostSecretKey = 'log.host_secret_v1'
 
-/** All threads name hosts by the same secret. The host makes it with the first start, and again where it was damaged. */
+/**
+ * Gives this thread the secret for hashes of hosts in logs, so that a host has the same hash in all threads. It is made
+ * at the first start, and again if it was damaged.
+ */
 export async function takeHostSecret(settings: SettingsStore) {
   const stored = settings.get(hostSecretKey)
   const isWhole = typeof stored === 'string' && /^[0-9a-f]{64}$/.test(stored)

@@ -2,7 +2,7 @@ export type PreferenceValue = string | boolean | number
 
 export interface PreferenceChange {
   key: string
-  /** None when the key was removed. */
+  /** Undefined when the key was removed. */
   value?: PreferenceValue
 }
 
