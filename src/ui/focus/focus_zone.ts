@@ -39,7 +39,7 @@ export interface FocusZoneConfig {
   readonly preferredKey?: string | ((itemKeys: readonly string[]) => string | undefined)
   readonly neighbours?: FocusNeighbours
   readonly axis?: 'vertical' | 'horizontal'
-  /** Two or more make a grid. */
+  /** Two or more columns make a grid. */
   readonly columns?: number
   /** Called after an arrow has moved the focus inside the zone. */
   readonly onMoved?: (key: string) => void
@@ -164,7 +164,8 @@ export class FocusZone {
         const lost = this.nodeFor(this.currentKey!)
         queueMicrotask(() => {
           if (!this.isMounted) return
-          // While the user taps, this waits for the first key: he would see the list scroll to the replacement.
+          // While the user taps, this waits for the first key. Otherwise he would see the list scroll to the
+          // replacement.
           if (replacement !== undefined && focusTree.highlightMode === 'touch') return
           if (replacement !== undefined) settle(this.#requestItem(replacement))
           else {

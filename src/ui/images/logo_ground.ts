@@ -15,7 +15,7 @@ export function findHidingGround(address: string, tell: (ground: 'dark' | 'light
       known.set(address, ground)
       if (ground) tell(ground)
     })
-    .catch(() => {}) // a picture that is gone from the browser's cache is taken to be visible
+    .catch(() => {}) // a logo that is gone from the browser's cache is taken to be visible
 }
 
 /** Reads the logo as a file, which the browser decodes outside the page's thread: a large logo would hold that up. */

@@ -7,7 +7,7 @@ import styles from './action_row_or_column.module.css'
  */
 export function ActionRowOrColumn({ spacing, children }: { spacing: number; children: ReactNode }) {
   const group = useRef<HTMLDivElement>(null)
-  // After each render, since other labels may need more or less room.
+  // Arranges the buttons after each render, since their labels may have changed.
   useLayoutEffect(() => arrange(group.current!))
   useLayoutEffect(() => {
     const element = group.current!

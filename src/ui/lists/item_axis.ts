@@ -41,8 +41,8 @@ export const rowAxis: ItemAxis = {
   startOf: (content, scroller) => topOf(content) - topOf(scroller),
   sizeOf: (element) => element.offsetHeight,
   sizeIn: (box) => box.blockSize,
-  // Puts the item a third down the screen, but with its end in view. An item that fits below the page's top without
-  // scrolling leaves the page at its top.
+  // Puts the item a third down the screen, but with its end in view. Where the item is in view with the page at its
+  // top, the page goes there.
   restFor: ({ place, size, room }) => (place + size <= room ? 0 : place - Math.max(0, Math.min(room / 3, room - size))),
   translate: (distance) => `translateY(${distance}px)`,
   marginStart: 'marginBlockStart',

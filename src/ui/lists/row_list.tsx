@@ -226,7 +226,7 @@ function Viewport<T>({
   // Phones draw more rows beyond the edges: within a frame, a finger flings a list further than a key steps.
   const isTelevision = useLayout(isTvLayout)
   const rowsBeyond = isTelevision ? 3 : 6
-  // Whether the list always shows a whole row at its top. A header would cut the first row in two.
+  // Whether the list always has a whole row at its top. Under a header, the first row would be cut in two otherwise.
   const isWholeAtTop = isTelevision || header !== undefined
   const slots = useSyncExternalStore(pool.listenSlots, () => pool.slots)
   useLayoutEffect(() => {

@@ -9,7 +9,7 @@ export function useNavigator(): Navigator {
   return navigator
 }
 
-/** What a page knows of its place on the stack. */
+/** What a page knows about where it stands on the stack. */
 export interface PageState {
   readonly entry: Entry
   /** True while nothing lies on top of this page, not even a sheet. */

@@ -20,7 +20,10 @@ export interface OptionPicker<Value> {
   value: Value
 }
 
-/** Lets the user choose an option. Resolves with the new choice, or with undefined if the user kept the present one. */
+/**
+ * Lets the user choose an option. Resolves with the new choice, or with undefined if the user kept the present one or
+ * went back.
+ */
 export async function showOptionPicker<Value>(
   navigator: Navigator,
   picker: OptionPicker<Value>,
