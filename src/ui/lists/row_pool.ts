@@ -8,17 +8,17 @@ export interface SlotContent<T> {
   readonly row: T
   readonly index: number
   readonly key: string
-  /** None where the row only holds what can have the focus. */
+  /** The row's own focus node; null where the row only holds a focus zone. */
   readonly node: FocusNode | null
 }
 
 export class Slot<T> {
   readonly id: number
   content: SlotContent<T> | null = null
-  /** What React draws: the content, or for a moment, while it is out of sight, the one before. */
+  /** What React draws: `content`, or for a moment, while the slot is out of sight, the row before. */
   drawn: SlotContent<T> | null = null
   element: HTMLElement | null = null
-  /** The row's part of the column that stays at the start of the rows, where there is one. */
+  /** The row's part of the column that stays in view at the start of the rows, in lists that have one. */
   columnElement: HTMLElement | null = null
   readonly #listeners = new Set<() => void>()
   readonly #mounted: (slot: Slot<T>) => void
@@ -53,7 +53,7 @@ export class Slot<T> {
 
 interface PoolConfig<T> {
   readonly viewport: HTMLElement
-  /** In which each row is an item; none where rows only hold zones. */
+  /** The zone in which each row is an item; null where rows only hold zones. */
   readonly zone: FocusZone | null
   readonly parent: FocusNode | null
   readonly rows: readonly T[]
@@ -61,21 +61,21 @@ interface PoolConfig<T> {
   readonly rowHeight: number
   readonly padding: number
   readonly paddingEnd: number
-  /** Drawn out of sight, on both sides together. */
+  /** How many rows are drawn out of sight, on both sides together. */
   readonly rowsBeyond: number
-  /** Keys never leave the topmost row cut off. Its length has the room for that. */
+  /** Whether keys always leave a whole row at the top. The list's length has room for that. */
   readonly isWholeAtTop: boolean
-  /** Another text stands for another list, which begins with this row in view. */
+  /** Names the list. Another name means that another list has come, which begins with the row `beginsAt` in view. */
   readonly list?: string
   readonly beginsAt?: () => number
 }
 
 /**
- * Which row stands in which slot: row r always in place r modulo their number, so scrolling moves no others. Only the row
- * with the focus keeps its slot wherever it goes, for which there is one more.
+ * Decides which row stands in which slot: row r in `#places[r % count]`, so that scrolling moves no other rows. Only
+ * the focused row keeps its slot however far the list scrolls, for which there is a spare slot.
  */
 export class RowPool<T> {
-  /** All of them, for drawing. */
+  /** All slots with the spare one, for drawing. */
   slots: readonly Slot<T>[] = []
   #places: Slot<T>[] = []
   #spare: Slot<T> | null = null
@@ -83,11 +83,11 @@ export class RowPool<T> {
   #config: PoolConfig<T> | null = null
   #height = 0
   #scrollTop = 0
-  /** Where the keys lead: more rows are drawn ahead than behind. */
+  /** Whether keys last led upwards: more rows are drawn ahead than behind. */
   #goesUp = false
-  /** Of what is still to be drawn. */
+  /** Calls off the drawing that waits for the next frame. */
   #callOff: (() => void) | null = null
-  /** Have their new rows, but don't show them yet. */
+  /** Slots that have their new rows, but don't show them yet. */
   readonly #untold = new Set<Slot<T>>()
   readonly #slotListeners = new Set<() => void>()
 
@@ -115,7 +115,7 @@ export class RowPool<T> {
     const isResized = before !== null && before.rowHeight !== rowHeight
     const isOther = before?.list !== config.list
     if (isOther) this.#scrollTo(this.#placeAmid(Math.max(0, config.beginsAt?.() ?? 0)))
-    // A turned phone: the row at the top stays there, whole. The page may have scrolled to fit by now.
+    // On a phone that was turned, the row at the top stays there, whole. The browser may have scrolled the list by now.
     else if (isResized) this.#scrollTo(Math.round(this.#scrollTop / before.rowHeight) * rowHeight, true)
     else if (!before?.rows.length || before.rows === rows) this.#scrollTop = viewport.scrollTop
     else this.#followRows(before.itemKeys)
@@ -125,8 +125,8 @@ export class RowPool<T> {
   }
 
   /**
-   * The list has changed under its user: the row with the focus stays in view, at its height if it can be. Where that has
-   * no row, or a finger has scrolled away from it, what is in view stays there.
+   * Scrolls after the list has changed under its user. A focused row in view stays in view, at the same height if it
+   * can. Without one, or while a finger is in use, the rows in view stay where they are.
    */
   #followRows(keysBefore: readonly string[]) {
     const { rowHeight, itemKeys } = this.#config!
@@ -138,10 +138,11 @@ export class RowPool<T> {
     const { content } = this.#focused() ?? {}
     if (content && this.isInView(content.index) && focusTree.highlightMode === 'traditional') {
       const index = placeNow(content.index)
-      // What has gone hands the focus to its neighbour, which is brought into view then.
+      // A row that has gone hands the focus to its neighbour, which is brought into view then.
       if (index >= 0) return this.#scrollTo(this.#placeOf(index, from + (index - content.index) * rowHeight), true)
     } else if (from > 0) {
-      // A row that moves alone doesn't take the others with it.
+      // Follows where at least two of three rows in view have moved: a row that moves alone doesn't take the others
+      // with it.
       const moves = [0, 1, 2].map((part) => {
         const index = Math.min(firstInView + Math.floor((shown * part) / 2), keysBefore.length - 1)
         const now = placeNow(index)
@@ -153,7 +154,10 @@ export class RowPool<T> {
     this.#scrollTop = this.#config!.viewport.scrollTop
   }
 
-  /** Asking the page where the list is, or telling it, makes it lay out all that has changed: only if it must be. */
+  /**
+   * Scrolls the list, but only if it must: reading or writing `scrollTop` makes the browser lay out all that has
+   * changed. With `isLost` the browser may have scrolled by itself.
+   */
   #scrollTo(top: number, isLost = false) {
     if (top === this.#scrollTop && !isLost) return
     this.#scrollTop = top
@@ -168,14 +172,14 @@ export class RowPool<T> {
 
   scrolled() {
     const { scrollTop } = this.#config!.viewport
-    // Where `reveal` has brought it, but for what Chromium rounds on scaled screens.
+    // The list is where `reveal` has scrolled it, and Chromium has rounded the position, as on scaled screens.
     if (Math.abs(scrollTop - this.#scrollTop) < 1) return
     this.#scrollTop = scrollTop
-    // Drawn within this frame, or a fast finger would see empty rows.
+    // Draws the rows within this frame, or a fast finger would see empty ones.
     flushSync(() => this.#assign())
   }
 
-  /** Brings the row into view and builds it, without asking the page for any measure. */
+  /** Brings the row into view and builds it, without measuring anything on the page. */
   reveal(index: number) {
     const config = this.#config
     if (!config) return
@@ -192,13 +196,13 @@ export class RowPool<T> {
       const { content, drawn } = this.#places[there % count] ?? {}
       return content?.index === there && drawn === content
     }
-    // What is still out of sight needn't hold up the frame that the user waits for. Two rows at a time cost one more frame
-    // for two steps.
+    // Rows that are still out of sight are drawn after the frame that the user waits for. They come two at a time,
+    // which costs one more frame for two steps.
     if (!isDrawn(first) || !isDrawn(last)) this.#assign()
     else if (!isDrawn(first - 1) || !isDrawn(last + 1)) this.#assignLater()
   }
 
-  /** How far the list is to be scrolled for the row to be in view, at least. */
+  /** Finds the scroll position nearest to `from` that has the row in view. */
   #placeOf(index: number, from: number): number {
     const { rowHeight, padding, paddingEnd, rows } = this.#config!
     const top = padding + index * rowHeight
@@ -212,11 +216,13 @@ export class RowPool<T> {
 
   #wholeAtTop(scrollTop: number): number {
     const { isWholeAtTop, rowHeight } = this.#config!
-    // Less than a pixel is what Chromium rounds.
+    // Less than a pixel is no row that is cut off, but what Chromium rounds.
     return isWholeAtTop ? Math.ceil((scrollTop - 1) / rowHeight) * rowHeight : scrollTop
   }
 
-  /** How far a list that stands at its top is to be scrolled for the row to come with others on both sides of it. */
+  /**
+   * Finds the scroll position, for a list that stands at its top, that has the row in view with others on both sides.
+   */
   #placeAmid(index: number): number {
     const { rowHeight, rows } = this.#config!
     const top = this.#placeOf(index, 0)
@@ -224,7 +230,7 @@ export class RowPool<T> {
     return top === 0 ? 0 : this.#placeOf(Math.min(index + half, rows.length - 1), top)
   }
 
-  /** Brings the row into view and builds it; one from far away comes with others on both sides of it. */
+  /** Brings the row into view and builds it. A row from far away comes with others on both sides. */
   revealAmid(index: number) {
     const { rowHeight, rows } = this.#config ?? { rowHeight: 1, rows: [] }
     const { firstInView } = this
@@ -247,7 +253,7 @@ export class RowPool<T> {
     for (const slot of this.slots) slot.content?.node?.detach()
   }
 
-  /** As many slots as the height asks for. */
+  /** Makes as many slots as the height needs, and gives them their rows. */
   #fill(isOther = false) {
     const { rowHeight, rowsBeyond } = this.#config!
     const wanted = Math.ceil(this.#height / rowHeight) + 1 + rowsBeyond
@@ -267,7 +273,10 @@ export class RowPool<T> {
     this.#assign(isOther)
   }
 
-  /** Another list is there sooner without its rows out of sight, which come after the frame. */
+  /**
+   * Gives the slots their rows. After a change to another list (`isOther`), rows out of sight are drawn after the
+   * frame, so that the list is there sooner.
+   */
   #assign(isOther = false) {
     const { rows, rowHeight, padding, rowsBeyond } = this.#config!
     const count = this.#places.length
@@ -282,7 +291,7 @@ export class RowPool<T> {
     const fill = (slot: Slot<T>, index: number) => this.#fillSlot(slot, index) && changed.add(slot)
     for (let index = first; index < first + count; index++) fill(this.#places[index % count]!, index)
     fill(this.#spare!, kept)
-    // First all old rows leave, then the new ones come: a row may only have changed its slot.
+    // All old rows have left their slots before the new ones come: a row may only have changed its slot.
     for (const slot of changed) this.#place(slot)
     for (const slot of changed) {
       if (isOther && slot.drawn && slot.content && !this.#isInSight(slot.content.index)) this.#untold.add(slot)
@@ -291,14 +300,14 @@ export class RowPool<T> {
     if (this.#untold.size > 0) this.#assignLater()
   }
 
-  /** However little of it. */
+  /** Whether any part of the row is in view. */
   #isInSight(index: number): boolean {
     const { padding, rowHeight } = this.#config!
     const top = padding + index * rowHeight - this.#scrollTop
     return top < this.#height && top + rowHeight > 0
   }
 
-  /** Gives the index of the row with the focus if it is none of those to be drawn, else -1. */
+  /** Lets the focused row keep its slot. Returns the row's index if it is outside the rows to be drawn, else -1. */
   #keepFocused(first: number): number {
     const { itemKeys } = this.#config!
     const count = this.#places.length
@@ -325,7 +334,7 @@ export class RowPool<T> {
     return this.slots[Math.floor(focusedAmong(parts, this.#config!.parent) / 2)]
   }
 
-  /** True when something else stands in it now. */
+  /** Gives a slot its row. Returns true when the slot's content has changed. */
   #fillSlot(slot: Slot<T>, index: number): boolean {
     const { rows, itemKeys, zone } = this.#config!
     const old = slot.content
@@ -349,7 +358,8 @@ export class RowPool<T> {
     for (const part of [element, columnElement]) {
       if (!part) continue
       part.style.visibility = content ? '' : 'hidden'
-      // Left where it was, it would let a finger scroll past the end of a list that has become shorter.
+      // An empty slot goes back to the top. Left where it was, it would let a finger scroll past the end of a shorter
+      // list.
       part.style.transform = content ? `translateY(${padding + content.index * rowHeight}px)` : ''
     }
     if (!element || !content) return

@@ -18,9 +18,9 @@ export interface SnackBarOptions {
   durationMs?: number
   action?: { label: string; run: () => void }
   icon?: IconName
-  /** A notice only as wide as its text, with an icon before it. */
+  /** Shows an info icon before the text, unless there is another `icon`. */
   compact?: boolean
-  /** What the page keeps free at its lower end, such as the phone's bar. */
+  /** What the page keeps free at its lower end, such as the phone's bar. The notice stands above that. */
   bottomInset?: number
 }
 
@@ -31,10 +31,10 @@ export interface SnackBarHandle {
 
 interface SnackBar extends SnackBarOptions {
   readonly id: number
-  /** Of what is seen, which stays when it is told again. */
+  /** The id of the card on the screen, which stays the same when the same message is shown again. */
   readonly cardId: number
   readonly message: string
-  /** What had the focus when it came. */
+  /** The element that had the focus when the notice came. */
   readonly chosen: HTMLElement | null
 }
 
@@ -43,8 +43,8 @@ const snackBar = state<SnackBar | null>('snackBar', null)
 let lastId = 0
 
 /**
- * Tells something in passing, in place of what was being told. The same once more, as by a held key, only stays longer.
- * Screens and controllers call it alike.
+ * Shows a notice in place of the last one. The same message once more, as from a held key, only keeps the notice
+ * longer. Screens and controllers call this alike.
  */
 export function showAppSnackBar(
   container: Container,
@@ -73,11 +73,11 @@ export function showAppSnackBar(
 
 export const hideAppSnackBar = (container: Container) => container.set(snackBar, null)
 
-/** Stands once above all pages. */
+/** Draws the notices. It stands once, above all pages. */
 export function SnackBarHost() {
   const shown = useWatch(snackBar)
   const inset = useWatch(keyboardInset)
-  // It leaves with what it said.
+  // The last notice is kept, so that it still has its text while it leaves.
   const [last, setLast] = useState(shown)
   if (shown && shown !== last) setLast(shown)
   const host = useRef<HTMLDivElement>(null)
@@ -85,7 +85,7 @@ export function SnackBarHost() {
     if (!host.current || !last) return
     host.current.style.marginBlockEnd = `${buttonsHeight()}px`
     host.current.dataset.side = freeSide(host.current, last.chosen)
-    // It stays where it came.
+    // A notice stays where it appeared.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [last?.cardId])
   return (
@@ -101,13 +101,16 @@ export function SnackBarHost() {
   )
 }
 
-/** How high the buttons at the page's lower end stand that no notice may cover. They may be out of sight for now. */
+/**
+ * The height of the buttons at the page's lower end, which no notice may cover. Buttons that are out of sight for now
+ * count, too.
+ */
 function buttonsHeight(): number {
   const buttons = document.querySelector('[data-below-notices]:not([inert] *)')
   return buttons?.checkVisibility() ? innerHeight - buttons.getBoundingClientRect().top : 0
 }
 
-/** Above, where it would cover what the user has just chosen. */
+/** Chooses `above` where the notice would cover what the user has just chosen. */
 function freeSide(host: HTMLElement, chosen: HTMLElement | null): 'above' | 'below' {
   host.dataset.side = 'below'
   const [place, covered] = [host.getBoundingClientRect(), chosen?.getBoundingClientRect()]
@@ -146,9 +149,9 @@ function ToastCard({ message, action, icon, compact = false, isOpen }: SnackBar 
 }
 
 /**
- * On a television the action takes the focus, since no arrow would find it, and gives it back: to the first key that isn't
- * meant for it, which then counts where the user was. From there Back leads to it again. It belongs to the page that it
- * appeared on: on any other it is gone.
+ * The button of a notice, such as "Undo". On a television it takes the focus, since no arrow would find it. The first
+ * key that isn't meant for the button gives the focus back, and counts where the user was. From there Back leads to the
+ * button again. It belongs to the page that it appeared on: on any other it is gone.
  */
 function ToastAction({ action, isOpen }: { action: NonNullable<SnackBar['action']>; isOpen: boolean }) {
   const container = useContainer()
@@ -172,7 +175,7 @@ function ToastAction({ action, isOpen }: { action: NonNullable<SnackBar['action'
       return true
     }
     const takeFocus = () => {
-      // Nobody is interrupted while typing.
+      // The button takes no focus from a user who is typing.
       if (!isTelevision || node.hasFocus || container.read(keyboardTarget)) return false
       before.current = focusTree.primary
       return node.requestFocus()
@@ -196,7 +199,7 @@ function ToastAction({ action, isOpen }: { action: NonNullable<SnackBar['action'
             label={action.label}
             tone="clear"
             className={styles.action}
-            // As on the row where the user was.
+            // A long press acts as on the row where the user was.
             onLongPress={isTelevision ? () => void goOn({ key: 'menu', phase: 'down', raw: 'ContextMenu' }) : undefined}
             onSelect={() => {
               hideAppSnackBar(container)
