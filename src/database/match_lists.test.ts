@@ -321,6 +321,11 @@ const cases: Case[] = [
     now: each(season, ({ number }) => ({ number: number + 1 })),
     rules: { areNamesPlaces: true },
   },
+  {
+    when: 'addresses hold nothing but new tokens, and channels have other names',
+    old: pictured(each(shows, ({ key }) => ({ file: `${key}A/m3u8` }))),
+    now: renamed(pictured(each(shows, ({ key }) => ({ file: `${key}B/m3u8` }))), 10),
+  },
   ...['index1', 'master_1080p', 'live5'].map((file) => ({
     when: `all addresses end with "${file}", and channels have gone for others`,
     old: each(shows, ({ key }) => ({ file: `s${key}/${file}.m3u8` })),
