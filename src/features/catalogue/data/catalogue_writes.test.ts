@@ -255,6 +255,23 @@ test('channels stand where the provider puts them, until the user moves one', as
   expect(await namesAfter('XYCZBA')).toBe('XYCZBA')
 })
 
+test('event channels that were missing come back between the same ones, with other events', async () => {
+  const playlist = await addPlaylist('m3u_url')
+  const namesOn = async (day: number, events: number[]) => {
+    const names = ['Sport', ...events.map((slot) => `PPV ${slot} | Match ${slot * day}`), 'News']
+    answers.list = m3u(
+      ...names.map((name): [string, string, string] => ['', name, `http://host/${name.slice(0, 5)}9.ts`]),
+    )
+    await importM3u(runtime, playlist)
+    return Array.from(await database.channels.listVisibleChannels(1), ({ name }) => name.slice(0, 5))
+  }
+  await namesOn(1, [1, 2, 3, 4])
+  // "PPV 4" goes to the top of its group.
+  await database.channels.arrange(1, [5, 2, 3, 4])
+  await namesOn(2, [])
+  expect(await namesOn(3, [1, 2, 3, 4])).toEqual(['Sport', 'PPV 4', 'PPV 1', 'PPV 2', 'PPV 3', 'News'])
+})
+
 test('what breaks off is no shorter list', async () => {
   const playlist = await addPlaylist('m3u_url')
   const list = m3u(
