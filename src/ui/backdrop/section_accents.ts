@@ -1,4 +1,4 @@
-/** Each section's colour, and where on the screen its glow seems to come from (fractions from the start and the top). */
+/** A section's colour, and where on the screen its glow seems to come from (fractions from the start and the top). */
 export interface SectionAccent {
   readonly colour: string
   readonly x: number

@@ -19,7 +19,7 @@ export interface FocusNeighbours {
   readonly end?: string
   readonly above?: string
   readonly below?: string
-  /** An arrow that the zone doesn't use, so that it reaches what encloses the zone, such as the side rail. */
+  /** An arrow that the zone leaves to what encloses it, such as the shell, which opens the side rail with it. */
   readonly passThrough?: FocusDirection
   /** Finds the neighbour when the arrow is pressed. An id from here wins over the fields above. */
   readonly resolve?: (direction: FocusDirection, zone: FocusZone) => string | undefined

@@ -7,8 +7,8 @@ import type { ChannelLogo } from './logo_places.ts'
 import styles from './tile_art.module.css'
 import { usePresent } from './use_present.ts'
 
-// The art of the home hub's three tiles, except on upright phones. It takes its colour from `--section`. The hub renders
-// with each move of the focus; its pictures don't.
+// The art of the home hub's three tiles, except on upright phones. It takes its colour from `--section`. The parts are
+// memoised, since the hub renders with each move of the focus.
 
 export const LiveTileArt = memo(function LiveTileArt({ channels }: { channels: readonly ChannelLogo[] }) {
   return (

@@ -33,8 +33,8 @@ interface RowListLook<T> {
 }
 
 /**
- * A list of any length in a focus zone. It draws as many rows as fit, plus a few, in a fixed pool of slots: moving on by
- * one row renders one slot again. Rows have a fixed height, so nothing is ever measured while a key is held.
+ * A list of any length in a focus zone. It draws as many rows as fit, plus a few, in a fixed pool of slots: moving on
+ * by one row renders one slot again. Rows have a fixed height, so nothing is ever measured while a key is held.
  */
 export function RowList<T>({
   rows,
@@ -117,7 +117,7 @@ export function ZoneRowList<T>({
   rowWidth?: number
   /** Stays in view above the rows, in the room of `paddingBlock`, and is scrolled sideways with them. */
   header?: ReactNode
-  /** For screens that scroll the list themselves. */
+  /** The list's rows and sideways position, for screens that scroll the list themselves. */
   place?: { readonly pool: RowPool<T>; readonly across: RowsAcross }
   sizes?: AcrossSizes
   /**

@@ -48,14 +48,14 @@ interface WindowedProps<T> {
 }
 
 /**
- * Rows of any heights, thousands if need be, in a page that scrolls, with other things above and below. Only the rows in
- * view exist, and the one with the focus.
+ * Rows of any heights, thousands if need be, in a page that scrolls, with other things above and below. Only the rows
+ * in view exist, and the focused one.
  */
 export const WindowedRows = <T,>(props: WindowedProps<T>) => <Items {...props} className={styles.rows} />
 
 /**
- * Tiles side by side in a focus zone of their own, as a rule in a row of `WindowedRows`. Only those in view exist, and the
- * one with the focus.
+ * Tiles side by side in a focus zone of their own, as a rule in a row of `WindowedRows`. Only the tiles in view exist,
+ * and the focused one.
  */
 export function TileRail<T>({
   window,

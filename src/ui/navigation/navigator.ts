@@ -145,8 +145,8 @@ export class Navigator {
   }
 
   /**
-   * Puts a page in the place of the one in front, and of the popups on it: Back leads where it would have led before, and
-   * whoever pushed the old page is answered by the new one.
+   * Puts a page in the place of the one in front, and of the popups on it. Back leads where it would have led before,
+   * and whoever pushed the old page is answered by the new one.
    */
   replace(location: string, extra?: unknown) {
     const found = this.#find(location, extra)
