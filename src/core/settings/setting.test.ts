@@ -76,7 +76,7 @@ test('a choice for each playlist', async () => {
   expect([1, 2].map((playlistId) => after.read(sortSetting(playlistId)))).toEqual(['number', 'name'])
 })
 
-/** As after a power cut, or on a disk that wears out. */
+/** Cuts off the end of a file, as a power cut or a worn disk may do. */
 const damage = async (path: string) => writeFile(path, (await readFile(path, 'utf8')).slice(0, -20))
 
 test.each([
@@ -123,7 +123,7 @@ test('a file that cannot be written brings the saved value back, with one line a
   const c = await connect()
   await writeSettingWithReadBack(c, connectTimeoutSetting, 20)
   await rm(file)
-  await mkdir(file) // nothing can take its place now
+  await mkdir(file) // a new file can't replace a folder
   const first = writeSettingWithReadBack(c, connectTimeoutSetting, 30)
   const second = writeSettingWithReadBack(c, connectTimeoutSetting, 40)
   expect(c.read(connectTimeoutSetting)).toBe(40)
@@ -156,6 +156,6 @@ test('of three quick changes only the first fails: the last one stays', async ()
   const saves = [11, 12, 13].map((seconds) => writeSettingWithReadBack(c, connectTimeoutSetting, seconds))
   expect(await Promise.all(saves)).toEqual([false, true, true])
   expect(c.read(connectTimeoutSetting)).toBe(13)
-  // The one between them was old before its turn came.
+  // The second change was outdated before its turn came, and was never written.
   expect(writes).toBe(2)
 })

@@ -3,7 +3,7 @@ import { AppLogger } from '../log/logger.ts'
 import { provider, state, type Container, type Ref, type State } from '../state/container.ts'
 import type { SettingsStore } from './settings_store.ts'
 
-/** Put in place at start-up, once it is loaded. */
+/** The settings, which start-up puts in place once they are loaded. */
 export const settingsStore = provider<SettingsStore>('settingsStore', () => {
   throw new Error('the settings are not loaded yet')
 })
@@ -14,14 +14,14 @@ export const settingsStore = provider<SettingsStore>('settingsStore', () => {
  */
 export interface Setting<T> extends State<T> {
   readonly key: string
-  /** For workers, which have the store but no state around it. */
+  /** Reads the value in workers, which have the store but no `Container`. */
   readonly readFrom: (store: SettingsStore) => T
   readonly toStored: (value: T) => PreferenceValue | undefined
 }
 
 /**
- * `read` turns what is stored (undefined when unset) into the value, with its default and bounds. `ifDamaged` is used
- * when the key holds another type: by default the same as unset, which is wrong for locks.
+ * Makes a setting. `read` turns what is stored (undefined when unset) into the value, with its default and bounds.
+ * `ifDamaged` is the value when the key holds another type: by default the same as unset, which is wrong for locks.
  */
 export function setting<S extends PreferenceValue, T>(
   key: string,
@@ -50,7 +50,7 @@ export function setting<S extends PreferenceValue, T>(
 export const flagSetting = (key: string, unset: boolean, options?: { ifDamaged?: boolean }) =>
   setting<boolean, boolean>(key, 'boolean', (stored) => stored ?? unset, options)
 
-/** Seconds, sizes and such: out of bounds reads as the nearest bound. */
+/** A number with bounds. A stored number beyond them reads as the nearest bound. */
 export const boundedSetting = (key: string, unset: number, lowest: number, highest: number) => ({
   ...setting<number, number>(key, 'number', (stored) =>
     stored === undefined ? unset : Math.min(Math.max(stored, lowest), highest),
@@ -66,7 +66,7 @@ export const choiceSetting = <T extends string>(key: string, choices: readonly T
 })
 
 interface KeyWrites {
-  /** What the store last confirmed. */
+  /** The value that was last stored for certain. */
   confirmed: PreferenceValue | undefined
   waiting: number
   last: Promise<boolean>
@@ -74,8 +74,8 @@ interface KeyWrites {
 const writes = new WeakMap<SettingsStore, Map<string, KeyWrites>>()
 
 /**
- * Shows the new value at once and stores it, unless a newer one takes its place before. Writes of one key run in order.
- * When one fails and none waits behind it, the value that the store last confirmed shows again.
+ * Shows the new value at once and stores it, unless a newer one has replaced it before its turn. Writes of one key run
+ * in order. If the last one fails, the value that was last stored for certain shows again.
  */
 export async function writeSettingWithReadBack<T>(c: Container, changed: Setting<T>, value: T): Promise<boolean> {
   const { key } = changed
@@ -89,7 +89,7 @@ export async function writeSettingWithReadBack<T>(c: Container, changed: Setting
   c.set(changed, value)
 
   const write = own.last.then(async () => {
-    // Of those that had to wait only the newest is stored: a held key steps faster than a slow disk writes.
+    // Of the values that had to wait, only the newest is stored: a held key is faster than a slow disk.
     if (!isFirst && own.waiting > 1) {
       own.waiting--
       return true

@@ -1,4 +1,4 @@
-/** What a source gives that may still be on its way, or may fail. `last` is the value that was there before, if any. */
+/** A value that may still be loading, or may have failed to load. `last` is the value that was there before, if any. */
 export type Async<T> = Loading<T> | Data<T> | Failed<T>
 export interface Loading<T = never> {
   readonly status: 'loading'
@@ -24,16 +24,16 @@ export function valueOr<T, F>(state: Async<T>, fallback: F): T | F {
 }
 
 /**
- * For screens that keep showing the old value until the new one is there: `useWatch(channels, latestOf)`. "Loading" is
- * left for when there never was one; a failure shows.
+ * Gives the last value in place of "loading", for screens that show it until the new one is there: `useWatch(channels,
+ * latestOf)`. Without a last value it stays "loading". A failure stays a failure.
  */
 export function latestOf<T>(state: Async<T>): Async<T> {
   return (state.status === 'loading' && state.last) || state
 }
 
 /**
- * Changes the value, if there is one; loading and failure stay as they are. The last value is changed by the same rule:
- * where that belongs to the new value alone, take `withLast(state, ref.current())`.
+ * Changes the value, and the last value by the same rule. "Loading" and failures stay as they are. Where the rule fits
+ * the new value alone, use `withLast(state, ref.current())` instead.
  */
 export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U> {
   if (state.status === 'data') return data(change(state.value))
@@ -41,8 +41,8 @@ export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U
 }
 
 /**
- * "Loading" or a failure, with the value that a provider had before: `withLast(loading, ref.current())`. The state may
- * come from another source; its own last value is left behind.
+ * Adds the value that a provider had before to "loading" or a failure: `withLast(loading, ref.current())`. A last value
+ * in `state` itself is dropped, since `state` may come from another source.
  */
 export function withLast<T>(state: Loading<unknown> | Failed<unknown>, before?: Async<T>): Async<T> {
   const last = before?.status === 'data' ? before : before?.last
@@ -50,7 +50,7 @@ export function withLast<T>(state: Loading<unknown> | Failed<unknown>, before?: 
   return last ? { status: 'loading', last } : loading
 }
 
-/** All values together, once each is there; else what is still missing. */
+/** All values together once each is there. Until then, the first state that has none. */
 export function allData<const T extends readonly Async<unknown>[]>(states: T): Async<ValuesOf<T>> {
   const missing = states.find((state) => state.status !== 'data')
   if (missing) return withLast(missing as Loading<unknown> | Failed<unknown>)

@@ -18,22 +18,22 @@ export interface State<T> extends Provider<T> {
   readonly writable: true
 }
 
-/** What a provider's function gets. */
+/** What a provider's `make` function receives, to read other values and to change its own. */
 export interface Ref<T = unknown> {
   readonly container: Container
-  /** The other's value; when it changes, this provider is made again. Only before the first `await`. */
+  /** Another provider's value. When that changes, this provider is made again. Only before the first `await`. */
   watch<U>(other: Provider<U>): U
-  /** The other's value as it is now. */
+  /** Another provider's present value. Its changes aren't followed. */
   read<U>(other: Provider<U>): U
   /** Gives this provider a new value. Does nothing once it has been made again: late answers of an old run are dropped. */
   set(value: T): void
-  /** This provider's value as it is now, unless it has been made again since. */
+  /** This provider's present value, or undefined if the provider has been made again since. */
   current(): T | undefined
   /** Runs before the provider is made again, and when it is dropped. */
   onDispose(action: () => void): void
   /**
-   * Ends at once while somebody uses the value, or has some seconds ago; else with the next use. Sources wait for it
-   * before they ask anew, so that a covered page costs nothing and keeps what it showed.
+   * Resolves at once if the value is in use, or was some seconds ago, else with its next use. Sources wait for it
+   * before they load anew, so that a covered page costs nothing and keeps what it showed.
    */
   used(): Promise<void>
 }
@@ -41,7 +41,7 @@ export interface Ref<T = unknown> {
 /** How long a value counts as used after its last reader or watcher. */
 const usedForMs = 5000
 
-// `Ref<never>` fits wherever a typed one is asked for, and lets the value's type follow from what `make` returns.
+// `Ref<never>` fits wherever `make` asks for a typed `Ref`, and lets the value's type follow from what `make` returns.
 type Make<T> = (ref: Ref<never>) => T
 
 export function provider<T>(name: string, make: Make<T>, { keepMs = Infinity } = {}): Provider<T> {
@@ -53,13 +53,14 @@ export function state<T>(name: string, initial: T | Make<T>): State<T> {
   return { name, make, keepMs: Infinity, writable: true }
 }
 
-/** A provider without watchers is dropped after a while. */
+/** One provider for each key. Its value is dropped some time after its last watcher. */
 export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, { keepMs = 30_000 } = {}) {
   return byKey((key: K, text) => provider(`${name}(${text})`, (ref) => make(ref, key), { keepMs }))
 }
 
 /**
- * One provider for each key, for as long as anybody has it. Keys are compared by their JSON text, which `make` gets too:
+ * One provider, state or setting for each key, for as long as anybody refers to it. Keys are compared by their JSON
+ * text, which `make` gets too:
  * `const lastCategory = byKey((playlistId: number) => state<number | null>(`lastCategory(${playlistId})`, null))`
  */
 export function byKey<K, P extends Provider<unknown>>(make: (key: K, text: string) => P): (key: K) => P {
@@ -84,11 +85,11 @@ class Entry {
   value: unknown
   error: unknown
   failed = false
-  /** Raised whenever the value changes. */
+  /** Counts the changes of the value. */
   version = 0
-  /** Raised whenever the provider is made: late calls of an older run are told by it. */
+  /** Counts how often the provider was made, so that late calls of an older run are recognised. */
   run = 0
-  /** `check`: something further up has changed, perhaps nothing that matters here. */
+  /** `check`: a source may have changed. The provider is made again only if one really has. */
   freshness: 'fresh' | 'check' | 'stale' = 'stale'
   readonly sources = new Map<Entry, number>()
   readonly dependents = new Set<Entry>()
@@ -107,17 +108,17 @@ export class Container {
   readonly #entries = new Map<Provider<unknown>, Entry>()
   readonly #overrides = new Map<Provider<unknown>, (ref: Ref<never>) => unknown>()
   readonly #changed = new Set<Entry>()
-  /** Sources that wait until their value is used again. */
+  /** Runs of providers that wait in `ref.used()`. */
   readonly #resting = new Set<{ entry: Entry; wake(): void }>()
   #depth = 0
 
-  /** Replaces how a provider is made; before its first use. */
+  /** Replaces how a provider is made. Call it before the provider's first use. */
   override<T>(replaced: Provider<T>, make: (ref: Ref<T>) => T): this {
     this.#overrides.set(replaced, make as (ref: Ref<never>) => unknown)
     return this
   }
 
-  /** A value that was dropped meanwhile begins from the `known` one, if its provider makes use of `ref.current()`. */
+  /** The provider's value. If it was dropped meanwhile, its provider finds the `known` one in `ref.current()`. */
   read<T>(wanted: Provider<T>, known?: T): T {
     const entry = this.#fresh(wanted, known)
     this.#use(entry)
@@ -134,11 +135,11 @@ export class Container {
     this.set(written, change(this.read(written)))
   }
 
-  /** Calls the listener after each change, not at once. Gives the way to stop. */
+  /** Calls the listener after each change of the value, but not at once. Returns a function that ends this. */
   listen<T>(watched: Provider<T>, listener: () => void, known?: T): () => void {
     const entry = this.#fresh(watched, known)
     clearTimeout(entry.dropTimer)
-    // The same function may listen twice.
+    // Each call has a function of its own, so that the same listener can be added twice.
     const own = () => listener()
     if (entry.listeners.size === 0) entry.toldVersion = entry.version
     this.#use(entry)
@@ -150,14 +151,14 @@ export class Container {
     }
   }
 
-  /** Makes the provider again: at once when somebody watches it, else on its next use. */
+  /** Makes the provider again: at once if somebody watches it, else on its next use. */
   invalidate(outdated: Provider<unknown>) {
     const entry = this.#entries.get(outdated)
     if (!entry) return
     this.#batch(() => this.#mark(entry, 'stale'))
   }
 
-  /** Several writes, told to listeners as one. */
+  /** Runs several writes, after which each listener is called once at most. */
   batch(action: () => void) {
     this.#batch(action)
   }
@@ -252,7 +253,7 @@ export class Container {
     if (before.version === 0 || before.failed || entry.failed || !Object.is(before.value, entry.value)) entry.version++
   }
 
-  /** Late calls of this run do nothing, and nothing of it is left waiting. */
+  /** Ends the run that made the value: its late calls do nothing from now on, and nothing of it is left waiting. */
   #endRun(entry: Entry) {
     entry.run++
     runAll(entry.disposals.splice(0))
@@ -306,7 +307,7 @@ export class Container {
     }
   }
 
-  /** Brings watched entries up to date and tells their listeners; what these write is told in the next round. */
+  /** Brings watched values up to date and calls their listeners. What these write is told in the next round. */
   #tell() {
     while (this.#changed.size > 0) {
       const changed = [...this.#changed]
@@ -334,12 +335,12 @@ export class Container {
         this.#dropLater(source)
       }
     }, keepMs)
-    // A test or a worker that has finished must not wait for this.
+    // A test or a worker that has finished must not wait for this timer.
     ;(entry.dropTimer as { unref?: () => void }).unref?.()
   }
 }
 
-/** By itself, or for what is made from it. */
+/** Whether a value is in use, by itself or for another value that is made from it. */
 function isUsed({ listeners, usedAt, dependents }: Entry, now: number): boolean {
   return (
     listeners.size > 0 || now - usedAt < usedForMs || dependents.values().some((dependent) => isUsed(dependent, now))

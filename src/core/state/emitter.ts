@@ -1,4 +1,4 @@
-/** A stream of values with any number of listeners; late events of a closed one are dropped. */
+/** A stream of values with any number of listeners. Once closed, it drops late events. */
 export class Emitter<T> {
   readonly #listeners = new Set<(value: T) => void>()
   #closed = false
@@ -23,5 +23,5 @@ export class Emitter<T> {
   }
 }
 
-/** The listening half, for those who mustn't emit. */
+/** The half of an emitter for those who listen but mustn't emit. */
 export type Stream<T> = Pick<Emitter<T>, 'listen'>

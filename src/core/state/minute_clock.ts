@@ -1,6 +1,8 @@
 import { provider, type Ref } from './container.ts'
 
-/** The time, told as each minute begins while somebody watches: for clocks, what is on now, time lines and ages. */
+/**
+ * The present time, updated as each minute begins while somebody watches. For clocks, time lines, ages and what is on.
+ */
 export const minuteClock = provider(
   'minuteClock',
   (ref: Ref<Date>) => {
@@ -14,6 +16,6 @@ export const minuteClock = provider(
     ref.onDispose(() => clearTimeout(timer))
     return new Date()
   },
-  // A time that was kept would be an old one.
+  // A value that was kept would be an old time.
   { keepMs: 0 },
 )

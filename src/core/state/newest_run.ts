@@ -10,7 +10,7 @@ export class NewestRun {
     return () => run === this.#run
   }
 
-  /** No run is the newest any more. */
+  /** After this, no run that has started is the newest. */
   cancel() {
     this.#run++
   }

@@ -18,9 +18,9 @@ export function useWatch<T>(watched: Provider<T>): T
 export function useWatch<T, P>(watched: Provider<T>, part: (value: T) => P): P
 export function useWatch<T, P>(watched: Provider<T>, part?: (value: T) => P): T | P {
   const container = useContainer()
-  // The part is taken once for each value: a new list from `filter` would else look like a change at every render.
+  // The part is taken once for each value. Otherwise a new list from `filter` would look like a change at every render.
   const last = useRef<{ watched: Provider<T>; from: T; part: typeof part; value: T | P } | null>(null)
-  // A covered page doesn't listen, and what it shows may be dropped: it is there at once when the page comes back.
+  // A covered page doesn't listen, so its value may be dropped. The page hands back what it shows when it returns.
   const shown = useCallback(() => (last.current?.watched === watched ? last.current.from : undefined), [watched])
   const listen = useCallback(
     (changed: () => void) => container.listen(watched, changed, shown()),

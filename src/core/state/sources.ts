@@ -15,8 +15,8 @@ export function fromPromise<T>(ref: Ref<Async<T>>, start: () => Promise<T>): Asy
 }
 
 /**
- * Each value of a stream as a provider's value. `start` gets where to send values and failures, and gives back how to
- * stop; that happens when the provider is made again or dropped.
+ * Makes each value of a stream the provider's value. `start` gets functions that take values and failures, and returns
+ * one that stops the stream when the provider is made again or dropped.
  */
 export function fromStream<T>(
   ref: Ref<Async<T>>,
@@ -32,7 +32,7 @@ export function fromStream<T>(
   return waiting
 }
 
-/** The value once it has stayed the same for so long; until then the one before. */
+/** The value once it has stayed the same for `restMs`, and until then the one before it. */
 export function rested<T>(ref: Ref<T>, value: T, restMs: number): T {
   const before = ref.current()
   if (before === undefined || before === value) return value
@@ -41,10 +41,10 @@ export function rested<T>(ref: Ref<T>, value: T, restMs: number): T {
   return before
 }
 
-/** A worker that died is back by then. */
+/** By then, a worker that died has been started again. */
 const restartMs = 1500
 
-/** Follows what a worker tells until the provider is made again or dropped; after its death, what its successor tells. */
+/** Follows a worker until the provider is made again or dropped. If the worker dies, its successor is followed. */
 export function followWorker(
   ref: Pick<Ref<unknown>, 'onDispose'>,
   watch: (signal: AbortSignal) => Promise<unknown>,

@@ -1,7 +1,7 @@
 import type { Async } from './async.ts'
 import type { Container, Provider } from './container.ts'
 
-/** The value as soon as it is there; none once nobody waits for it any more. Fails with what keeps it from coming. */
+/** Resolves with the value once it is there, or with undefined when `signal` aborts. Rejects if loading fails. */
 export function untilData<T>(c: Container, watched: Provider<Async<T>>, signal: AbortSignal): Promise<T | undefined> {
   const { promise, resolve, reject } = Promise.withResolvers<T | undefined>()
   const end = (answer: () => void) => {

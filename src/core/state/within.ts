@@ -1,4 +1,4 @@
-/** What has come by then; none where it is late. */
+/** The promise's value, or null if it takes longer than `ms`. */
 export async function within<T>(ms: number, promise: Promise<T>): Promise<T | null> {
   const late = Promise.withResolvers<null>()
   const timer = setTimeout(late.resolve, ms, null)

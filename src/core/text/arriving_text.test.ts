@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ArrivingText, textPieceBytes } from './arriving_text.ts'
 
-/** The text's bytes in an encoding that has one for each letter. */
+/** Encodes a text in an encoding that has one byte for each letter. */
 function encoded(text: string, encoding: string): Uint8Array {
   const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
   return Uint8Array.from(text, (letter) => letters.indexOf(letter))

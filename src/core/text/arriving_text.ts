@@ -1,15 +1,17 @@
-/** Larger texts get memory of their own from the system each time, which takes three times as long. */
+/**
+ * The most that is decoded at once. For larger texts the system is asked for memory, which takes three times as long.
+ */
 export const textPieceBytes = 32 * 1024
 
 /**
- * Reads text as it arrives. Nearly all is UTF-8, whatever it declares; where a piece isn't, the declared encoding counts,
- * and where none is, the one that the letters look like.
+ * Decodes text as it arrives. Nearly all text is UTF-8, whatever it declares. A piece that isn't is read in the
+ * declared encoding, or else in the one that its letters look like.
  */
 export class ArrivingText {
-  /** What the server says of the text, and how that begins: either may name the encoding. */
+  /** The content type from the server, and the start of the text. Either may name the encoding. */
   #start: string
   #startBytes = 200
-  /** Letters whose end may still be to come. */
+  /** The last bytes that came: the rest of their letter may still follow. */
   #rest = new Uint8Array()
   readonly #likely = new LikelyEncoding()
 
@@ -44,7 +46,7 @@ export class ArrivingText {
     try {
       return strictUtf8.decode(piece)
     } catch {
-      // Names that were cut within a letter don't make it another encoding.
+      // A few names that were cut within a letter don't make the text another encoding.
       const letters = text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0
       if (letters > text.match(/\ufffd/g)!.length) return text
       return (declaredDecoder(this.#start) ?? this.#likely.decoderFor(piece)).decode(piece)
@@ -53,17 +55,17 @@ export class ArrivingText {
 }
 
 const utf8 = new TextDecoder()
-/** Takes twice as long. */
+/** Throws on any broken letter, but takes twice as long. */
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true })
 const western = new TextDecoder('windows-1252')
 const cyrillic = new TextDecoder('windows-1251')
 const arabic = new TextDecoder('windows-1256')
 
-/** A byte of ASCII ends a letter in whatever encoding. */
+/** The place up to which all letters are complete: behind a byte of ASCII, in whatever encoding. */
 function endOfLetters(bytes: Uint8Array, from: number, limit: number): number {
   let end = limit
   while (end > from && bytes[end - 1]! >= 0x80) end--
-  // No text: it may be cut anywhere.
+  // So many bytes without any ASCII are no text, and may be cut anywhere.
   return end === from && limit - from >= textPieceBytes ? limit : end
 }
 
@@ -80,11 +82,11 @@ function declaredDecoder(start: string): TextDecoder | null {
     const decoder = name ? new TextDecoder(name) : null
     return decoder?.encoding === 'utf-8' ? null : decoder
   } catch {
-    return null // nobody knows that name
+    return null // an unknown encoding
   }
 }
 
-/** Tells an encoding that nobody names by all letters beyond ASCII that have come so far. */
+/** Guesses an encoding that isn't declared, from all letters beyond ASCII that have come so far. */
 class LikelyEncoding {
   #all = 0
   #inWords = 0
@@ -96,9 +98,9 @@ class LikelyEncoding {
     this.#all += countOf(/[^\0-\x7f]+/g)
     this.#inWords += countOf(/[^\0-\x7f]{3,}/g)
     this.#frequentInArabic += countOf(/[املنو]+/g)
-    // Western words have one or two of them.
+    // Western words have only one or two letters beyond ASCII.
     if (this.#inWords < this.#all / 2) return western
-    // Where these five stand, Cyrillic has rare letters.
+    // In Cyrillic, the bytes of these five frequent Arabic letters are rare letters.
     return this.#frequentInArabic > this.#all / 4 ? arabic : cyrillic
   }
 }

@@ -1,7 +1,7 @@
-/** What stands behind a 12-hour time before noon, and from noon on. */
+/** The words behind a 12-hour time: "AM" and "PM" in English. */
 export type DayPeriodLabels = readonly [morning: string, afternoon: string]
 
-/** The local time of day: "19:30" or "7:30 PM"; compact "7:30pm", where the label is in Latin letters. */
+/** The local time of day: "19:30" or "7:30 PM". `compact` gives "7:30pm", if the label is in Latin letters. */
 export function formatClockTime(
   time: Date,
   use24Hour: boolean,
@@ -16,15 +16,15 @@ export function formatClockTime(
   return compact && /^[A-Za-z]+$/.test(label) ? clock + label.toLowerCase() : `${clock} ${label}`
 }
 
-/** As clocks show it here, so without a zone: "2026-03-07T21:04:05.123". */
+/** The local date and time in ISO form, without a time zone: "2026-03-07T21:04:05.123". */
 export const localIsoTime = (time: Date) =>
   new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, -1)
 
 const hourSeconds = 3600
 
 /**
- * How far a film is, or how long: "4:05", "1:30:00". Beside something of an hour or more the hours stand there too:
- * `reference` is how long that is.
+ * A place in a film, or its duration: "4:05", "1:30:00". If `referenceMs`, the film's whole duration, is an hour or
+ * more, the hours are always shown: "0:04:05".
  */
 export function formatClockDuration(durationMs: number, referenceMs = durationMs): string {
   const all = Math.max(Math.trunc(durationMs / 1000), 0)

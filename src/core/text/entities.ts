@@ -1,5 +1,5 @@
 /**
- * What a text says whose provider has escaped it for web pages: "Tom &amp; Jerry", "L&#39;&eacute;t&eacute;". To be called
+ * Decodes a text that its provider has escaped for web pages: "Tom &amp; Jerry", "L&#39;&eacute;t&eacute;". Call it
  * once for each text that comes in, and never for addresses.
  */
 export function decodeEntities(text: string): string {
@@ -15,11 +15,11 @@ export function decodeEntities(text: string): string {
     decoded += text.slice(start, at) + letter
     start = end + 1
   }
-  // Half a character, as in a cut text, can't be stored as it is.
+  // Half a character, as in a text that was cut, can't be stored.
   return start === 0 ? text : (decoded + text.slice(start)).toWellFormed()
 }
 
-/** For names, which are shown everywhere: nothing is left that would control a terminal. */
+/** Removes control characters from a name. Names are printed in terminals too, which these could steer. */
 export const withoutControls = (text: string) => (control.test(text) ? text.replace(controls, '') : text)
 
 // oxlint-disable-next-line no-control-regex
@@ -28,21 +28,21 @@ const controls = new RegExp(control, 'g')
 
 const longestReference = '&#x10ffff'.length
 
-/** What stands for the letter between "&" and ";", if anything does. */
+/** The letter that a reference such as "eacute" or "#39" stands for, if there is one. */
 function letterOf(reference: string): string | undefined {
   if (!reference.startsWith('#')) return letters.get(reference) ?? letters.get(reference.toLowerCase())
   const [, decimal, hexadecimal = ''] = /^#(?:(\d{1,7})|x([\da-f]{1,6}))$/i.exec(reference) ?? []
   const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16)
   if (!(code <= 0x10ffff)) return undefined
   if (code === 0xa0) return ' '
-  // Numbers of the old Windows letters, as pages have them that were written there.
+  // These numbers stand for letters of old Windows systems, on which some web pages were written.
   const isWindows = code >= 0x80 && code < 0xa0
   return withoutControls(isWindows ? windowsLetters.decode(Uint8Array.of(code)) : String.fromCodePoint(code))
 }
 
 const windowsLetters = new TextDecoder('windows-1252')
 
-/** In the order of their codes, from 161 on. */
+/** The names of the letters from code 161 on, in order. */
 const latinNames =
   'iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro ' +
   'para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil ' +

@@ -1,2 +1,2 @@
-/** Reads in its own direction, whatever stands around it. */
+/** Keeps a text in its own reading direction, whatever stands around it. */
 export const isolated = (text: string) => `\u2068${text}\u2069`

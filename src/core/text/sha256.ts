@@ -1,4 +1,4 @@
-/** SHA-256 of the text's UTF-8 bytes, as 64 lower-case hexadecimal digits. The page's own digest can't answer at once. */
+/** SHA-256 of the text's UTF-8 bytes, as 64 lower-case hexadecimal digits. The browser's own digest is asynchronous. */
 export function sha256Hex(text: string): string {
   const bytes = new TextEncoder().encode(text)
   const message = new DataView(new ArrayBuffer(((bytes.length + 8) >> 6) * 64 + 64))

@@ -17,7 +17,7 @@ test.each([
   ['Sports **NEW**', 'Sports **NEW**', []],
   ['Sports |VIP| HD', 'Sports |VIP|', ['HD']],
   ['#hashtag-', '#hashtag-', []],
-  // Nothing would be left.
+  // Without its tags, nothing would be left of these names.
   ['[UK] 4K', '4K', []],
   ['- HD', '- HD', []],
   ['UK:', 'UK:', []],

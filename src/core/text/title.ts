@@ -1,16 +1,16 @@
-/** A provider's name as shown: without country prefix, decorations and quality tags, which stand apart. */
+/** A provider's name as shown: without country prefix and decorations, and with its quality tags apart. */
 export interface TitleParts {
   title: string
   /** In upper case, in the order in which they stood in the name. */
   tags: readonly string[]
 }
 
-/** What a channel is called on screen. The user's own name for it stays as it is. */
+/** A channel's name as shown on screen. The user's own name for it stays as it is. */
 export function normalisedTitle({ name, customName }: { name: string; customName: string | null }): TitleParts {
   return customName === null ? cleanTitleCached(name) : { title: customName, tags: noTags }
 }
 
-/** Lists ask for the same names at every redraw. */
+/** Cleans a name, or remembers the result: lists ask for the same names at every redraw. */
 export function cleanTitleCached(name: string): TitleParts {
   let parts = recent.get(name)
   if (parts) recent.delete(name)
@@ -20,7 +20,7 @@ export function cleanTitleCached(name: string): TitleParts {
   return parts
 }
 
-// Least recently used first.
+// Results by name, the least recently used first.
 const recent = new Map<string, TitleParts>()
 
 export function cleanTitle(name: string): TitleParts {
@@ -44,14 +44,14 @@ export function cleanTitle(name: string): TitleParts {
   return { title, tags: tags.length > 0 ? tags : noTags }
 }
 
-/** Without the runs of "#", "=" and the like around it; a text of nothing else stays, and so does "**NEW** Film". */
+/** Removes runs of "#", "=" and the like around a text. A text of nothing else stays, and so does "**NEW** Film". */
 export function stripDecorations(text: string): string {
   let result = text.trim()
   for (let pass = 0; pass < 4; pass++) {
     let start = 0
     while (kinds[result.charCodeAt(start)]! & decoration) start++
     const end = endBefore(decoration, result)
-    // A single one may belong to the name.
+    // A single character may belong to the name.
     if (start < 2 && end > result.length - 2) break
     const inside = result.slice(start, end)
     const isKept = (run: string) => run.length < 2 || inside.includes(run)
@@ -64,14 +64,14 @@ export function stripDecorations(text: string): string {
   return result
 }
 
-/** Without separators at its ends. Where they frame a tag they stay: "|FR VIP| Film", "Film |VOSTFR|". */
+/** Removes separators at both ends of a text, unless they frame a tag: "|FR VIP| Film", "Film |VOSTFR|". */
 export function trimSeparators(text: string): string {
   const folded = text.replace(/\s+/g, ' ').trim()
   const rest = framedStart.test(folded) ? folded : folded.replace(/^[-|·: ]+/, '')
   return rest.slice(0, endOfTitle(rest, rest.length))
 }
 
-/** Where the title ends that stands before `end`. */
+/** The end of the title in the text before `end`, without the separators behind it. */
 function endOfTitle(text: string, end: number): number {
   const behind = endBefore(blank, text, end)
   return text[behind - 1] === '|' && framedEnd.test(text.slice(0, behind)) ? behind : endBefore(separator, text, end)
@@ -95,7 +95,7 @@ interface FoundTag {
   start: number
 }
 
-/** "Sports [HD]" */
+/** Finds the tag in "Sports [HD]". */
 function bracketedTag(title: string): FoundTag | null {
   if (!title.endsWith(']') && !title.endsWith(')')) return null
   const start = Math.max(title.lastIndexOf('['), title.lastIndexOf('('))
@@ -103,7 +103,7 @@ function bracketedTag(title: string): FoundTag | null {
   return start >= 0 && isQualityTag(word) ? { tag: word.toUpperCase(), start } : null
 }
 
-/** "Sports HD" */
+/** Finds the tag in "Sports HD". */
 function trailingTag(title: string): FoundTag | null {
   const end = endBefore(blank, title)
   const start = endBefore(letterOrDigit, title, end)
@@ -112,7 +112,7 @@ function trailingTag(title: string): FoundTag | null {
   return standsAlone && isQualityTag(word) ? { tag: word.toUpperCase(), start } : null
 }
 
-// What each character is, in place of patterns: an import cleans hundreds of thousands of names.
+// The kinds of each character, as a table: patterns would slow down imports of hundreds of thousands of names.
 const [decoration, separator, blank, letterOrDigit] = [1, 2, 4, 8] as const
 const kinds = new Uint8Array(0x10000)
 for (const [kind, characters] of [
@@ -125,7 +125,7 @@ for (const [kind, characters] of [
   for (let i = 0; i < characters.length; i++) kinds[characters.charCodeAt(i)]! |= kind
 }
 
-/** Where the text ends without the characters of that kind at its end. */
+/** The end of the text without the characters of this kind at its end. */
 function endBefore(kind: number, text: string, end = text.length): number {
   while (end > 0 && kinds[text.charCodeAt(end - 1)]! & kind) end--
   return end

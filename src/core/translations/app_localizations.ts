@@ -127,7 +127,7 @@ export const localizations = defineTexts({
       `Refreshed: ${importedChannels.en(channels)}, ${importedCategories.en(categories)}`,
     fr: (channels, categories) => `Actualisée : ${importedChannels.fr(channels)}, ${importedCategories.fr(categories)}`,
     es: (channels, categories) => `Actualizada: ${importedChannels.es(channels)}, ${importedCategories.es(categories)}`,
-    // The numbers behind the words, so that these needn't agree with them.
+    // The numbers stand behind the words, which then needn't agree with them in grammar.
     ar: (channels, categories) =>
       `تم التحديث: القنوات ${formatCount('ar', channels)}، الفئات ${formatCount('ar', categories)}`,
   },
@@ -269,7 +269,7 @@ export const localizations = defineTexts({
     ar: { one: 'حلقة واحدة', two: 'حلقتان', few: '{n} حلقات', other: '{n} حلقة' },
   }),
 
-  /** Of a film or a programme. */
+  /** The duration of a film or a programme. */
   runtime: {
     en: (hours: number, minutes: number) => (hours > 0 ? `${hours}h ${minutes}m` : `${minutes}m`),
     fr: (hours, minutes) => (hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min`),
@@ -312,7 +312,7 @@ export const localizations = defineTexts({
   }),
 })
 
-/** How long ago it was, in a few letters; a moment to come counts as now. */
+/** How long ago a moment was, in a few letters. One in the future counts as now. */
 export function captionAgeText(language: Language, moment: Date, now = new Date()): string {
   const texts = localizations(language)
   const minutes = Math.floor((now.getTime() - moment.getTime()) / 60_000)
@@ -374,7 +374,7 @@ export const countedSeconds = counted({
   ar: { one: 'ثانية واحدة', two: 'ثانيتان', few: '{n} ثوانٍ', other: '{n} ثانية' },
 })
 
-/** After a preposition, as in "within 2 seconds". */
+/** Seconds behind a preposition, as in "within 2 seconds": Arabic has another form there. */
 export const withinSeconds = counted({
   en: '{n}s',
   fr: '{n} s',

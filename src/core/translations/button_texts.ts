@@ -1,6 +1,6 @@
 /**
- * What buttons and menus say in several places, and the headings of what they open. `defineTexts` puts them among each
- * feature's own texts.
+ * Texts of buttons and menus that occur in several places, and of the headings of what these open. `defineTexts` adds
+ * them to each feature's own texts.
  */
 export const buttonTexts = {
   addEpgSource: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },
@@ -11,7 +11,7 @@ export const buttonTexts = {
   close: { en: 'Close', fr: 'Fermer', es: 'Cerrar', ar: 'إغلاق' },
   connecting: { en: 'Connecting…', fr: 'Connexion…', es: 'Conectando…', ar: 'جارٍ الاتصال…' },
   continue: { en: 'Continue', fr: 'Continuer', es: 'Continuar', ar: 'متابعة' },
-  /** In the button's place for a moment, or in a notice. */
+  /** Shown in place of "Copy" for a moment, or in a notice. */
   copied: { en: 'Copied', fr: 'Copié', es: 'Copiado', ar: 'تم النسخ' },
   copy: { en: 'Copy', fr: 'Copier', es: 'Copiar', ar: 'نسخ' },
   delete: { en: 'Delete', fr: 'Supprimer', es: 'Eliminar', ar: 'حذف' },
@@ -27,7 +27,7 @@ export const buttonTexts = {
     ar: 'الفئات المخفية',
   },
   home: { en: 'Home', fr: 'Accueil', es: 'Inicio', ar: 'الرئيسية' },
-  /** While there is nothing to show or to press yet. */
+  /** Shown while there is nothing to see or to press yet. */
   loading: { en: 'Loading…', fr: 'Chargement…', es: 'Cargando…', ar: 'جارٍ التحميل…' },
   m3uUrl: { en: 'M3U URL', fr: 'URL M3U', es: 'URL M3U', ar: 'رابط M3U' },
   managePlaylists: {

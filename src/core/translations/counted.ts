@@ -1,8 +1,8 @@
 import { formatCount, inEveryLanguage, type Language } from './languages.ts'
 
 /**
- * A text that changes with a number, `{n}` in its forms. "one" is for exactly 1, so it may say "a channel"; a form
- * that is missing falls back, in the end to "other". A text without forms is the same for every number.
+ * A text that changes with a number, which its forms have as `{n}`. "one" is for exactly 1, so it may say "a channel".
+ * In place of a missing form "other" is used, but for 2 first "few". A text without forms is the same for all numbers.
  */
 export function counted(forms: CountedForms): Record<Language, CountedText> {
   return inEveryLanguage((language) => {
@@ -11,7 +11,7 @@ export function counted(forms: CountedForms): Record<Language, CountedText> {
   })
 }
 
-/** `shown` stands in the text in place of "1,234", such as "1.2K" where there is little room. */
+/** `shown` is the number as written in the text: "1.2K" in place of "1,234" where there is little room. */
 export type CountedText = (count: number, shown?: string) => string
 
 interface Forms {
@@ -36,7 +36,7 @@ interface CountedForms {
   ar: string | ArabicForms
 }
 
-/** The languages' plural rules in one: the forms that only Arabic tells apart exist in Arabic texts alone. */
+/** Chooses by the plural rules of all languages at once: "two", "few" and "many" only occur in Arabic texts. */
 function chooseForm({ zero, one, two, few, many, other }: ArabicForms, count: number): string {
   if (count === 0) return zero ?? other
   if (count === 1) return one ?? other

@@ -2,7 +2,7 @@ import type { DayPeriodLabels } from '../text/clock.ts'
 import { isolated } from '../text/isolated.ts'
 import { buttonTexts } from './button_texts.ts'
 
-/** In the order in which they are offered; the first one serves wherever none fits. */
+/** The languages in the order in which they are offered. The first one is used if the device has none of them. */
 export const supportedLanguages = ['en', 'ar', 'es', 'fr'] as const
 export type Language = (typeof supportedLanguages)[number]
 
@@ -23,19 +23,19 @@ export const defineTexts = <Texts extends object>(texts: {
 }) => defineLabels({ ...buttonTexts, ...texts } as TextsByLanguage<Texts & Record<ButtonText, string>>)
 type ButtonText = keyof typeof buttonTexts
 
-/** What the things of a set are called, by their names, with nothing else among them. */
+/** Like `defineTexts`, but without the `buttonTexts` among them: for names that are looked up by their keys. */
 export function defineLabels<Texts extends object>(texts: TextsByLanguage<Texts>): (language: Language) => Texts {
   const built: Partial<Record<Language, Texts>> = {}
   return (language) => (built[language] ??= textsIn(language, texts) as Texts)
 }
 type TextsByLanguage<Texts> = { [Key in keyof Texts]: Record<Language, Texts[Key]> }
 
-/** For a text that differs between the languages only by what it is built from. */
+/** Builds a text in every language by one function, where only the parts of the text differ. */
 export function inEveryLanguage<Text>(build: (language: Language) => Text): Record<Language, Text> {
   return { en: build('en'), fr: build('fr'), es: build('es'), ar: build('ar') }
 }
 
-/** The language that a stored code names exactly; anything else counts as "follow the device". */
+/** The language that a stored code names exactly, or null ("follow the device") for any other text. */
 export function parseSupportedLocale(code: string | null | undefined): Language | null {
   return supportedLanguages.find((language) => language === code) ?? null
 }
@@ -61,7 +61,7 @@ export function formatCount(language: Language, count: number): string {
   return countFormats[language].format(count)
 }
 
-/** For large numbers in little room: "999", "1.5K", "25K", "1.2M". */
+/** A count for places with little room: "999", "1.5K", "25K", "1.2M". */
 export function formatCompactCount(language: Language, count: number): string {
   const format = (number: number, digits: number) =>
     new Intl.NumberFormat(numberFormatLocale(language), {
@@ -107,13 +107,13 @@ function finished(language: Language, text: unknown): unknown {
   }
 }
 
-/** French punctuation never stands alone on a line. */
+/** Keeps French punctuation on the same line as its word. */
 const typeset = (language: Language, text: string) =>
   language === 'fr' ? text.replaceAll(/ (?=[:;?!»])|(?<=«) /g, '\u00a0') : text
 
 const isArabic = /\p{Script=Arabic}/u
 const isLatin = /\p{Script=Latin}/u
 
-/** What reads the other way, as names and paths do, would take the punctuation around it along. */
+/** Isolates a value that reads in the other direction, such as a name, or punctuation around it would move. */
 const embedded = (language: Language, value: string) =>
   (language === 'ar' ? isLatin : isArabic).test(value) ? isolated(value) : value

@@ -4,7 +4,7 @@ import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import { compileAdultCategoryPattern, type NamePattern } from '../../../database/category_filters.ts'
 import { playlistList } from './playlist_state.ts'
 
-/** Unlocked by the PIN, until the program has been in the background for some minutes or ends. */
+/** Whether the PIN has unlocked adult content: until the program ends, or has been in the background for minutes. */
 export const adultContentUnlocked = state('adultContentUnlocked', false)
 
 export const isAdultContentLocked = provider(
@@ -12,7 +12,7 @@ export const isAdultContentLocked = provider(
   (ref) => ref.watch(adultLockSetting) && !ref.watch(adultContentUnlocked),
 )
 
-/** How often the lock has closed, also where it was closed already: what the PIN has opened closes each time. */
+/** Counts each closing of the lock, even if it was closed already: whatever the PIN has opened closes each time. */
 export const lockClosings = state('lockClosings', 0)
 
 export function closeAdultLock(c: Container) {
@@ -22,9 +22,9 @@ export function closeAdultLock(c: Container) {
   })
 }
 
-/** Each playlist can have its own. */
+/** Tells adult categories by their names. Each playlist can have a pattern of its own. */
 export const adultCategoryPattern = keyed('adultCategoryPattern', (ref, playlistId: number): NamePattern => {
   const own = mapData(ref.watch(playlistList), (list) => list.find(({ id }) => id === playlistId)?.adultRegex)
-  // While the list is read again, nothing comes unlocked.
+  // While the list of playlists is read again, the last pattern holds, so that nothing is unlocked.
   return compileAdultCategoryPattern(own.status === 'data' ? own.value : own.last?.value)
 })

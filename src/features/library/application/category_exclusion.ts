@@ -20,8 +20,8 @@ interface CategoriesKey {
 }
 
 /**
- * What lists leave out. A refresh brings categories and their contents one after the other: as long as nobody can tell what a
- * category is, `has` counts it among them.
+ * The ids of categories that lists leave out. `has` is also true for unknown categories: during a refresh, a channel or
+ * film may be there before its category is known, which may be an adult one.
  */
 class LeftOutCategories extends Set<number> {
   readonly #shown: ReadonlySet<number>
@@ -36,7 +36,10 @@ class LeftOutCategories extends Set<number> {
   }
 }
 
-/** The same list where all may stay. SQL was given the ids alone, and knows nothing of new categories. */
+/**
+ * Removes the rows of left-out categories, also after SQL has done so: SQL was given ids only, and can't tell unknown
+ * categories. If all rows may stay, the same array is returned.
+ */
 export function withoutCategories<T extends { readonly categoryId: number | null; readonly isAmongAdults?: boolean }>(
   rows: T[],
   leftOut: ReadonlySet<number>,
@@ -60,7 +63,7 @@ const whileLocked = (name: string, leftOutIds: typeof adultCategoryIds) =>
 /** The categories that lists leave out: hidden ones, and adult ones while these are locked. */
 export const lockedCategoryIds = whileLocked('lockedCategoryIds', hiddenOrAdultCategoryIds)
 
-/** The adult ones alone, while they are locked: what stays out where hidden categories are shown again. */
+/** The adult categories, while they are locked. For lists that show hidden categories again. */
 export const lockedAdultCategoryIds = whileLocked('lockedAdultCategoryIds', adultCategoryIds)
 
 /** A channel, film or series. */
@@ -69,7 +72,7 @@ export interface CatalogueEntry {
   readonly id: number
 }
 
-/** Why the user may not see an entry now, by the category in which it stands now: a refresh may have moved it. */
+/** Why the user may not see an entry, or null if he may. Its present category decides, whatever it had before. */
 export type Mask = 'locked' | 'hidden' | null
 
 function maskIn(read: <T>(provider: Provider<T>) => T, place: CataloguePlace | null): Mask {
@@ -82,25 +85,25 @@ function maskIn(read: <T>(provider: Provider<T>) => T, place: CataloguePlace | n
   return category.isHidden ? 'hidden' : null
 }
 
-/** For whoever is about to open an entry, or to hand it on. */
+/** The present mask of an entry, for whoever is about to open it or to hand it on. */
 export async function findMask(c: Container, { kind, id }: CatalogueEntry): Promise<Mask> {
   const place = await c.read(appDatabase).categories.findPlace(kind, id)
   return maskIn((provider) => c.read(provider), place)
 }
 
-/** For whatever shows an entry, as long as it does. */
+/** The mask of an entry, kept up to date for whatever shows the entry. */
 export const maskOf = keyed('maskOf', (ref, entry: CatalogueEntry): Async<Mask> =>
   mapData(ref.watch(lastPlaceOf(entry)), (place) => maskIn((provider) => ref.watch(provider), place)),
 )
 
-/** Of an entry that is gone while it plays, the place where it stood last tells enough. */
+/** The category of an entry. If the entry disappears while it plays, its last category stays. */
 const lastPlaceOf = keyed(
   'lastPlaceOf',
   (ref: Ref<Async<CataloguePlace | null>>, entry: CatalogueEntry): Async<CataloguePlace | null> => {
     const place = ref.watch(placeOf(entry))
     if (place.status !== 'data' || place.value) return place
     const before = ref.current()
-    // The first look may find it gone: then nobody knows where it stood.
+    // An entry that was gone from the start has no last category.
     return before && valueOr(before, null) ? before : place
   },
 )
@@ -109,7 +112,7 @@ const placeOf = keyed('placeOf', (ref, { kind, id }: CatalogueEntry) =>
   fromDatabase(ref, (db) => db.categories.findPlace, [kind, id]),
 )
 
-/** Whether the lock keeps back what is open. What the user merely hid may stay. */
+/** Whether the adult lock forbids the entry that is open. What the user merely hid may stay open. */
 export const isLockedAway = keyed(
   'isLockedAway',
   (ref, entry: CatalogueEntry | null): boolean =>
@@ -117,8 +120,8 @@ export const isLockedAway = keyed(
 )
 
 /**
- * What artwork, suggestions and lists of several categories leave out: hidden and adult ones, whatever the lock. While it
- * is on, also what is among the adults, too.
+ * Categories that artwork, suggestions and lists of several categories leave out: hidden and adult ones, even while the
+ * PIN has unlocked these. With the lock in use, titles that also stand in an adult category are left out, too.
  */
 export const unsuitableCategoryIds = keyed(
   'unsuitableCategoryIds',

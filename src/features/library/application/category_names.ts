@@ -3,7 +3,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import type { Category } from '../../../database/records.ts'
 import { appLanguage } from '../../../core/translations/app_language.ts'
 
-/** As the user reads them: not each provider names all of them. */
+/** Gives a name to the categories that the provider hasn't named. */
 export function withNames<T>(ref: Ref<T>, categories: readonly Category[]): Category[] {
   return categories.map((category) =>
     category.name.trim() ? category : { ...category, name: texts(ref.watch(appLanguage)).unnamedCategory },

@@ -15,7 +15,10 @@ export const channelSortMode = provider(
   (ref): ChannelSortMode => ref.watch(effectivePlaylist)?.sortMode ?? 'defaultOrder',
 )
 
-/** The playlist's channels, live: a change by anyone shows by itself. Kept, so that a hidden page keeps its place. */
+/**
+ * The selected playlist's channels, which follow every change in the database. They are kept, so that a covered page
+ * keeps its place in the list.
+ */
 export const selectedPlaylistChannels = provider(
   'selectedPlaylistChannels',
   (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
@@ -58,12 +61,14 @@ const unlockedLiveCategories = liveCategoriesBut('unlockedLiveCategories', (play
   lockedAdultCategoryIds({ kind: 'live', playlistId }),
 )
 
-/** Hidden by the user, who may show them again. */
+/** The live categories that the user has hidden, and may show again. */
 export const hiddenLiveCategories = provider('hiddenLiveCategories', (ref) =>
   mapData(ref.watch(unlockedLiveCategories), (categories) => categories.filter(({ isHidden }) => isHidden)),
 )
 
-/** Hidden and locked ones; while the user edits, hidden ones may show again. */
+/**
+ * The categories that live TV leaves out: hidden and locked ones. While the user edits, he may show hidden ones again.
+ */
 const leftOutCategoryIds = keyed('leftOutCategoryIds', (ref, playlistId: number) => {
   const categoryIds = ref.watch(showsHiddenCategories) ? lockedAdultCategoryIds : lockedCategoryIds
   return ref.watch(categoryIds({ kind: 'live', playlistId }))
@@ -72,8 +77,8 @@ const leftOutCategoryIds = keyed('leftOutCategoryIds', (ref, playlistId: number)
 export const visibleLiveCategories = liveCategoriesBut('visibleLiveCategories', leftOutCategoryIds)
 
 /**
- * What the user may see: no channel of a hidden or locked category. Lists, zapping, channel numbers and the guide all
- * follow this one list. Until the categories are known there is none, or locked channels would show for a moment.
+ * The channels that the user may see: none of a hidden or locked category. Lists, zapping, channel numbers and the
+ * guide all follow this one list. It loads until the categories are known, or locked channels would show briefly.
  */
 export const visibleLiveChannels = provider(
   'visibleLiveChannels',
@@ -84,21 +89,21 @@ export const visibleLiveChannels = provider(
     const excluded = ref.watch(leftOutCategoryIds(playlist.value))
     if (excluded.status !== 'data') return withLast(excluded, ref.current())
     const channels = ref.watch(selectedPlaylistChannels)
-    // What another playlist's last channels may show, its own categories have told.
+    // `channels` may still carry the last ones of another playlist, which these categories can't filter.
     if (channels.status !== 'data') return withLast(channels, ref.current())
     const visible = withoutCategories(channels.value, excluded.value)
     return visible === channels.value ? channels : data(visible)
   },
 )
 
-/** The chosen category, as long as the user may see it; none for all channels. */
+/** The chosen category, as long as the user may see it, or null for all channels. */
 export const activeLiveCategoryId = provider('activeLiveCategoryId', (ref): number | null => {
   const chosen = ref.watch(selectedLiveCategoryId)
   const categories = ref.watch(visibleLiveCategories)
   return categories.status !== 'data' || categories.value.some(({ id }) => id === chosen) ? chosen : null
 })
 
-/** Taken apart once, so that another category is there at once. */
+/** The visible channels by category, grouped once so that a change of category shows at once. */
 const channelsByCategory = provider(
   'channelsByCategory',
   (ref: Ref<Async<ChannelsByCategory>>): Async<ChannelsByCategory> => {
@@ -109,7 +114,7 @@ const channelsByCategory = provider(
 )
 type ChannelsByCategory = ReadonlyMap<number | null, ListedChannel[]>
 
-/** The visible channels of the category that `chosen` tells; none stands for all. */
+/** The visible channels of the category in `chosen`, or all of them if that is null. */
 export const channelsOfCategory = (name: string, chosen: Provider<number | null>) =>
   provider(name, (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
     const category = ref.watch(chosen)
@@ -122,7 +127,7 @@ export const channelsOfCategory = (name: string, chosen: Provider<number | null>
 /** Channels of the category chosen in live TV. */
 export const categoryChannels = channelsOfCategory('categoryChannels', activeLiveCategoryId)
 
-/** After a failure, whichever of them has failed. */
+/** Reads the lists of live TV again after a failure, whichever of them has failed. */
 export function readLiveListsAgain(c: Container) {
   const playlistId = valueOr(c.read(effectivePlaylistId), null)
   c.invalidate(playlistList)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findChannelByNumber } from './channel_numbers.ts'
 
-/** As the list shows them: favourites first. */
+/** Channels in the order of the list: favourites first. */
 const shown = [
   { id: 9, sortOrder: 5, customNumber: null },
   { id: 4, sortOrder: 1, customNumber: null },

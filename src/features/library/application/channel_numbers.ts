@@ -6,8 +6,8 @@ import { visibleLiveChannels } from './channel_lists.ts'
 type Numbered = Pick<ListedChannel, 'id' | 'sortOrder' | 'customNumber'>
 
 /**
- * The number that each channel answers to, by its id. They count from 1 in their stored order, until the user gives one a
- * number: from then on only such numbers answer.
+ * The number of each channel, by its id. Channels are numbered from 1 in their stored order. Once the user gives a
+ * channel a number, only his own numbers count.
  */
 function buildChannelNumberMap(channels: readonly Numbered[]): ReadonlyMap<number, number> {
   const own = channels.flatMap(({ id, customNumber }) => (customNumber === null ? [] : [[id, customNumber] as const]))

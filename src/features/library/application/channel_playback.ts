@@ -8,13 +8,13 @@ import {
 import { xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
 import type { Channel, Playlist } from '../../../database/records.ts'
 
-/** What stays the same about a channel when an import gives it a new row. Recordings store it. */
+/** What identifies a channel even after an import has given it a new row. Recordings store it. */
 export interface ChannelPlaybackIdentity {
   kind: 'xtream' | 'm3u'
   key: string
 }
 
-/** None for a channel of another playlist, and for one that can't be told from others. */
+/** A channel's identity, or null if nothing tells it from others, or if it belongs to another playlist. */
 export function resolveChannelPlayback(
   playlist: Pick<Playlist, 'id' | 'kind'>,
   channel: Pick<Channel, 'playlistId' | 'xtreamStreamId' | 'streamUrl'>,
@@ -26,8 +26,8 @@ export function resolveChannelPlayback(
 }
 
 /**
- * What goes with a request for a stream. The channel's own headers win over the playlist's, and are sent wherever the stream is:
- * whoever set them knew.
+ * The headers for a request to a channel's stream. The channel's own win over the playlist's, and are sent to any host:
+ * whoever set them meant this stream.
  */
 export function channelHttpHeaders(
   playlist: ProviderHeaders,

@@ -6,7 +6,7 @@ import { effectivePlaylistId } from './playlist_state.ts'
 
 const storedAs = (playlistId: number) => `liveTv.selectedCategory.${playlistId}`
 
-/** Begins with what was chosen last. */
+/** A playlist's chosen category, which begins with the stored one. */
 const chosenCategory = byKey((playlistId: number) =>
   state(`chosenLiveCategory(${playlistId})`, (ref: Ref<number | null>): number | null => {
     const stored = ref.read(settingsStore).get(storedAs(playlistId))
@@ -14,7 +14,7 @@ const chosenCategory = byKey((playlistId: number) =>
   }),
 )
 
-/** The category chosen in live TV, which each playlist remembers; none for all channels. */
+/** The category chosen in live TV, which each playlist remembers, or null for all channels. */
 export const selectedLiveCategoryId = provider('selectedLiveCategoryId', (ref): number | null => {
   const playlistId = valueOr(ref.watch(effectivePlaylistId), null)
   return playlistId === null ? null : ref.watch(chosenCategory(playlistId))

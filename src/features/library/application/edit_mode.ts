@@ -1,20 +1,22 @@
 import { provider, state, type Container } from '../../../core/state/container.ts'
 
-/** The user arranges the channel list: rows are lifted, marked and hidden, and hidden ones show among them. */
+/**
+ * The state of the channel list while the user edits it: he moves, selects and hides channels, and sees hidden ones.
+ */
 export interface EditMode {
   readonly isOn: boolean
-  /** Hidden categories, too. */
+  /** Whether the channels of hidden categories are shown, too. */
   readonly showsHiddenCategories: boolean
   readonly marked: ReadonlySet<number>
   readonly lift: Lift | null
 }
 
-/** A channel on its way to another place in the list. */
+/** A channel that the user is moving to another place in the list. */
 export interface Lift {
   readonly channelId: number
   /** Where the lifted channel stands in the shown list. */
   readonly index: number
-  /** The user has let go, and the list is yet to be told. */
+  /** The user has let go of the channel, but the new place isn't stored yet. */
   readonly isKept: boolean
 }
 

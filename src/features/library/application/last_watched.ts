@@ -3,7 +3,7 @@ import { provider, type Ref } from '../../../core/state/container.ts'
 import { fromDatabase } from '../../../platform/services.ts'
 import { effectivePlaylistId } from './playlist_state.ts'
 
-/** Of the selected playlist, even if it is hidden by now. */
+/** The channel of the selected playlist that was watched last, even if it is hidden by now. */
 export const lastWatchedChannelId = provider(
   'lastWatchedChannelId',
   (ref: Ref<Async<number | null>>): Async<number | null> => {

@@ -8,7 +8,7 @@ import { unsuitableCategoryIds, withoutCategories } from './category_exclusion.t
 
 // Lists of the selected playlist that never show hidden or adult categories, whatever the lock.
 
-/** The 20 watched last, newest first. */
+/** The 20 channels watched last, the newest first. */
 export const recentChannels = provider('recentChannels', (ref: Ref<Async<ListedChannel[]>>) =>
   ownList(ref, (db) => db.channels.listRecentChannels),
 )

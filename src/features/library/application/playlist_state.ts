@@ -24,7 +24,9 @@ export const playlistList = provider('playlistList', (ref) =>
 
 const known = new WeakMap<StoredPlaylist, Playlist>()
 
-/** Each change of one brings all of them again, and there may be thousands. */
+/**
+ * Makes a playlist from its row, or gives the one made before: each change brings all rows again, perhaps thousands.
+ */
 function playlistOf(row: StoredPlaylist): Playlist {
   const playlist = known.get(row) ?? playlistFromRow(row)
   known.set(row, playlist)
@@ -38,12 +40,12 @@ export const effectivePlaylistId = provider(
     const wanted = [ref.watch(selectedPlaylistId), ref.watch(defaultPlaylistSetting)]
     const next = mapData(ref.watch(playlistList), (list) => choosePlaylist(list, wanted)?.id ?? null)
     const before = ref.current()
-    // The same playlist again is no news: all lists of what it holds would start anew.
+    // If the playlist stays the same, so does this value. Otherwise all lists of its content would start anew.
     return before?.status === 'data' && before.value === valueOr(next, undefined) ? before : next
   },
 )
 
-/** None that was deleted, and none before the list is there. */
+/** A playlist by its id. Undefined if it was deleted, and until the playlists are loaded. */
 export const playlistById = keyed('playlistById', (ref, id: number | null): Playlist | undefined =>
   valueOr(latestOf(ref.watch(playlistList)), []).find((playlist) => playlist.id === id),
 )
@@ -52,7 +54,7 @@ export const effectivePlaylist = provider('effectivePlaylist', (ref) =>
   ref.watch(playlistById(valueOr(ref.watch(effectivePlaylistId), null))),
 )
 
-/** The first of the wanted ones that is in the list, else the list's first. */
+/** The first wanted playlist that is in the list, else the list's first. */
 export function choosePlaylist<P extends { id: number }>(
   list: readonly P[],
   wanted: readonly (number | null)[],

@@ -66,14 +66,15 @@ test('locked and hidden recordings leave the list, or lose their names while the
     .poll(shown)
     .toEqual(['locked running 4', 'open completed 1', 'open completed 5', 'open running 2', 'open running 6'])
 
-  // A row is drawn anew when its recording is another object, and all are when the masked ones are another set.
+  // A row renders again when its recording is another object, and all rows do when `maskedIds` is another set.
   const before = visible()
   await database.recordings.setFileSize(2, 1e6)
   await vi.waitUntil(() => visible() !== before)
   expect(visible().maskedIds).toBe(before.maskedIds)
   expect(visible().recordings.filter((one) => !before.recordings.includes(one))).toMatchObject([{ id: 2 }])
 
-  // The list names the first channel once more, among the adults: the recording is of the other one.
+  // The provider's list has the first channel a second time, in an adult category. Only the channel's id tells that the
+  // recording is of the other one.
   const twin = { playlistId, categoryId: 2, providerStreamId: '', name: 'One', streamUrl: 'http://host/1' }
   await database.channels.insertChannels([twin])
   await vi.waitUntil(() => !shown().includes('open completed 1'))

@@ -8,7 +8,7 @@ import { fromDatabase } from '../../../platform/services.ts'
 import { adultContentUnlocked } from './adult_content.ts'
 import { playlistList } from './playlist_state.ts'
 
-/** What records now, what will, and what was recorded, newest first; those of all playlists. */
+/** The recordings of all playlists: running, planned and finished ones, the newest first. */
 export const allRecordings = provider('allRecordings', (ref) =>
   fromDatabase(
     ref,
@@ -26,7 +26,7 @@ export const isPlaylistRecording = keyed('isPlaylistRecording', (ref, playlistId
   valueOr(latestOf(ref.watch(activeRecordings(playlistId))), []).some(({ status }) => status === 'running'),
 )
 
-/** What decides whether a recording may be seen. */
+/** The fields of a recording that decide whether it may be seen. */
 export type RecordingLockKey = Pick<
   Recording,
   'playlistId' | 'channelId' | 'sourceKind' | 'sourceKey' | 'categoryName' | 'categoryMetadataKnown'
@@ -35,7 +35,7 @@ export type RecordingLockKey = Pick<
 const sourceOf = ({ playlistId, sourceKind, sourceKey }: RecordingLockKey): RecordedSource | null =>
   sourceKind && sourceKey ? [playlistId, sourceKind, sourceKey] : null
 
-/** A text, so that a recording that grows changes nothing here. */
+/** The sources of all recordings. As a text they stay equal while a recording only grows, so nothing is read again. */
 const recordedSources = provider('recordedSources', (ref) => {
   const recordings = valueOr(latestOf(ref.watch(allRecordings)), [])
   const sources = recordings.flatMap((recording) => {
@@ -45,7 +45,7 @@ const recordedSources = provider('recordedSources', (ref) => {
   return `[${[...new Set(sources)].join()}]`
 })
 
-/** By their sources; several where a source doesn't tell channels apart. */
+/** The channels that were recorded, by source. Several channels may have the same source. */
 const recordedChannels = provider('recordedChannels', (ref) =>
   fromDatabase(
     ref,
@@ -55,7 +55,7 @@ const recordedChannels = provider('recordedChannels', (ref) =>
   ),
 )
 
-/** Why the user may not see a recording: its channel is hidden, or it comes from an adult category while these are locked. */
+/** Tells why the user may not see a recording: its channel is hidden, or its category is adult and locked. */
 export const recordingMask = provider('recordingMask', (ref): Async<RecordingMask> => {
   const isLocked = ref.watch(adultLockSetting) && !ref.watch(adultContentUnlocked)
   return mapData(allData([ref.watch(recordedChannels), ref.watch(playlistList)]), ([channels, playlists]) => {
@@ -72,7 +72,7 @@ export const recordingMask = provider('recordingMask', (ref): Async<RecordingMas
 })
 type RecordingMask = (recording: RecordingLockKey) => 'locked' | 'hidden' | null
 
-/** For one that plays: what the user merely hid may go on. */
+/** Whether the adult lock forbids a recording that plays. One of a channel that the user merely hid may go on. */
 export const isRecordingLocked = keyed('isRecordingLocked', (ref, key: RecordingLockKey): boolean => {
   const mask = latestOf(ref.watch(recordingMask))
   return mask.status === 'data' && mask.value(key) === 'locked'
@@ -83,20 +83,23 @@ export const lockKeyOf = (recording: RecordingLockKey): RecordingLockKey => {
   return { playlistId, channelId, sourceKind, sourceKey, categoryName, categoryMetadataKnown }
 }
 
-/** What can't be told counts as adult. `now` are the channels that fit its source, if it has one. */
+/** Whether a recording is adult. In doubt it is. `now` has the channels that fit its source: null if it has none. */
 export function isAdultRecording(
   { categoryName, categoryMetadataKnown }: Pick<Recording, 'categoryName' | 'categoryMetadataKnown'>,
   pattern: NamePattern | undefined,
   now: readonly Pick<RecordedChannel, 'categoryName'>[] | null,
 ): boolean {
   if (!categoryMetadataKnown || !pattern || !now || now.length > 1) return true
-  // The channel may have moved since. Of one that is gone, the category in which it was recorded tells enough.
+  // The channel may have moved since. If it is gone, the category in which it was recorded decides alone.
   return [categoryName, now[0]?.categoryName].some((name) => name != null && isAdultCategory(pattern, name))
 }
 
 export interface VisibleRecordings {
   readonly recordings: readonly Recording[]
-  /** Recordings that are shown without their names: what records or will must be seen to be stopped. */
+  /**
+   * Recordings that are shown without their names. Running and planned ones can't be left out, since the user must be
+   * able to stop them.
+   */
   readonly maskedIds: ReadonlySet<number>
 }
 
@@ -110,7 +113,7 @@ export const visibleRecordings = provider(
       const isActive = ({ status }: Recording) => status === 'pending' || status === 'running'
       return {
         recordings: recordings.filter((recording) => isActive(recording) || !masked.has(recording)),
-        // While one grows, only its own row is drawn anew.
+        // The same set is kept if its ids are the same, so that a recording that grows only renders its own row again.
         maskedIds: before?.symmetricDifference(maskedIds).size === 0 ? before : maskedIds,
       }
     })
@@ -118,7 +121,7 @@ export const visibleRecordings = provider(
   },
 )
 
-/** After a failure of whatever the list is made from. */
+/** Reads the list of recordings again after a failure. */
 export function readRecordingsAgain(c: Container) {
   for (const source of [allRecordings, recordedChannels, playlistList]) c.invalidate(source)
 }

@@ -5,8 +5,8 @@ import { selectPlaylist } from './playlist_selection.ts'
 import { effectivePlaylistId, selectedPlaylistId } from './playlist_state.ts'
 
 /**
- * What the program opens with counts as selected, and so does what takes the place of a deleted playlist: another default
- * doesn't change what the user is looking at. Gives the way to stop.
+ * Selects the playlist that the program opens with, and later the one that takes the place of a deleted playlist. So a
+ * new default playlist doesn't change what the user is looking at. Returns a function that ends this.
  */
 export function keepPlaylistSelected(c: Container): () => void {
   const apply = () => {

@@ -4,7 +4,7 @@ import type { ListedChannel } from '../../../database/channel_dao.ts'
 import { classNames } from '../../../ui/controls/class_names.ts'
 import styles from './channel_title.module.css'
 
-/** A channel's name, behind the number that the user gave it, and its quality. */
+/** A channel's name, after the number that the user has given the channel, and its quality. */
 export function ChannelTitle({
   channel,
   className,
@@ -12,7 +12,7 @@ export function ChannelTitle({
 }: {
   channel: Pick<ListedChannel, 'name' | 'customName' | 'customNumber'>
   className?: string
-  /** A long name goes on in a second line. */
+  /** Lets a long name go on in a second line. */
   twoLines?: boolean
 }) {
   const { title, tags } = normalisedTitle(channel)
@@ -32,5 +32,5 @@ export function ChannelTitle({
   )
 }
 
-/** At least three digits: 007. */
+/** A channel's number with at least three digits: 007. */
 export const channelNumberText = (number: number) => String(number).padStart(3, '0')

@@ -8,7 +8,7 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { DialogButton, DialogContent } from '../../../ui/popups/dialog_content.tsx'
 import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 
-/** On the first page with lists, tells once that the database was damaged. */
+/** Tells the user once that the database was damaged, on the first page with lists. */
 export function useDamageNotice() {
   const c = useContainer()
   const navigator = useNavigator()

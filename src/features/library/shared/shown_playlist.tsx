@@ -4,7 +4,7 @@ import { classNames } from '../../../ui/controls/class_names.ts'
 import { effectivePlaylist, playlistList } from '../application/playlist_state.ts'
 import styles from './shown_playlist.module.css'
 
-/** Whose channels and films the page shows, where there are several playlists. */
+/** The name of the playlist whose content the page shows, if there are several playlists. */
 export function ShownPlaylist({ className }: { className?: string }) {
   const isOneOfSeveral = useWatch(playlistList, (list) => valueOr(latestOf(list), []).length > 1)
   const playlist = useWatch(effectivePlaylist)

@@ -2,26 +2,26 @@ import type { Remote } from '../../../platform/calls/peer.ts'
 import type { PinAttemptsService } from '../../../platform/contracts.ts'
 
 export const pinLength = 4
-/** The last digit is seen, and can still be taken back. */
+/** How long the last digit is shown before the PIN is checked. Until then it can be deleted. */
 const restMs = 80
 
 export interface PinQuestion {
-  /** Without it any PIN will do: a new one is being chosen. */
+  /** Checks a PIN. Left out where a new PIN is being chosen, so that any will do. */
   readonly verify?: (pin: string) => Promise<boolean> | boolean
-  /** Counts the wrong ones, and locks the pad after too many. */
+  /** Counts wrong PINs, and locks the pad after too many. */
   readonly attempts?: Remote<PinAttemptsService>
 }
 
 export interface PinEntryState {
   readonly digits: string
   readonly isChecking: boolean
-  /** The last one was. */
+  /** Whether the last PIN was wrong. */
   readonly isWrong: boolean
-  /** Above 0 no digit is taken. */
+  /** How long the pad stays locked. Until then it takes no digits. */
   readonly lockedForMs: number
 }
 
-/** What is typed on the PIN pad. */
+/** The state of the PIN pad, and what its keys do. */
 export class PinEntry {
   state: PinEntryState = { digits: '', isChecking: false, isWrong: false, lockedForMs: 0 }
   readonly #question: PinQuestion
@@ -41,7 +41,7 @@ export class PinEntry {
     return () => this.#listeners.delete(changed)
   }
 
-  /** The pad is shown. Gives the way to stop. */
+  /** To be called when the pad is shown. Returns a function to be called when it goes. */
   start(): () => void {
     this.#isShown = true
     this.#followLockout()
@@ -73,7 +73,7 @@ export class PinEntry {
     const { verify, attempts } = this.#question
     if (!verify) return this.#accept(digits)
     this.#publish({ isChecking: true })
-    // It counts before anybody knows the answer: whoever ends the program on hearing it has lost the try all the same.
+    // The try counts before its answer is known, so that nobody gets it back by ending the program.
     const [isPin, hasCounted = true] = await Promise.all([verify(digits), attempts?.countFailure()])
     const isRight = isPin && hasCounted
     if (isRight) attempts?.forget().catch(reportError)

@@ -1,6 +1,6 @@
 /**
- * A PIN is kept as a line of text from which nobody reads it: "$pbkdf2-sha256$", rounds, "$", salt, "$", key, the last
- * two in Base64. The browser derives the key in a thread of its own, so the page never stands still.
+ * Makes the text that is stored in place of a PIN: "$pbkdf2-sha256$", rounds, "$", salt, "$", key, the last two in
+ * Base64. The browser derives the key in a thread of its own, so the page doesn't stand still.
  */
 export async function hashPin(pin: string): Promise<string> {
   const salt = crypto.getRandomValues(new Uint8Array(16))
@@ -11,13 +11,13 @@ export async function hashPin(pin: string): Promise<string> {
 const algorithm = 'pbkdf2-sha256'
 const rounds = 100_000
 
-/** A record that can't be read belongs to no PIN. */
+/** Whether a record was made from this PIN. One that can't be read belongs to no PIN. */
 export async function verifyPin(pin: string, record: string): Promise<boolean> {
   const [, name, iterations, ...texts] = record.split('$')
   if (name !== algorithm || texts.length !== 2) return false
   try {
     const [salt, wanted] = texts.map(bytesOf) as [Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>]
-    // Every PIN has the same key of no length.
+    // An empty key would fit every PIN.
     if (wanted.length === 0) return false
     const key = await deriveKey(pin, salt, Number(iterations), wanted.length)
     return key.reduce((difference, byte, i) => difference | (byte ^ wanted[i]!), 0) === 0
@@ -34,6 +34,6 @@ async function deriveKey(pin: string, salt: Uint8Array<ArrayBuffer>, iterations:
 
 const urlSafe = (bytes: Uint8Array) => bytes.toBase64({ alphabet: 'base64url' })
 
-/** Of either alphabet. */
+/** Decodes Base64 in its usual alphabet or that for URLs. */
 const bytesOf = (text: string) =>
   Uint8Array.fromBase64(text.replaceAll('-', '+').replaceAll('_', '/'), { lastChunkHandling: 'strict' })

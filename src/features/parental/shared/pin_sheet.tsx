@@ -20,7 +20,7 @@ export interface PinSheetOptions extends PinQuestion {
   wrongText?: string
 }
 
-/** Asks for a PIN. Ends with one that was accepted, or with nothing when the user goes back. */
+/** Asks for a PIN. Resolves with the one that was accepted, or with undefined when the user goes back. */
 export const showPinSheet = (navigator: Navigator, options: PinSheetOptions): Promise<string | undefined> =>
   showAppBottomSheet<string>(navigator, () => <PinSheet {...options} />)
 
@@ -88,7 +88,7 @@ function PinSheet({ title, subtitle, wrongText, ...question }: PinSheetOptions) 
   )
 }
 
-/** As on every phone, also where one reads from right to left. */
+/** The keys as on every phone, with 1 at the left in Arabic too. */
 const padKeys = [
   ['1', '2', '3'],
   ['4', '5', '6'],
@@ -96,7 +96,7 @@ const padKeys = [
   ['cancel', '0', 'erase'],
 ]
 
-/** What the remote's own digits and a keyboard do. */
+/** What the digits of a remote or a keyboard do. */
 const pinKeys: KeyRow<PinEntry>[] = [
   { key: 'digit', run: (entry, { raw }) => entry.type(raw) },
   { key: 'other', run: (entry, { raw }) => (raw === 'Backspace' ? entry.erase() : false) },

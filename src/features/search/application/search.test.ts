@@ -23,7 +23,7 @@ test('finds what the user may see, in the order of the list, and searches anothe
       (1, ${first}, '1', 'News', 'live', 0), (2, ${first}, '2', 'Dull', 'live', 1), (3, ${first}, '3', 'XXX', 'vod', 0)`)
     const channel = { playlistId: first, providerStreamId: '', streamUrl: '' }
     channels.insertChannels([
-      // More than a search gives, none of them to be seen.
+      // More channels than a search returns, all of them hidden.
       ...Array.from({ length: 250 }, (_, i) => ({ ...channel, name: `Été ${i}`, categoryId: 2, sortOrder: i })),
       { ...channel, name: 'Été HD', categoryId: 1, sortOrder: 302 },
       { ...channel, name: 'Sport 1', customName: "L'Été", sortOrder: 301 },
@@ -39,7 +39,7 @@ test('finds what the user may see, in the order of the list, and searches anothe
       { ...movie, title: 'Un été', categoryId: null },
       { ...movie, title: 'Été chaud', categoryId: 3 },
     ])
-    // Of categories that nobody knows yet among those of their kind, as while a refresh brings them.
+    // Entries whose categories aren't known yet for their kind, as during a refresh.
     channels.insertChannels([{ ...channel, name: 'Été nouveau', categoryId: 3 }])
     movies.insertMovies([{ ...movie, title: 'Été nouveau', categoryId: 1 }])
     series.insertSeries([{ playlistId: first, providerSeriesId: '', name: 'Été nouveau', categoryId: 1 }])
@@ -56,7 +56,7 @@ test('finds what the user may see, in the order of the list, and searches anothe
     { query: '50%', names: ['Canal_50%'] },
     { query: 'canal_5', names: ['Canal_50%'] },
     { query: 'قناه الاخبار', names: ['قناة الأخبار'] },
-    // The long stroke alone.
+    // The stroke that lengthens Arabic words, alone.
     { query: 'ـ', names: [] },
     { query: 'nowhere', names: [] },
     { query: 'ete', names: ['Sport 1', 'Été HD', 'Été 24', 'Un été'] },

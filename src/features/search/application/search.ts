@@ -12,7 +12,7 @@ import {
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
 
 export interface SearchResults {
-  /** What was looked for: the field may be ahead of it. */
+  /** The text that was searched for. The field may already have a newer one. */
   readonly query: string
   readonly channels: readonly ListedChannel[]
   readonly movies: readonly FoundMovie[]
@@ -23,27 +23,30 @@ export type FoundKind = Exclude<keyof SearchResults, 'query'>
 
 const nothing = { query: '', channels: [], movies: [], series: [] } satisfies SearchResults
 
-/** What stands in the field. */
+/** The text in the search field. */
 export const searchQuery = state('searchQuery', '')
 
-/** Whatever was typed before the last time counts no more, on covered pages, too. */
+/** Counts how often all searches were cleared. Each search page, covered ones too, then drops what was typed before. */
 export const searchesForgotten = state('searchesForgotten', 0)
 
 const isFieldEmpty = provider('isFieldEmpty', (ref) => ref.watch(searchQuery).trim() === '')
 
 const restMs = 300
 
-/** What stood in the field when the keys last rested; an empty field counts at once. */
+/** The text in the field when the user last paused typing. An empty field counts at once. */
 const settledQuery = provider('settledQuery', (ref: Ref<string>): string => {
   const query = ref.watch(searchQuery).trim()
   return query === '' ? query : rested(ref, query, restMs)
 })
 
-/** All three kinds in one search, so that changing the scope asks nothing. Another playlist is searched by itself. */
+/**
+ * The channels, films and series found. One search finds all three, so that another scope needs no new search. If
+ * another playlist is selected, it is searched at once.
+ */
 export const searchResults = provider('searchResults', (ref: Ref<Async<SearchResults>>): Async<SearchResults> => {
   const query = ref.watch(settledQuery)
   const playlist = ref.watch(effectivePlaylistId)
-  // The first letters wait until the keys rest.
+  // The first letters aren't searched for until the user pauses typing.
   if (query === '') return ref.watch(isFieldEmpty) ? data(nothing) : loading
   if (playlist.status !== 'data') return withLast(playlist, ref.current())
   const { value: playlistId } = playlist

@@ -33,7 +33,7 @@ type Row =
   | { kind: 'movie'; key: string; movie: FoundMovie }
   | { kind: 'series'; key: string; series: FoundSeries }
 
-/** What was found of the scope; of all, with a header above each kind. */
+/** The results in the chosen scope. In the scope of all kinds, each kind has a header. */
 export function FoundList({ found, scope }: { found: SearchResults; scope: SearchScope }) {
   const rows = useMemo(() => rowsOf(found, scope), [found, scope])
   const rowKeys = useMemo(() => rows.map(({ key }) => key), [rows])
@@ -88,7 +88,9 @@ function FoundRows({
 
 const enteringMs = 600
 
-/** The first rows come one after the other; those that a finger scrolls back to are simply there. */
+/**
+ * Whether the rows are new, so that they appear one after the other. Rows that come back by scrolling are simply there.
+ */
 function useIsNew(rows: readonly Row[]): boolean {
   const [seen, setSeen] = useState<readonly Row[] | null>(null)
   useEffect(() => {

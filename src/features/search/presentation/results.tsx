@@ -41,7 +41,8 @@ export function Results({
             tell={text.failed}
             node={nodeFor('retry')}
             readAgain={(c) => {
-              // The button goes; from there one step leads to what is found, or back to the button.
+              // The button disappears, so the focus goes to the scopes. One step down leads from there to the results,
+              // or to the button if the search fails again.
               focusRegistry.focusZone('search.scopes', scope).catch(reportError)
               c.invalidate(searchResults)
             }}
@@ -59,7 +60,7 @@ export function Results({
   return <FoundList key={scope} found={found} scope={scope} />
 }
 
-/** Nothing of this kind, but of others. */
+/** Offers the other kinds if nothing of the chosen kind was found. */
 function OtherScopes({
   scope,
   found,

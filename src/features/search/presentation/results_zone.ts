@@ -1,4 +1,4 @@
-/** The zone of whatever stands below the scopes. */
+/** The focus zone below the scopes, for results as well as for buttons. */
 export const resultsZone = {
   zoneId: 'search.results',
   memoryKey: { scope: 'search', section: 'results' },

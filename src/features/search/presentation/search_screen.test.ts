@@ -24,7 +24,7 @@ test('by remote: from the field to a channel, and back to the same result', asyn
   await leavePlayer(page)
   await expect.poll(() => focusedText(page)).toBe(left)
 
-  // Nothing of this kind: the others are offered.
+  // No film matches, so the other kinds are offered.
   for (let i = 0; i < 3; i++) await page.keyboard.press('ArrowUp')
   await expect.poll(() => focusedText(page)).toMatch(/^All/)
   await page.keyboard.press('ArrowRight')

@@ -24,7 +24,7 @@ import { Results } from './results.tsx'
 import { scopeTexts } from './scope_texts.ts'
 import styles from './search_screen.module.css'
 
-/** One field over channels, films and series; the scopes choose what is shown of what was found. */
+/** Searches channels, films and series by one field. The scopes choose which results are shown. */
 export function SearchScreen({ args }: { args: { focusesField: boolean; scope: SearchScope } }) {
   const c = useContainer()
   const navigator = useNavigator()
@@ -40,7 +40,7 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
   const setQuery = (words: string) => setTyped({ query: words, forgotten })
   const [scope, setScope] = useState(args.scope)
   const [fieldNode] = useState(() => new FocusNode('search.field'))
-  // A search page that another one had covered searches for its own words again.
+  // When a covered search page comes back, it searches for its own text again.
   useEffect(() => c.set(searchQuery, query), [c, query])
   const margin = television ? Math.max(overscan, 24) : 16
   return (
@@ -62,7 +62,7 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
         <h1 className={styles.title}>{text.title}</h1>
         <TextField
           label={text.title}
-          // Cut off, it would say half of what can be found.
+          // Large text would cut off the long hint, which then names only half of what can be found.
           hint={isUpright && shownTextScale() > 1.1 ? text.title : text.hint}
           value={query}
           onChanged={setQuery}
@@ -95,7 +95,7 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
         />
         <div
           className={styles.results}
-          // Whoever scrolls by finger wants to see what was found.
+          // Scrolling by finger closes the keyboard, to make room for the results.
           onScrollCapture={() => television || closeKeyboard(c)}
         >
           <Results query={query} scope={scope} onScope={setScope} />
