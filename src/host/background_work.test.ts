@@ -20,7 +20,7 @@ test('a periodic task runs when it is due, also across restarts', async () => {
   const start = Date.now()
   const runs: string[] = []
   let hasNetwork = true
-  /** As after a restart, so many hours later. */
+  /** Starts a scheduler as a restart would, so many hours after the first start. */
   const startScheduler = (hours: number) => {
     vi.setSystemTime(start + hours * 3_600_000)
     const run = async (taskName: string) => void runs.push(`${taskName} at ${hours} h`)
@@ -69,7 +69,7 @@ test('the guide refresh runs in a worker of its own, and lists elsewhere follow 
   await backgroundWork.registerPeriodicWork(work)
   await (backgroundWork as BackgroundWork).runDue()
   await vi.waitUntil(() => counts.at(-1)! > 0)
-  // Never a part of it.
+  // The list goes from none to all programmes at once, and never shows a part of a guide.
   expect(new Set(counts)).toEqual(new Set([0, await database.epgProgrammes.countProgrammes(id)]))
   database.close()
   await Promise.all([host.close(), provider.close()])

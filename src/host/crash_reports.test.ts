@@ -62,7 +62,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
   const { port } = service.address() as AddressInfo
   await writeFile(join(home, '.env'), `SENTRY_DSN=https://publickey@localhost:${port}/42\n`)
 
-  // A process of its own, since Node reads whom it trusts only at its start.
+  // The host runs in a process of its own, because Node reads `NODE_EXTRA_CA_CERTS` only at its start.
   const host = fork(fileURLToPath(new URL('./main.ts', import.meta.url)), {
     env: { ...process.env, QORVANE_HOME: home, QORVANE_LOG: 'info', NODE_EXTRA_CA_CERTS: certificate },
     stdio: 'ignore',
@@ -96,7 +96,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     await crash('before the yes', 1)
     await page.getByRole('alert').waitFor()
     await start('not allowed')
-    // The yes of the privacy note.
+    // The privacy note, where `Continue` allows crash reports.
     await page.getByRole('button', { name: 'Get started' }).click()
     await page.getByRole('button', { name: 'Continue' }).click()
     await page.getByRole('button', { name: 'Skip' }).first().waitFor()
@@ -108,7 +108,7 @@ test('after a yes and a new start, at most 20 reports leave for the service of `
     expect(received.splice(0).map(({ lines }) => lines[2])).toEqual([
       expect.stringContaining('"value":"Crash report self-test"'),
     ])
-    // A no counts at once, another yes from the next start on.
+    // Forbidding reports counts at once, allowing them again only from the next start on.
     const reports = page.getByRole('button', { name: 'Send crash reports' })
     for (const state of ['Not allowed', 'Allowed']) {
       await reports.click()

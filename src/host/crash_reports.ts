@@ -3,7 +3,7 @@ import type { CrashEvent } from '../core/errors/crash_event.ts'
 import type { HttpClient } from '../core/network/http.ts'
 import type { CrashReportsService, FilesService } from '../platform/contracts.ts'
 
-/** Hands the page's crash reports to the service that the deployment names, and to nobody else. */
+/** Sends the page's crash reports to the service that `.env` names, and nowhere else. */
 export class CrashReports implements CrashReportsService {
   readonly #files: FilesService
   readonly #http: HttpClient
@@ -28,7 +28,7 @@ export class CrashReports implements CrashReportsService {
         'Content-Type': 'application/x-sentry-envelope',
         'X-Sentry-Auth': `Sentry sentry_version=7, sentry_client=qorvane/${event.dist}, sentry_key=${address.key}`,
       },
-      // A head, then each item behind a head of its own, one a line.
+      // One JSON text in each line: the head of the envelope, the head of its item, and the item.
       body: [
         JSON.stringify({ event_id: event.event_id, sent_at: new Date().toISOString() }),
         JSON.stringify({ type: 'event', length: Buffer.byteLength(item) }),
@@ -48,7 +48,10 @@ export class CrashReports implements CrashReportsService {
 
 const reservedHosts = ['example.com', 'example.org', 'invalid']
 
-/** "https://KEY@HOST/PROJECT", where the project is a number and the path before it belongs to the service. */
+/**
+ * Reads "https://KEY@HOST/PATH/PROJECT", where the project is a number. Null for anything else, and for hosts that only
+ * stand in examples.
+ */
 export function parseCrashReportAddress(text: string): { endpoint: string; key: string } | null {
   const url = /\s/.test(text) ? null : URL.parse(text)
   const [, path, project] = /^(.*\/)(\d{1,20})$/.exec(url?.pathname ?? '') ?? []

@@ -18,7 +18,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true })
 })
 
-/** Stands in for the system's own, and notes what it is given. */
+/** Installs an `xdg-open` in front of the system's own, which notes the addresses that it gets. */
 const installBrowser = (exitCode: number) =>
   writeFile(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> "${folder}/opened"\nexit ${exitCode}\n`, {
     mode: 0o755,

@@ -19,7 +19,7 @@ export class Device implements DeviceService {
     this.#close = close
   }
 
-  /** Found once: two askers must not get two ids by chance. */
+  /** Gives all callers the same promise: two searches at the same time could end with two ids. */
   getDeviceId() {
     this.#id ??= this.#findId().catch((error: unknown) => {
       this.#id = null
@@ -47,7 +47,7 @@ export class Device implements DeviceService {
     return uptimeMs()
   }
 
-  /** A network that never sets it mustn't keep everybody waiting. */
+  /** Null once the network has had five minutes to set the clock, so that nobody waits for it forever. */
   async isClockSet() {
     this.#isClockSet ||= await readClockState()
     return this.#isClockSet === false && uptime() > mostWaitForClockSeconds ? null : this.#isClockSet
@@ -55,18 +55,18 @@ export class Device implements DeviceService {
 
   async openInBrowser(address: string) {
     if (!mayOpen('host', address)) throw new Error('The browser opens a web address only')
-    // It outlives the program, and no shell reads the address.
+    // The browser outlives the program, and no shell reads the address.
     const browser = spawn('xdg-open', [new URL(address).href], { stdio: 'ignore', detached: true })
     browser.unref()
     await new Promise<void>((resolve, reject) => {
       browser.on('error', reject)
       browser.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`The browser didn't open (${code})`))))
-      // Some stay for as long as their window does.
+      // `xdg-open` may run for as long as the browser's window is open.
       setTimeout(resolve, browserStartMs).unref()
     })
   }
 
-  /** A window has none. */
+  /** A window on a desktop has no cut-out. */
   async displayCutout() {
     return { left: 0, top: 0, right: 0, bottom: 0 }
   }
@@ -86,7 +86,9 @@ export class Device implements DeviceService {
 const browserStartMs = 5000
 const mostWaitForClockSeconds = 5 * 60
 
-/** Without such a service, nobody is going to set the clock. */
+/**
+ * Asks the system whether the network has set its clock. Null without a time service: then nobody is going to set it.
+ */
 async function readClockState(): Promise<boolean | null> {
   const asked = ['show', '--property=NTP', '--property=NTPSynchronized']
   const { stdout } = await promisify(execFile)('timedatectl', asked, { timeout: 5000 }).catch(() => ({ stdout: '' }))
@@ -95,13 +97,13 @@ async function readClockState(): Promise<boolean | null> {
 
 const deviceIdKey = 'device_id_v1'
 
-/** None where the system has no such file, or hasn't filled it yet. */
+/** Null where the system has no such file, or hasn't filled it yet. */
 async function machineId(): Promise<string | null> {
   const text = await readFile('/etc/machine-id', 'utf8').catch(() => '')
   return /^[0-9a-f]{32}$/.test(text.trim()) ? text.trim() : null
 }
 
-/** Whose way to write times the system follows, such as "de-DE"; empty where it doesn't tell. */
+/** The locale in which the system writes times, such as "de-DE"; empty where it names none. */
 export function timeFormats({ LC_ALL, LC_TIME, LANG }: NodeJS.ProcessEnv = process.env): string {
   const [, language, country] = /^([a-z]{2,3})_([A-Z]{2})/.exec(LC_ALL || LC_TIME || LANG || '') ?? []
   return country ? `${language}-${country}` : ''

@@ -31,7 +31,7 @@ const makeConnections = () =>
   new ProviderConnections(httpTransport, { resolveStreamHost: async (address) => ({ address, headers: {} }) })
 const start = () => new ExternalPlayers(connections, async (path) => join(folder, path), folder)
 
-/** A program of this name that notes what it was started with. */
+/** Installs a program of this name, which notes its arguments. */
 async function install(name: string, then = 'sleep 2') {
   await writeFile(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$@" > ${folder}/given\n${then}\n`)
   await chmod(join(folder, name), 0o755)
@@ -91,7 +91,7 @@ test('as long as a program has a stream its account has one less, and its login 
   await expect(open()).rejects.toMatchObject({ failure: { kind: 'concurrent', mayPass: true } })
 })
 
-/** The sample player takes what an account for one connection has, whose provider notices late that it has ended. */
+/** Starts the sample player on an account for one connection, whose provider notices late that a stream has ended. */
 async function watchOn(manner = '') {
   vi.stubEnv('PATH', `${fileURLToPath(new URL('../../tools/external_player', import.meta.url))}:${process.env.PATH}`)
   vi.stubEnv('PLAYER_MANNER', manner)
@@ -109,15 +109,15 @@ const asked = ({ requests }: SampleProvider) => requests.map(({ path, status }) 
 test('the next channel takes the place of the first, here and in another program', async () => {
   const { provider, channel, launch } = await watchOn()
   await expect.poll(() => provider.openStreams).toBe(1)
-  // The next run of the program knows it again.
+  // As after a restart, the new objects find the player that the old ones have started.
   connections = makeConnections()
   players = start()
-  // Who is in a hurry gets the last one.
+  // Of two launches at the same time, only the last one opens its stream.
   expect(await Promise.all([launch(2), launch(3)])).toEqual(['started', 'started'])
   await expect.poll(() => provider.openStreams).toBe(1)
   expect(asked(provider)).toEqual(['1 200', '3 200'])
 
-  // Here, too; and a recording needs it even more.
+  // Our own picture takes the connection from the program, and the program takes it back. A recording keeps it.
   const picture = new AbortController()
   await connections.use(channel(4), {}, picture.signal).client({ url: channel(4) })
   expect(connections.countOpen(channel(4))).toBe(1)
@@ -158,7 +158,7 @@ test('what could be anything else than a stream reaches no program', async () =>
 
 test('a program that is missing or ends at once was not started', async () => {
   vi.stubEnv('PATH', folder)
-  // What plays goes on.
+  // The receiver plays on, since there is no program that could take its connection.
   const displaced = vi.fn()
   const receiver = { isReceiver: true, displaced }
   await connections.use(stream.address, {}, new AbortController().signal, receiver).open(async () => {})

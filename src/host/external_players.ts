@@ -13,29 +13,30 @@ import { KeptValue } from './kept_value.ts'
 import type { ProviderConnections } from './media/provider_connections.ts'
 import { replaceFile } from './replace_file.ts'
 
-/** One that ends sooner with an error never started. */
+/** A program that ends within this time with an error counts as not started. */
 const startMs = 1000
 const recording = /^file:\/\/(.*\brecordings\/\d+\.ts)$/
 
-/** A player that is told to end has cleaned up by then. */
+/** How long a player that is told to end may clean up before it is killed. */
 const farewellMs = 3000
 
-/** By then the slowest player has read its list. */
+/** How long a list is kept. The slowest player has read it by then. */
 const listMs = 60_000
 const listName = /^stream.*\.m3u$/
 
-/** A program that has a stream. It outlives ours. */
+/** Another program that plays one of our streams. It outlives ours. */
 interface StartedPlayer {
-  /** Of the program and all that it starts. */
+  /** The number of the process, and of the group of all that it starts. */
   readonly pid: number
-  /** Tells it from another program that has got the same number since. */
+  /** When the process started. Another process may have got the same number since. */
   readonly startedAt: string | null
   readonly stream: Pick<ForeignStream, 'address' | 'headers' | 'connectionLimit'>
 }
 
 /**
- * Gives streams to other programs of this machine, by argument list: no shell reads what a playlist says. Everybody on this
- * machine can read such a list, and addresses hold logins: so the address stands in a file that only the user can read.
+ * Starts other programs of this machine with a stream. They get a list of arguments, so no shell reads what a playlist
+ * says. Everybody on this machine can read arguments, and addresses hold logins: so the address stands in a file that
+ * only the user can read.
  */
 export class ExternalPlayers implements ExternalPlayersService {
   readonly #connections: ProviderConnections
@@ -55,22 +56,22 @@ export class ExternalPlayers implements ExternalPlayersService {
   }
 
   async launch(player: ExternalPlayer, stream: ForeignStream) {
-    // One after another: each makes room for the next.
+    // Launches run one after another, since each may have to end the program before it.
     const isNewest = this.#launches.start()
     const launched = this.#launched.then(() => this.#launch(player, stream, isNewest))
-    this.#launched = launched.catch(() => {}) // told to who has asked for it
+    this.#launched = launched.catch(() => {}) // the caller hears of the failure
     return launched
   }
 
   async #launch(player: ExternalPlayer, stream: ForeignStream, isNewest: () => boolean) {
-    // Nothing ends for a program that isn't there.
+    // Checked first, so that no stream is ended for a program that isn't there.
     if (!findProgram(commandFor(player, stream)[0])) return 'notInstalled'
     const address = isNewest() ? await this.#addressOf(stream) : null
-    // Another one is wanted by now.
+    // The user has started another stream meanwhile.
     if (!isNewest()) return 'started'
     if (address === null) return 'failed'
     const [program, ...args] = commandFor(player, { ...stream, address })
-    // A group of its own, which outlives ours.
+    // `detached` gives the program a process group of its own, which outlives ours.
     const started = spawn(program, args, { stdio: 'ignore', detached: true })
     started.unref()
     const failing = new Promise<Error | null>((resolve) => {
@@ -88,7 +89,7 @@ export class ExternalPlayers implements ExternalPlayersService {
     return 'failed'
   }
 
-  /** An earlier run of the program may have started some. */
+  /** Finds the players that an earlier run of our program has started and that still play. */
   async #knowAgain() {
     for (const name of await readdir(this.#home)) if (listName.test(name)) this.#forget(join(this.#home, name))
     for (const player of (await this.#kept.read()) ?? []) {
@@ -96,7 +97,7 @@ export class ExternalPlayers implements ExternalPlayersService {
     }
   }
 
-  /** To its provider it is one of our streams, and may be for some seconds after its end. */
+  /** Counts the player's stream as ours until the player has ended, as the provider does. */
   #count(player: StartedPlayer) {
     const { address, headers, connectionLimit } = player.stream
     const closing = new AbortController()
@@ -112,7 +113,7 @@ export class ExternalPlayers implements ExternalPlayersService {
       }
     }
     this.#keep([...this.#running, player])
-    // A recording goes first, here too.
+    // Fails where recordings have taken the last connection. Then the player has to end.
     this.#connections
       .use(address, headers, closing.signal, { program: { connectionLimit, end } })
       .open(async () => {})
@@ -124,7 +125,10 @@ export class ExternalPlayers implements ExternalPlayersService {
     this.#kept.write(running.length > 0 ? [...running] : null)
   }
 
-  /** None for what may not be handed on. */
+  /**
+   * The path of a recording, or of a list with the stream's address. Null for what another program may not open, and
+   * where recordings need all connections.
+   */
   async #addressOf(stream: ForeignStream): Promise<string | null> {
     const [, path] = recording.exec(stream.address) ?? []
     if (path !== undefined) return this.#locateFile(path).catch(() => null)
@@ -137,9 +141,9 @@ export class ExternalPlayers implements ExternalPlayersService {
   }
 
   async #writeList({ address, title }: ForeignStream): Promise<string> {
-    // A player that still starts reads its own.
+    // Each launch has a file of its own: a player that is still starting hasn't read its list yet.
     const path = join(this.#home, `stream_${randomUUID()}.m3u`)
-    // A line more could be an option of the player.
+    // Line breaks go, too: a further line could be an option of the player.
     const lines = ['#EXTM3U', `#EXTINF:-1,${title}`, address].map((line) => line.replaceAll(/\p{Cc}/gu, ''))
     await replaceFile(path, `${lines.join('\n')}\n`)
     this.#forget(path)
@@ -154,14 +158,14 @@ export class ExternalPlayers implements ExternalPlayersService {
 }
 
 /**
- * Some only start the player, and end before it. Others hand the stream to one that runs already, which isn't ours: of them
- * nothing is left.
+ * Waits until no process of the player's group is left. Some programs only start the player, and end before it does.
+ * Others hand the stream to a player that runs already: that one isn't ours, and nothing is left to wait for.
  */
 async function untilGone(player: StartedPlayer) {
   while (signalAll(player, 0)) await wait(500, undefined, { ref: false })
 }
 
-/** To the program and all that it has started. False when there is nobody left. */
+/** Sends a signal to the program and all that it has started. False when none of these processes is left. */
 function signalAll({ pid }: StartedPlayer, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-pid, signal)
@@ -170,14 +174,16 @@ function signalAll({ pid }: StartedPlayer, signal: NodeJS.Signals | 0): boolean 
   }
 }
 
-/** None where the system doesn't tell, or the program has ended. */
+/**
+ * When the process started, by the system's own count. Null where the system doesn't tell, or the process has ended.
+ */
 async function startOf(pid: number): Promise<string | null> {
   const told = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '')
-  // Its name comes first, in brackets, and may hold anything.
+  // The program's name comes first, in brackets, and may itself hold spaces and brackets.
   return told.slice(told.lastIndexOf(')') + 2).split(' ')[19] ?? null
 }
 
-/** What a program can't take, such as further headers, is left out. */
+/** The command that starts the player. What the player can't take, such as further headers, is left out. */
 function commandFor(player: ExternalPlayer, stream: ForeignStream): [string, ...string[]] {
   const { address, title, startSeconds } = stream
   const header = (wanted: string) =>

@@ -15,7 +15,7 @@ export class PathOutsideProgram extends Error {
   }
 }
 
-/** Files for page and workers, from one folder alone. */
+/** Reads and writes files for the page and the workers, all in one folder. */
 export class ProgramFiles implements FilesService {
   readonly #folder: string
 

@@ -17,13 +17,13 @@ import { MpvPlayers } from './mpv/mpv_players.ts'
 import { spawnPlayer } from './mpv/spawn_player.ts'
 
 let folder: string
-/** It lies on this machine: no provider may have it played. */
+/** A film on this machine. No address from a provider may lead to it. */
 let film: string
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'qorvane-forbidden-'))
   film = join(folder, 'film.ts')
   execFileSync('ffmpeg', [...'-v error -f lavfi -i testsrc2=s=160x90:r=25 -t 2 -c:v libx264'.split(' '), film])
-  // Other programs start without a word.
+  // Stand-ins for other programs, which start and end without an error.
   for (const program of ['vlc', 'xdg-open']) await writeFile(join(folder, program), '#!/bin/sh\n', { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
 })
@@ -32,7 +32,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true })
 })
 
-/** All that ffmpeg would take for it. */
+/** Addresses by which ffmpeg would open the film. */
 const waysInFfmpeg = () => [
   film,
   `file:${film}`,
@@ -41,7 +41,7 @@ const waysInFfmpeg = () => [
   `crypto:${film}`,
   `cache:${film}`,
 ]
-/** What libmpv, browsers and we ourselves would take for it, too, and other things of this machine. */
+/** Addresses by which libmpv, browsers or our own code would open the film, or something else of this machine. */
 const forbidden = () => [
   ...waysInFfmpeg(),
   `file://${film}`,
@@ -56,7 +56,10 @@ const forbidden = () => [
   'javascript:alert(1)',
 ]
 
-/** The film where everybody may have it; also leads to other addresses, by itself or in a playlist. */
+/**
+ * Serves the film on the web, where everybody may open it. Other paths lead to the address in `to`, by a redirect or in
+ * a playlist.
+ */
 async function serveFilm() {
   const bytes = await readFile(film)
   return serveForTest(({ url }, response) => {
@@ -66,7 +69,7 @@ async function serveFilm() {
     if (pathname === '/film.ts') response.end(bytes)
     else if (pathname === '/redirect') response.writeHead(302, { Location: to }).end()
     else if (pathname === '/playlist') response.end(playlist)
-    // A film for us, but ffmpeg looks behind the tag.
+    // Our own check takes this for a film, but ffmpeg skips the tag and finds the playlist behind it.
     else if (pathname === '/disguised') response.end(`ID3\x04\0\0\0\0\0\0${playlist}`)
     else response.writeHead(404).end()
   })
@@ -75,7 +78,7 @@ async function serveFilm() {
 const isPlaying = (event: MediaEvent | MpvEvent) =>
   event.type === 'tracks' || (event.type === 'changed' && event.property === 'track-list' && event.value !== '[]')
 
-/** Gives a way to find out whether it plays what it is told to open. */
+/** Starts libmpv. The returned function has it open something, and tells whether that plays. */
 async function startLibmpv(run: (options: MpvOptions, tell: (event: MpvEvent) => void) => Promise<unknown>) {
   let hear: (event: MpvEvent) => void = () => {}
   await new Promise<void>((ready, fail) => {
@@ -84,7 +87,7 @@ async function startLibmpv(run: (options: MpvOptions, tell: (event: MpvEvent) =>
   })
   return async (open: () => Promise<void>) => {
     const { promise, resolve } = Promise.withResolvers<boolean>()
-    // What played before may still be telling.
+    // Events before `opening` may still belong to the stream before.
     let isOpening = false
     hear = (event) => {
       isOpening ||= event.type === 'opening'
@@ -112,7 +115,7 @@ test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machi
     mpv.run('mpv', options, tell, new AbortController().signal),
   )
 
-  /** Each fails, or answers false, where it opens nothing. */
+  /** All that open addresses. Each fails or returns false where it opens nothing. */
   const users: Record<string, (address: string) => unknown> = {
     'the list of channels': (streamUrl) =>
       resolvePlaybackUrl({ kind: 'movie', movie: { streamUrl } } as PlaybackSource),
@@ -121,7 +124,7 @@ test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machi
       return (await new ExternalPlayers(connections, services.locateFile, folder).launch('vlc', stream)) === 'started'
     },
     'the browser': (address) => new Device({} as never, () => {}).openInBrowser(address).then(() => true),
-    // No header holds a zero.
+    // An address with a zero byte can't stand in a `Location` header.
     'a redirect': async (address) =>
       !address.includes('\0') &&
       (await httpTransport({ url: `${origin}/redirect?to=${encodeURIComponent(address)}` })).status === 200,

@@ -43,11 +43,11 @@ const workerFiles: Record<WorkerName, URL> = {
 }
 
 const shrinkEveryMs = 10 * 60_000
-/** By then a page that only starts afresh is back. */
+/** A page that is only being loaded again is back by then. */
 const reloadsWithinMs = 5000
 
 export interface HostWork {
-  /** Something records, or will. */
+  /** Whether a recording runs or is still to come. */
   readonly hasRecordings: boolean
   readonly hasPage: boolean
 }
@@ -58,7 +58,7 @@ export interface Host {
   readonly services: Services
   /** Starts a worker thread that can call these services. */
   startWorker(file: URL, data?: Record<string, unknown>): Worker
-  /** The page tells the user that the program has ended. */
+  /** Has the page tell the user that the program has ended. */
   tellEnd(): void
   close(): Promise<void>
 }
@@ -85,9 +85,9 @@ export async function startHost({
   closeProgram?: () => void
   /** Ends the host, and starts it again with the same port and key. */
   restart?: () => void
-  /** The program goes on to record. */
+  /** Whether the user has closed the window, while the program goes on to record. */
   isWindowClosed?: () => boolean
-  /** Without a window, the program goes on as long as there is any. */
+  /** Called whenever the work changes. Without a window, the program ends when there is none left. */
   workChanged?: (work: HostWork) => void
 }): Promise<Host> {
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })
@@ -119,7 +119,7 @@ export async function startHost({
     workChanged({ hasRecordings: recordingAlarms.hasAny, hasPage: current !== null })
   }
   tellWork()
-  /** Whoever has closed the window can't stop the receiver any more. */
+  /** Ends what a receiver plays once the window is closed, since the user can't stop it any more. */
   function endUnseenCasting() {
     if (current === null && isWindowClosed()) casting.endSession().catch(() => {}) // never fails
   }
@@ -173,7 +173,7 @@ export async function startHost({
     key,
     routes: { image: imageRoute(network.images) },
     onPage(socket) {
-      // One interface at a time: two would play, and save, against each other.
+      // One page at a time: two would play, and save, against each other.
       current?.close(takenOver)
       current = socket
       tellWork()
@@ -188,7 +188,7 @@ export async function startHost({
       for (const [name, thread] of Object.entries(database)) {
         const wire = thread.connect()
         relay(channel(name), wire)
-        // A thread that dies takes its watched lists with it: the page starts afresh.
+        // A thread that dies takes the page's watched lists with it, so the page has to start afresh.
         wire.onClose(() => socket.close())
       }
     },
@@ -197,11 +197,11 @@ export async function startHost({
   media.admitPage(server.port)
   backgroundWork.start()
   room.fillReserve()
-  // Once: where the disk itself fails, the program would do nothing but start.
   const shrinking = setInterval(() => {
     if (recordingAlarms.isAnyDue) return
     shrinkOldFile(databasePath, writePlace, room).catch((error: unknown) => logDebug(`database: ${String(error)}`))
   }, shrinkEveryMs)
+  // A damaged database restarts the host only once. Where the disk itself fails, it would restart again and again.
   const stopWatching = wasDamaged ? () => {} : watchForDamage(databasePath, () => current !== null, restart)
   return {
     port: server.port,
@@ -213,7 +213,7 @@ export async function startHost({
       sleepGuard.keepAwakeFor(null)
       clearInterval(shrinking)
       backgroundWork.stop()
-      // A receiver may take its time.
+      // A receiver may take its time to stop, so it is told first and awaited last.
       const castingClosed = casting.close()
       await server.close()
       await mpv.close()
@@ -221,20 +221,22 @@ export async function startHost({
       const threads = [...Object.values(database), ...workers.map(({ thread }) => thread)]
       await Promise.all(threads.map((thread) => thread.close()))
       await castingClosed
-      // What was said last, such as a setting, would be lost with the program.
+      // The last changes, such as a setting, may still be on their way to the disk.
       await Promise.all([preferences.written, recordingAlarms.written, ofLastRun.logins.written])
     },
   }
 }
 
-/** Hands texts on, unread. */
+/** Joins two wires: each gets the texts of the other, unread. */
 function relay(a: Wire, b: Wire) {
   a.receive((text) => b.send(text))
   b.receive((text) => a.send(text))
   a.onClose(() => b.close())
 }
 
-/** Hands texts on to a thread that may die and come back: the page is told, and its next call reaches the new one. */
+/**
+ * Joins the page's wire to a thread that may die. The page hears of its death, and the next call reaches a new thread.
+ */
 function relayAnew(page: Wire, connect: () => Wire) {
   let thread: Wire | null = null
   page.receive((text) => {

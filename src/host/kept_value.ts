@@ -2,10 +2,10 @@ import { readFile, rm } from 'node:fs/promises'
 import { AppLogger } from '../core/log/logger.ts'
 import { replaceFile } from './replace_file.ts'
 
-/** What the next run of the program must know, however this one ends. Only the user can read the file. */
+/** Keeps a value in a file for the next run of the program, however this one ends. Only the user can read the file. */
 export class KeptValue<T> {
   readonly #path: string
-  /** Ends when the last word is on the disk, or can't be. */
+  /** Resolves when the last value is on the disk, or couldn't be written. */
   written: Promise<void> = Promise.resolve()
 
   constructor(path: string) {

@@ -9,7 +9,10 @@ import { readVodInfo } from '../features/catalogue/data/xtream_details.ts'
 import { spokenFailure } from './media/refusal.ts'
 import { WebvttReader } from './media/webvtt.ts'
 
-/** A pattern that begins anew at each letter, and reads to the end each time, takes many seconds for so many. */
+/**
+ * How long each text is. A regular expression that starts anew at each letter, and reads to the end each time, takes
+ * many seconds for so many letters.
+ */
 const length = 100_000
 const units = ['a', '1', '1:', '1: ', 'x ', '(', '[a', '&', '/', ' - ']
 

@@ -11,8 +11,8 @@ export interface Listening {
 }
 
 /**
- * A browser may try our name at ::1 before 127.0.0.1, and would tell the key to whoever listens there. So we have the port at
- * both.
+ * Listens at the same port of 127.0.0.1 and ::1. A browser may try ::1 first, and would tell the key to any other
+ * program that listens there.
  */
 export async function listenOnLoopback(server: Server, port: number): Promise<Listening> {
   const other = createServer((socket) => server.emit('connection', socket))
@@ -47,14 +47,15 @@ function listen(server: Listener, port: number, address: string): Promise<number
 }
 
 /**
- * How our page names a port of ours. Browsers send cookies to all ports of a host, and other programs listen at 127.0.0.1: so
- * the page has a host of its own, which nobody knows without the key. Browsers find it without asking anybody.
+ * The host name and port by which our page reaches one of our servers. Browsers send cookies to all ports of a host,
+ * and other programs listen at 127.0.0.1: so the page has a host name of its own, which nobody knows without the key.
+ * Browsers need no look-up for `.localhost`.
  */
 export function ownHost(key: string, port: number): string {
   return `q${createHash('sha256').update(key).digest('hex').slice(0, 24)}.localhost:${port}`
 }
 
-/** Where the user opens the page. */
+/** The address at which the user opens the page. */
 export const pageAddress = (key: string, port: number) => `http://${ownHost(key, port)}/?key=${key}`
 
 // Cookies don't tell ports apart, so the page's port stands in the name.

@@ -34,7 +34,7 @@ afterEach(async () => {
   vi.unstubAllEnvs()
 })
 
-/** As the launcher does it, with a page that casts. */
+/** Starts a host as the launcher does, and connects to it as a page that casts. */
 async function start() {
   const program = fileURLToPath(new URL('main.ts', import.meta.url))
   const host = fork(program, { env: { ...process.env, QORVANE_HOME: home } })

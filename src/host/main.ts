@@ -1,11 +1,11 @@
-/** The host process. The start script gives it key and port over IPC, and it ends when that channel does. */
+/** The host process. The launcher sends it key and port over IPC, and it ends when that channel closes. */
 import { fileURLToPath } from 'node:url'
 import { AppLogger, configureLogger, logThreshold } from '../core/log/logger.ts'
 import { startHost, type Host, type HostWork } from './host.ts'
 
 /**
- * `closed` when the user has closed the window, and the program goes on; `end` when he ends the program: without it, another
- * launcher may start the host again.
+ * `closed`: the user has closed the window, and the program goes on. `end`: the user ends the program, and the page
+ * says so. Without an `end` the page waits, since another launcher may start the host again.
  */
 export type FromLauncher = { type: 'start'; key: string; port: number } | { type: 'closed' } | { type: 'end' }
 export type ToLauncher =
@@ -18,7 +18,7 @@ configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
 // Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
-// Node would print it as it is, with whatever login a provider has put in it.
+// Node would print the error as it is, with any login in it. Our log masks logins.
 process.on('uncaughtException', (error) => {
   AppLogger.error('the host has died', error)
   end(1)
@@ -26,13 +26,13 @@ process.on('uncaughtException', (error) => {
 
 const answer = (message: ToLauncher) => process.connected && process.send!(message)
 
-/** Less than the launcher waits, and more than a receiver that doesn't answer is given. */
+/** How long closing may take. The launcher waits longer, and a receiver that doesn't answer gets less. */
 const farewellMs = 8000
 let host: Host | undefined
 let isWindowClosed = false
 let isEnding = false
 
-/** Not without a word: a receiver would play on, and keep the account's connection. */
+/** Closes the host before the process exits. Otherwise a receiver would play on, and keep the account's connection. */
 function end(exitCode = 0) {
   if (isEnding) return
   isEnding = true
@@ -43,7 +43,7 @@ function end(exitCode = 0) {
 }
 
 process.on('disconnect', () => end())
-// The machine shuts down.
+// The machine is shutting down.
 process.on('SIGTERM', () => end())
 process.on('message', (message: FromLauncher) => {
   if (message.type === 'end') return host?.tellEnd()

@@ -19,13 +19,16 @@ let home: string
 beforeEach(async () => void (home = await mkdtemp(join(tmpdir(), 'qorvane-network-'))))
 afterEach(() => rm(home, { recursive: true }))
 
-/** A network whose own look-up knows no name that ends in ".test", with a resolver over HTTPS that does. */
+/**
+ * Starts the services of a network whose own look-up finds no name that ends in ".test". A resolver over HTTPS finds
+ * them.
+ */
 async function startNetwork() {
   const doh = { isDown: false, asked: [] as (string | null)[] }
   const { origin } = await serveForTest((request, response) => {
     if (doh.isDown) return request.socket.destroy()
     const { pathname, searchParams } = new URL(request.url!, 'http://doh')
-    // The first resolver is broken: the second one counts.
+    // The first resolver answers with a web page, so the second one has to be asked.
     if (pathname === '/first') return response.end('<html>')
     const name = searchParams.get('name')
     doh.asked.push(name)
@@ -34,7 +37,7 @@ async function startNetwork() {
     response.end(JSON.stringify(name === 'unknown.test' ? { Status: 3 } : answer))
   })
   await writeFile(join(home, '.env'), `DOH_FIRST_URL=${origin}/first\nDOH_SECOND_URL="${origin}/second?ct=json"\n`)
-  // Elsewhere in tests nobody answers at these.
+  // The tests' own environment names resolvers that never answer, and would come before `.env`.
   vi.stubEnv('DOH_FIRST_URL', undefined).stubEnv('DOH_SECOND_URL', undefined)
   const platform = await networkServices(home)
   vi.unstubAllEnvs()
@@ -96,7 +99,7 @@ test('a time-out that the user changes counts for the next request', async () =>
     [15_000, 120_000],
   ])
 
-  // A stream's answer may take as long as the connection.
+  // The time for a stream's first answer follows the time limit for connecting.
   await settings.set('playback.connect_timeout_seconds', 60)
   await settings.set('playback.receive_timeout_seconds', 5)
   const send = vi.fn()

@@ -45,11 +45,11 @@ export async function servePage({
   folder: string
   port: number
   key: string
-  /** Where else the page may fetch streams from. */
+  /** The port of the media server, from where the page may fetch streams. */
   mediaPort?: number
   /** Handlers by the first segment of the path. */
   routes?: Record<string, RequestHandler>
-  /** `data-` attributes of the page's root: what it must know before it can ask. */
+  /** `data-` attributes of the page's root element, for what the page must know before its socket is open. */
   attributes?: Record<string, string>
   onPage: (socket: WebSocket) => void
 }): Promise<PageServer> {
@@ -76,7 +76,8 @@ export async function servePage({
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const address = new URL(request.url ?? '/', 'http://host')
     const givenKey = address.searchParams.get('key')
-    // Whoever has the key may come by number, but gets no cookie there: other programs would get it too.
+    // A visitor who comes to 127.0.0.1 with the key is sent to our own name, and gets no cookie before: other programs
+    // at 127.0.0.1 would get it, too.
     if (request.headers.host === `127.0.0.1:${ownPort}` && givenKey && holdsKey(request, ownPort, key, givenKey)) {
       const Location = `http://${ownName}${address.pathname}${address.search}`
       return void response.writeHead(303, { Location, 'Cache-Control': 'no-store' }).end()
@@ -97,7 +98,7 @@ export async function servePage({
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405)
     // Addresses such as /playlists, and wrong ones, belong to the page's own navigation.
     const isVisit = extname(address.pathname) === '' || request.headers.accept?.includes('text/html') === true
-    // A worker has the policy that came with it, and another start has another port for streams.
+    // A cached worker would keep the content policy of an earlier start, which names another port for streams.
     const isWorker = request.headers['sec-fetch-dest'] === 'worker'
     await sendFile(response, folder, built, address.pathname, isVisit, isWorker, policy, attributes)
   }
@@ -105,7 +106,7 @@ export async function servePage({
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 })
   server.on('upgrade', (request, socket, head) => {
     if (request.headers.origin === undefined || !isOurs(request, null)) {
-      // Whoever is refused may be gone already, and an error that nobody hears would end the host.
+      // The refused client may be gone already, and an error that nobody handles would end the host.
       socket.on('error', () => {})
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
       return
@@ -118,7 +119,8 @@ export async function servePage({
     async close() {
       const closed = once(server, 'close')
       stop()
-      // A page that is being told why it is left hears it to the end: broken off, it would wait for the next start.
+      // A socket that is closing tells its page the reason. A page that didn't get to hear it would wait for the next
+      // start.
       const told = [...sockets.clients].filter(({ readyState }) => readyState === WebSocket.CLOSING)
       const heard = told.map((client) => new Promise((resolve) => client.once('close', resolve)))
       await within(farewellMs, Promise.all(heard))
@@ -130,8 +132,8 @@ export async function servePage({
 }
 
 /**
- * The page as it is at the start, by path. An update replaces the folder while this host may still record for hours: its
- * page then goes on with its own parts, which it loads when it first needs them, and not with those of the next version.
+ * The page's files by path, as they are when the host starts. An update replaces the folder while this host may still
+ * record for hours. Its page then loads the parts that it first needs later from here, and not from the next version.
  */
 async function readBuilt(folder: string): Promise<ReadonlyMap<string, Buffer>> {
   const assets = await readdir(join(folder, 'assets')).catch(() => [])

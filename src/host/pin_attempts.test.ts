@@ -36,7 +36,7 @@ const preferences: PreferencesService = {
 }
 const startHost = () => new PinAttempts(preferences, () => performance.now() - machineStartedAt)
 
-/** The pad as a page shows it that has just been loaded. */
+/** Opens the PIN pad as a page does that has just been loaded. */
 async function openPad(attempts: PinAttempts) {
   const entry = new PinEntry({ attempts, verify: (pin) => pin === '1234' }, (pin) => accepted.push(pin))
   entry.start()
@@ -64,7 +64,7 @@ test('a lock-out refuses every digit, outlives restarts and every change of the 
   await enter('0000')
   expect(lockedSeconds()).toBe(60)
 
-  // The machine itself starts anew: what was waited before counts no more, what it has run since does.
+  // After a restart of the machine only the time since then counts: 10 of the 60 seconds.
   machineStartedAt = performance.now() - 10_000
   const last = await openPad(startHost())
   expect(last.lockedSeconds()).toBe(50)
@@ -94,7 +94,7 @@ test('whoever is faster than the news of a lock-out gets no try', async () => {
 test('a lock-out that has ended stays ended when the machine starts anew', async () => {
   const attempts = startHost()
   for (let i = 0; i < 5; i++) await attempts.countFailure()
-  // Nobody asks meanwhile.
+  // The lock-out ends without anybody asking for it.
   await vi.advanceTimersByTimeAsync(31_000)
   machineStartedAt = performance.now()
   const next = startHost()

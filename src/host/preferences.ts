@@ -9,14 +9,14 @@ import { DiskRoom } from '../platform/node/disk_room.ts'
 import { replaceFile } from './replace_file.ts'
 
 /**
- * The settings of all runs in one JSON file, which is replaced whole: a torn file would lose every setting. A copy of it
- * stands in for one that was damaged later.
+ * Keeps the settings in one JSON file, which is replaced whole: a torn file would lose every setting. A copy of the
+ * file takes its place when it is damaged.
  */
 export class PreferencesFile implements PreferencesService {
   readonly #path: string
   readonly #listeners = new Set<(change: PreferenceChange) => void>()
   #values: Promise<Values> | null = null
-  /** Ends when the last word is on the disk, or can't be. */
+  /** Resolves when the last change is on the disk, or couldn't be written. */
   written: Promise<unknown> = Promise.resolve()
 
   constructor(path: string) {
@@ -42,7 +42,7 @@ export class PreferencesFile implements PreferencesService {
     this.#listeners.delete(changed)
   }
 
-  /** One write after another, each with all values stored so far. */
+  /** Writes one change after another, each time with all values stored so far. */
   #store(change: PreferenceChange): Promise<boolean> {
     const write = this.written.then(async () => {
       const next = new Map(await this.#load())
@@ -54,7 +54,7 @@ export class PreferencesFile implements PreferencesService {
           return writeValues(this.#path, next)
         })
       } catch (error) {
-        // Whoever asked for it says so; the reason is for who looks closer.
+        // The caller tells the user that it failed; the reason is for those who read the log.
         AppLogger.info(`prefs: "${change.key}" could not be written (${String(error)})`)
         return false
       }
@@ -81,7 +81,7 @@ type Values = Map<string, PreferenceValue>
 const textOf = (values: Values) => JSON.stringify(Object.fromEntries(values), null, 2)
 const copyOf = (path: string) => `${path}.copy`
 
-/** The copy first: it must never be the older one, or an adult lock could open with it. */
+/** Writes the copy first. If it were ever older than the file, it could open an adult lock that was set meanwhile. */
 async function writeValues(path: string, values: Values) {
   for (const file of [copyOf(path), path]) await replaceFile(file, textOf(values))
 }
@@ -112,13 +112,15 @@ async function readFileValues(path: string): Promise<Values | 'missing' | 'damag
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (code === 'ENOENT') return 'missing'
-    // What isn't JSON, and what the disk can no longer read.
+    // Without a code the text isn't JSON; with `EIO` the disk can no longer read it.
     if (code === undefined || code === 'EIO') return 'damaged'
     throw error
   }
 }
 
-/** Nobody knows whether there was a lock, and with which PIN. It mustn't open by that, so no PIN fits. */
+/**
+ * The settings when file and copy are both damaged. There may have been an adult lock, so it is on, and no PIN fits.
+ */
 const lockedForGood = (): Values =>
   new Map<string, PreferenceValue>([
     [adultLockSetting.key, true],

@@ -1,8 +1,8 @@
 import { afterAll, beforeEach, type TestContext } from 'vitest'
 
 /**
- * Prepares what the tests of a file share, and ends it with the returned function. After a failure it is prepared anew: a
- * second try would find what the first has left behind, and never pass.
+ * Prepares what the tests of a file share, and ends it with the returned function. After a failed test it is prepared
+ * anew: a retry would find what the first try has left behind, and never pass.
  */
 export function prepareTests(prepare: () => Promise<() => unknown>) {
   let end: (() => unknown) | null = null

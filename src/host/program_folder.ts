@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path'
 import { Mistake } from '../../tools/by_hand.ts'
 import { ProcessLock } from './launcher/process_lock.ts'
 
-/** The folder for all that the program writes. */
+/** Makes the folder for all that the program writes, and returns its path. */
 export function makeProgramFolder(): string {
   const folder = resolve(process.env.QORVANE_HOME || join(userDataFolder(), 'qorvane'))
   const advice = 'Set QORVANE_HOME to a folder on this machine that is yours.'
@@ -18,7 +18,7 @@ export function makeProgramFolder(): string {
   return folder
 }
 
-/** Such a disk says of every lock that somebody else has it: also of one that nobody can know. */
+/** Tries to lock a new file. Nobody else can have locked that, so only a disk that refuses all locks fails here. */
 function canLock(folder: string) {
   const path = join(folder, `lock-${process.pid}`)
   const lock = new ProcessLock(path)

@@ -36,7 +36,7 @@ async function addPlaylist(connection: Partial<Playlist>): Promise<number> {
   return runtime.database.playlists.insertPlaylist(playlist)
 }
 
-/** Everything that a user does, to every fourth thing. The HD and SD forms of a channel differ. */
+/** Gives every fourth entry each mark that a user can set. The HD and SD forms of a channel get different ones. */
 const use = `
   UPDATE channels SET is_favorite = 1, custom_name = 'My ' || id, custom_number = id WHERE id % 4 = 0;
   UPDATE channels SET is_hidden = 1, sort_order = 1000 - id WHERE id % 4 = 1;
@@ -52,7 +52,7 @@ const inUse = () =>
   runtime.database.transaction(({ connection }) =>
     [
       "SELECT id, replace(name, 'VIP ', ''), is_favorite, is_hidden, custom_name, custom_number, sort_order FROM channels ORDER BY id",
-      // The groups of an M3U list are known by their names alone.
+      // Groups of an M3U list are left out: known by their names alone, they are new once they are renamed.
       "SELECT c.id, replace(c.name, 'VIP ', ''), c.is_hidden FROM categories c JOIN playlists p ON p.id = c.playlist_id AND p.kind = 'xtream' ORDER BY c.id",
       'SELECT id, title, is_favorite FROM movies ORDER BY id',
       'SELECT id, name, is_favorite FROM series ORDER BY id',
@@ -68,7 +68,7 @@ const inUse = () =>
 
 type Whim = [FaultName, FaultSetting?]
 
-/** Whether the playlists are refreshed all the same. The next whims come when these have gone again. */
+/** One refresh in each row: whether it succeeds, and the provider's faults meanwhile. They end before the next row. */
 const month: [isTaken: boolean, ...Whim[]][] = [
   [true, ['newPassword']],
   [true, ['renumbered']],
@@ -106,7 +106,7 @@ test('what a user did survives a month of a provider’s whims, and a full disk'
 
   if (!disk) return
   disk.fill()
-  // The old numbers are back: there is much to write.
+  // The provider has gone back to its old numbers, so there is much to write.
   expect(await refresh()).toMatchObject(Array(2).fill({ reason: expect.any(DiskFull) }))
   expect(await inUse()).toEqual(before)
 })

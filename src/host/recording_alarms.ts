@@ -8,7 +8,7 @@ import type { RecordingAlarm, RecordingAlarmsService } from '../platform/contrac
 import { replaceFile } from './replace_file.ts'
 
 interface Kept {
-  /** By recording, in milliseconds since 1970. */
+  /** When each recording's alarm rings, in milliseconds since 1970, by the recording's id. */
   alarms: Record<string, number>
   halts: number[]
 }
@@ -16,25 +16,25 @@ interface Kept {
 const isDue = (at: number) => at <= Date.now()
 export const alarmsFile = (home: string) => join(home, 'recording_alarms.json')
 
-/** For who has no host to ask: whether that of this folder records. */
+/** Whether the program that uses this folder is recording. Reads its file, for callers that have no host to ask. */
 export function recordsNow(home: string): boolean {
   try {
     return Object.values((JSON.parse(readFileSync(alarmsFile(home), 'utf8')) as Kept).alarms).some(isDue)
   } catch {
-    // None yet, or damaged: then nobody knows of any.
+    // The file doesn't exist yet, or is damaged.
     return false
   }
 }
 
 /**
- * What must happen to recordings though nobody is there to see to it: their alarms, and halts that the database couldn't take.
- * An alarm that nobody heard rings again as soon as somebody listens, after a restart too.
+ * Keeps what must still happen to recordings, through restarts too: alarms for when they begin, and halts that the
+ * database couldn't take. An alarm that nobody heard rings again as soon as somebody listens.
  */
 export class RecordingAlarms implements RecordingAlarmsService {
   readonly #path: string
   readonly #changed: () => void
   #kept: Kept
-  /** Ends when the last word is on the disk, or can't be. */
+  /** Resolves when the last change is on the disk, or couldn't be written. */
   written: Promise<unknown> = Promise.resolve()
   #ring: ((recordingId: number) => void) | null = null
   /** Recordings whose alarm the listener has heard. */
@@ -63,7 +63,7 @@ export class RecordingAlarms implements RecordingAlarmsService {
   async set(alarms: readonly RecordingAlarm[]) {
     const times = alarms.map(({ recordingId, at }) => [recordingId, at.getTime()])
     const kept = this.#keep({ alarms: Object.fromEntries(times) as Kept['alarms'] })
-    // By a clock that was ahead some may have rung too early. Once too often does no harm.
+    // Some alarms may have rung too early, by a clock that was ahead. Ringing twice does no harm.
     this.#rung.clear()
     this.#wait()
     await kept
@@ -91,22 +91,22 @@ export class RecordingAlarms implements RecordingAlarmsService {
     await this.#keep({ halts: this.#kept.halts.filter((id) => !recordingIds.includes(id)) })
   }
 
-  /** A program that runs finds the time by itself. */
+  /** Always ready: as long as the program runs, it rings alarms by itself. */
   async readiness() {
     return 'ready' as const
   }
 
-  /** Something records, or will. */
+  /** Whether a recording runs or is still to come. */
   get hasAny() {
     return Object.keys(this.#kept.alarms).length > 0
   }
 
-  /** Something records now. */
+  /** Whether a recording runs now. */
   get isAnyDue() {
     return Object.values(this.#kept.alarms).some(isDue)
   }
 
-  /** When the next recording begins, or the first of those that run has begun. */
+  /** When the next recording begins. While some run, when the first of them began. */
   get nextAt(): number | null {
     return this.hasAny ? Math.min(...Object.values(this.#kept.alarms)) : null
   }
@@ -115,7 +115,7 @@ export class RecordingAlarms implements RecordingAlarmsService {
     this.#kept = { ...this.#kept, ...change }
     if (change.alarms) this.#changed()
     const writing = this.written.then(() => replaceFile(this.#path, JSON.stringify(this.#kept)))
-    this.written = writing.catch(() => {}) // who asked for it hears of it
+    this.written = writing.catch(() => {}) // the caller hears of a failure
     return writing
   }
 

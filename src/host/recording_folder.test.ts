@@ -22,7 +22,7 @@ test.each([
     caught: [[0, 3_000_000]],
   },
   {
-    // The second one repeats less than can be known again.
+    // The second connection repeats too few bytes to be recognised.
     connections: [
       [0, 1_000_000],
       [999_000, 1_500_000],

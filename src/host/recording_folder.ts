@@ -53,7 +53,7 @@ export class RecordingFolder implements RecordingFiles {
   }
 }
 
-/** Less goes to the disk at a time only in the end. */
+/** Bytes are collected until there are so many. Only the last write may be smaller. */
 const leastWriteBytes = 256 * 1024
 
 class GrowingFile implements RecordingFile {
@@ -63,12 +63,12 @@ class GrowingFile implements RecordingFile {
   readonly #room: Pick<DiskRoom, 'require'>
   #waiting: Uint8Array[] = []
   #waitingBytes = 0
-  /** Where the file has what is written next; none for what is new. */
+  /** The place in the file where the next bytes already stand, or null when all that comes is new. */
   #repeatedAt: number | null = null
-  /** Where one of the packets begins that are repeated. */
+  /** The place in the file where a packet of the repeated bytes begins. */
   #packetAt: number | null = null
   #packetBytes = 1
-  /** What hasn't been looked for yet: more has to come first. */
+  /** Bytes that are too few to be searched for in the file, so they wait for more. */
   #unsure: Uint8Array = new Uint8Array()
 
   constructor(
@@ -107,7 +107,7 @@ class GrowingFile implements RecordingFile {
     }
   }
 
-  /** What is new of these bytes, which may stand at this place already. */
+  /** Returns the bytes that are new. The file may already have the others at this place. */
   async #leaveOutRepeated(next: Uint8Array, at: number): Promise<Uint8Array> {
     const bytes = Buffer.concat([this.#unsure, next])
     const length = Math.min(bytes.length, this.bytes - at)
@@ -117,7 +117,8 @@ class GrowingFile implements RecordingFile {
       this.#repeatedAt = at + length < this.bytes ? at + length : null
       return bytes.subarray(length)
     }
-    // Here an earlier connection has broken off. The next one may have repeated something, too: the rest stands behind that.
+    // An earlier connection broke off at this place. The next one may have repeated something, too, so the rest is
+    // searched for behind it.
     const begun = (at + same - this.#packetAt!) % this.#packetBytes
     const rest = Buffer.concat([await this.#read(at + same - begun, begun), bytes.subarray(same)])
     this.#repeatedAt = at + same - begun
@@ -143,7 +144,7 @@ class GrowingFile implements RecordingFile {
   }
 }
 
-/** So much of a stream is found nowhere else in it. */
+/** So many bytes of a stream occur only once in it. */
 const knownBytes = 4096
 const searchedBytes = 32 * 1024 * 1024
 const blockBytes = 1024 * 1024
@@ -154,7 +155,7 @@ function countSame(a: Uint8Array, b: Uint8Array): number {
   return a.findIndex((byte, i) => byte !== b[i])
 }
 
-/** Where these bytes stand last, behind `from` and not too far from the end. */
+/** The last place in the file where these bytes stand, behind `from` and not too far from the end. */
 async function findLast(file: FileHandle, wanted: Uint8Array, end: number, from = 0): Promise<number | null> {
   const first = Math.max(from, end - searchedBytes)
   for (let blockEnd = end; blockEnd - first >= wanted.length; blockEnd -= blockBytes) {

@@ -37,7 +37,7 @@ beforeEach(async () => {
   media = new MediaServer({ connections, locateFile: async (path) => path }, 'key')
   await media.listen()
   Object.assign(runtime.platform, { media })
-  // A busy machine may be late.
+  // Short pauses make the tests quick. Silence may last long, since a busy machine may be late.
   const delays = { reconnectDelaysMs: [10, 20, 40, 50], refusalDelaysMs: Array.from({ length: 9 }, () => 50) }
   const limits = { ...captureLimits, ...delays, mostSilenceMs: 60_000 }
   engine = new CaptureEngine(runtime, new RecordingFolder(runtime.folder, { require: () => {} }), limits)
@@ -49,15 +49,15 @@ afterEach(async () => {
 })
 
 interface TestRecording {
-  /** By default an hour: whoever wants it to end halts it, however slow the machine is. */
+  /** An hour by default: a test halts its recording when it has seen enough, however slow the machine is. */
   seconds?: number
   startsInSeconds?: number
   playlist?: Partial<NewPlaylist>
-  /** In place of a new one. */
+  /** An existing playlist. By default the recording gets a new one. */
   playlistId?: number
 }
 
-/** Of a playlist with this one channel. By default it is due. */
+/** Adds a recording, which is due by default, of a playlist with this one channel. */
 async function addRecording(database: WorkerDatabase, stream: string, options: TestRecording = {}) {
   const { seconds = 3600, startsInSeconds = 0 } = options
   const streamUrl = `${provider.address}/live/${stream.replace('/', '/demo/')}`
@@ -79,7 +79,9 @@ async function addRecording(database: WorkerDatabase, stream: string, options: T
   })
 }
 
-/** How it ended, by code where there is one, and whether the file holds whole packets alone. */
+/**
+ * A recording's status and error code, whether it can be played, and whether its file holds nothing but whole packets.
+ */
 async function outcomeOf(id: number, database = runtime.database, documents = runtime.folder) {
   const { status, errorMessage, usableMedia } = (await database.recordings.findById(id))!
   const file = await readFile(join(documents, 'recordings', `${id}.ts`)).catch(() => Buffer.alloc(0))
@@ -110,19 +112,19 @@ test('whatever one provider does, its recording ends as it should, and the other
   for (const [stream, , , fault, setting] of rows) {
     if (fault) provider.faults.set(fault, { only: stream.split('.')[0]!, ...setting })
   }
-  // Only where the list names an account can that be asked.
+  // The account can only be asked where the playlist's address names it.
   const playlist = { m3uUrl: `${provider.address}/get.php?username=forbidden&password=demo` }
   const ids = await Promise.all(
     rows.map(([stream]) => addRecording(runtime.database, stream, stream === 'forbidden/33.ts' ? { playlist } : {})),
   )
   const ended = Promise.all([...ids, ...ids].map((id) => engine.capture(id)))
-  // However long a busy machine takes. Where no number stands, the same is asked for again and again.
+  // Waits however long a busy machine takes. Rows without a number ask again and again, so two requests are enough.
   const isEnough = async ([stream, outcome, requests]: (typeof rows)[number], id: number) => {
     const current = await outcomeOf(id)
     const isCaught = current === outcome || outcome === nothing || current.endsWith('whole')
     return isCaught && requestsFor(stream).length >= (requests ?? 2)
   }
-  // Each look reads all files.
+  // Each poll reads all files, so there are few.
   const patience = { interval: 500, timeout: 50_000 }
   await expect.poll(() => Promise.all(rows.map((row, i) => isEnough(row, ids[i]!))), patience).not.toContain(false)
   await Promise.all(ids.map((id) => engine.halt(id, 'stop')))
@@ -253,7 +255,7 @@ test('what was caught before the disk was full, or the file too large, can be pl
   const { database, folder } = runtime
   const ids = [await addRecording(database, 'demo/1.ts'), await addRecording(database, 'demo/3.ts')]
   await Promise.all([onFullDisk.capture(ids[0]!), limited.capture(ids[1]!)])
-  // An earlier run of the program has begun it.
+  // A recording that an earlier run of the program has begun.
   const second = await addRecording(database, 'demo/5.ts')
   await database.recordings.markRunning(second, new Date())
   await copyFile(join(folder, 'recordings', `${ids[0]}.ts`), join(folder, 'recordings', `${second}.ts`))
@@ -261,7 +263,7 @@ test('what was caught before the disk was full, or the file too large, can be pl
   for (const id of [ids[0]!, second]) {
     expect(await outcomeOf(id)).toBe('failed failure_storage, can be played, whole')
   }
-  // It may take half of what was free at its beginning, after a restart too.
+  // A recording may take half of the room that was free when it began, also after a restart.
   const { mostFileBytes } = (await database.recordings.findById(ids[1]!))!
   disk.free = 0
   const third = await addRecording(database, 'demo/7.ts')
@@ -284,7 +286,7 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   const ended = engine.capture(running)
   const fileSize = async () => (await stat(join(runtime.folder, 'recordings', `${running}.ts`)).catch(() => null))?.size
   await expect.poll(fileSize).toBeGreaterThan(0)
-  // The program may end while an import writes, and mustn't go on with the recording then.
+  // The halt is kept in a file while an import writes. If the program ended now, it must not go on with the recording.
   const importing = Promise.withResolvers<void>()
   const imported = database.transaction(() => importing.promise)
   const halted = control.halt(running, true)
@@ -314,7 +316,7 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   const hindered = new RecordingControl({ ...runtime, database: broken as unknown as WorkerDatabase }, files)
   expect(await hindered.halt(toCome, true)).toBe('pending')
   expect(await outcomeOf(toCome)).toBe('pending null')
-  // The disk is full: all the more must recordings be deleted.
+  // On a full disk no alarm can be stored, but a kept halt is carried out all the same.
   Object.assign(platform.recordingAlarms, { set: () => Promise.reject(new DiskFull()) })
   await control.start()
   expect(await outcomeOf(toCome)).toBe('cancelled null')
@@ -409,7 +411,7 @@ test('while an import writes, the user is answered soon, and what he wants is do
   await expect.poll(() => database.recordings.findById(old)).toBeNull()
   expect(await rest).toMatchObject({ recording: { id: recording.id } })
 
-  // A channel that isn't there is told, and so is a row that can't be stored in the end.
+  // `attend` tells that the channel isn't there, and fails when the row can't be stored in the end.
   provider.faults.set('unavailable')
   const damaging = Promise.withResolvers<void>()
   const damaged = database.transaction(({ connection }) => {
@@ -553,7 +555,7 @@ test('without any page, a host records what is due, goes on with what the last o
   for (const isLast of [false, true]) {
     const bytes = await bytesOf(long)
     const next = await start()
-    // The host that was closing may have heard of it, too.
+    // The host that was closing may have carried out the halt already, with another code.
     await expect.poll(() => next.outcome(halted)).toMatch(/^completed (null|interrupted_partial), can be played/)
     await expect.poll(() => next.outcome(missed)).toBe('failed missed_window')
     await expect.poll(() => bytesOf(long)).toBeGreaterThan(bytes + 100_000)

@@ -1,4 +1,4 @@
-/** A worker of the program that renames one channel: what an import does, in small. */
+/** A worker that renames one channel. To the page that is like an import, only smaller. */
 import { workerData } from 'node:worker_threads'
 import { serveWorker } from '../platform/node/worker_thread.ts'
 

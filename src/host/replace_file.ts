@@ -1,6 +1,6 @@
 import { open, rename, rm } from 'node:fs/promises'
 
-/** The new text is on the disk before it takes the old one's place. */
+/** Writes the new text to the disk before it takes the old one's place, so that the file is never torn. */
 export async function replaceFile(path: string, text: string) {
   const temporary = `${path}.new`
   try {

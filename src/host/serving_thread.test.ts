@@ -6,7 +6,7 @@ import { ServingThread } from './serving_thread.ts'
 
 configureLogger({ print: () => {} })
 
-/** Answers each text with its own number, and dies of the text "die". */
+/** A worker that answers each text with its own number, and dies of the text "die". */
 const program = `
   const { parentPort, workerData } = require('node:worker_threads')
   parentPort.on('message', ({ page }) => page.on('message', (text) => {
@@ -37,7 +37,7 @@ test('whoever calls a thread that has died hears of it, or gets an answer from t
   expect(await call('hello')).toBe('1')
   const exit = new Promise((resolve) => workers[0]!.once('exit', resolve))
   expect(await call('die')).toBe('closed')
-  // Its ports close a little before it is known to be gone.
+  // The dead worker's ports close a little before its exit is known.
   const early = call('hello')
   await exit
   const late = call('hello')

@@ -11,9 +11,9 @@ const longestPauseMs = 10_000
 export class ServingThread {
   readonly #name: string
   readonly #start: () => Worker
-  /** None between the thread's death and its next start. */
+  /** Null between the thread's death and its next start. */
   #worker: Worker | null = null
-  /** Pages that came meanwhile. */
+  /** Ports of pages that connected meanwhile, for the next thread. */
   #waiting: MessagePort[] = []
   readonly #connected = new Set<MessagePort>()
   #closing = false
@@ -24,7 +24,7 @@ export class ServingThread {
     this.#run(shortestPauseMs)
   }
 
-  /** A wire of its own to the thread's services. */
+  /** Opens a new wire to the thread's services. */
   connect(): Wire {
     const { port1, port2 } = new MessageChannel()
     this.#connected.add(port1)
@@ -50,7 +50,7 @@ export class ServingThread {
       // A port that a dying thread no longer took would stay open, and its calls without an answer.
       for (const port of this.#connected) port.close()
       if (this.#closing) return
-      // What keeps it from starting, such as a damaged file, will mostly do so again.
+      // A thread that died soon after its start will mostly do so again, for instance of a damaged file.
       const hasWorked = performance.now() - startedAt > longestPauseMs
       const ownPauseMs = hasWorked ? shortestPauseMs : pauseMs
       sleep(ownPauseMs).then(

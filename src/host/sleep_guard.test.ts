@@ -6,7 +6,10 @@ import { SleepGuard } from './sleep_guard.ts'
 
 const minutes = (count: number) => Date.now() + count * 60_000
 
-/** Stand-ins for what keeps a machine awake: each notes its name under its process number, unless it fails. */
+/**
+ * Installs stand-ins for the helper programs. Each notes its name and process number, and then runs until it is ended,
+ * or fails.
+ */
 async function useHelpers(...failing: readonly string[]) {
   const folder = await mkdtemp(join(tmpdir(), 'qorvane-awake-'))
   for (const name of ['systemd-inhibit', 'elogind-inhibit', 'gnome-session-inhibit']) {
@@ -59,7 +62,7 @@ test('a helper program that fails gives way to the next one, and one that was en
   await vi.waitFor(async () => {
     expect(await awake()).toEqual([['gnome-session-inhibit', expect.not.stringMatching(`^${id}$`)]])
   })
-  // It has hardly worked now, and nothing else does.
+  // The last helper ran too briefly to count as working, and the others fail.
   process.kill(Number((await awake())[0]![1]))
   await vi.waitFor(async () => expect(await awake()).toEqual([]))
   expect(await started()).toHaveLength(6)

@@ -3,12 +3,14 @@ import { AppLogger } from '../core/log/logger.ts'
 import { callAt } from '../core/wall_clock.ts'
 import { awakeBeforeMs } from '../features/library/application/recording.ts'
 
-/** A helper program that has run for so long did its work, and is started again. */
+/**
+ * A helper program that ends after so long has done its work, and is started again. After less, the next one is tried.
+ */
 const worksAfterMs = 60_000
 
 /**
- * Keeps the machine awake for recordings, by a helper program that runs as long as that is needed. The display may sleep.
- * Where no such program works, the machine sleeps as it likes.
+ * Keeps the machine awake for recordings, by a helper program that runs as long as that is needed. The display may
+ * sleep. Where no such program works, the machine sleeps as it likes.
  */
 export class SleepGuard {
   #waiting = new AbortController()
@@ -50,8 +52,9 @@ export class SleepGuard {
 type Command = readonly [program: string, ...options: string[]]
 
 /**
- * What keeps this system awake, the best first. Each ends with us: by its input, or by our process number. Only sleep is
- * prevented, since some desktops keep the display on for whoever prevents idleness.
+ * The commands that keep this system awake, the best first. Each one ends with our program: when its input closes, or
+ * because it watches our process. They prevent sleep only, since some desktops keep the display on for whoever prevents
+ * idleness.
  */
 function helpers(): readonly Command[] {
   if (process.platform === 'darwin') return [['caffeinate', '-i', '-w', String(process.pid)]]
@@ -62,11 +65,11 @@ function helpers(): readonly Command[] {
     ['systemd-inhibit', ...service],
     ['elogind-inhibit', ...service],
   ]
-  // GNOME sends the machine to sleep itself, and asks its own session alone.
+  // GNOME sends the machine to sleep itself, and heeds only what its own session was asked.
   return process.env.XDG_CURRENT_DESKTOP?.includes('GNOME') ? [desktop, ...services] : [...services, desktop]
 }
 
-/** `ES_CONTINUOUS | ES_SYSTEM_REQUIRED`, which count for as long as the thread lives that has asked. */
+/** `ES_CONTINUOUS | ES_SYSTEM_REQUIRED`. Windows heeds them for as long as the thread lives that has set them. */
 const stayAwake = 0x80000001 | 0
 
 const windowsScript = [

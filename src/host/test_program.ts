@@ -30,7 +30,7 @@ export class TestProgram {
 
   static async start(preferences: Record<string, PreferenceValue> = {}, parent = tmpdir()) {
     await ensurePage()
-    // Players look for receivers: not beyond this machine.
+    // Players look for receivers. A test must find none beyond this machine.
     process.env.CAST_INTERFACE ??= '127.0.0.1'
     const home = await mkdtemp(join(parent, 'qorvane-program-'))
     await mkdir(join(home, 'documents'))
@@ -42,7 +42,10 @@ export class TestProgram {
     return new TestProgram(home, await chromium.launch({ executablePath: findTestBrowser() }), host)
   }
 
-  /** Starts a closed host again, where open pages look for it. If that wants to start once more, it does. */
+  /**
+   * Starts a closed host again at its old port, where open pages look for it. If that host asks for a restart, it gets
+   * one.
+   */
   async startHostAgain() {
     const restart = () => {
       this.host
@@ -65,7 +68,7 @@ export class TestProgram {
     return findOnlyReachable(page)
   }
 
-  /** Each one draws on, and slows the next test down. */
+  /** Closes all pages, since an open one draws on and slows the next test down. */
   async closePages() {
     await Promise.all(this.browser.contexts().map((context) => context.close()))
   }
@@ -78,8 +81,8 @@ export class TestProgram {
 }
 
 /**
- * Back, until the player is left: the first press closes what lies over the picture, if that is still there. Gives the
- * number of presses. The address changes within the press, so that none is one too many.
+ * Presses Back until the player is left, and returns the number of presses. The first one may only close what lies over
+ * the picture. The address changes within the press that leaves, so none is one too many.
  */
 export async function leavePlayer(page: Page): Promise<number> {
   for (let presses = 1; ; presses++) {

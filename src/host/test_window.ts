@@ -30,7 +30,10 @@ export class TestWindow {
     this.#launcher = launcher
   }
 
-  /** `language` is the system's, such as `fr_FR`. Only with a window manager can one window stay above another. */
+  /**
+   * Opens the window. `language` is the system's, such as `fr_FR`. `isManaged` starts a window manager: only with one
+   * can a window stay above another.
+   */
   static async open(
     language: string,
     {
@@ -40,20 +43,20 @@ export class TestWindow {
     }: {
       device?: 'television' | 'phone'
       isManaged?: boolean
-      /** Where an earlier one has left its things. */
+      /** The folder that an earlier window has left with `keepsHome`. */
       home?: string
     } = {},
   ): Promise<TestWindow> {
     await ensurePage()
     home ??= await mkdtemp(join(tmpdir(), 'qorvane-window-'))
     await rm(join(home, debuggingPortFile), { force: true })
-    // It ends with its last window, even if nobody is left to close it.
+    // The virtual screen ends with its last window, even if nobody is left to close it.
     const screen = spawn('Xvfb', ['-displayfd', '3', '-terminate', '-screen', '0', '1600x900x24', '-fbdir', home], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     })
     const [display] = (await once(screen.stdio[3]!, 'data')) as [Buffer]
     const DISPLAY = `:${display.toString().trim()}`
-    // It ends with the screen.
+    // The window manager ends with the screen.
     if (isManaged) spawn('openbox', { env: { ...process.env, DISPLAY }, stdio: 'ignore' })
     // The launcher has the window's own debugging pipe, so the test needs another way in.
     const browser = join(home, 'chromium')
@@ -75,7 +78,7 @@ export class TestWindow {
     return new TestWindow(page, home, DISPLAY, screen, launcher)
   }
 
-  /** A page that has crashed is another one for whoever looks from outside. */
+  /** Connects again after a crash: the page that comes back is another one to the test. */
   attachAgain(): Promise<Page> {
     return pageOf(this.home, this.#launcher)
   }
@@ -90,12 +93,12 @@ export class TestWindow {
     return page.filter((value, index) => Math.abs(value - shown[index]!) > 4).length / page.length
   }
 
-  /** A key of the machine's own, which Chromium gets before the page. */
+  /** Presses a key of the machine itself, which Chromium gets before the page. */
   press(key: string) {
     execFileSync('xdotool', ['key', key], { env: { ...process.env, DISPLAY: this.#display } })
   }
 
-  /** Into a window that Chromium opens beside the page, counted from its upper left corner. */
+  /** Clicks in a window that Chromium opens beside the page, at a place counted from its upper left corner. */
   click(title: string, x: number, y: number) {
     const place = ['search', '--name', title, 'mousemove', '--window', '%1', String(x), String(y)]
     execFileSync('xdotool', [...place, 'click', '1'], { env: { ...process.env, DISPLAY: this.#display } })
@@ -118,7 +121,7 @@ async function pageOf(home: string, launcher: ChildProcess): Promise<Page> {
 
 const debuggingPortFile = 'window-1/DevToolsActivePort'
 
-/** Chromium writes the port down as soon as it listens. */
+/** Waits for the port, which Chromium writes to a file as soon as it listens. */
 async function debuggingPort(home: string, launcher: ChildProcess): Promise<string> {
   while (launcher.exitCode === null) {
     try {
@@ -132,7 +135,7 @@ async function debuggingPort(home: string, launcher: ChildProcess): Promise<stri
   throw new Error('the program ended without a window')
 }
 
-/** Of a picture in a grid of 64 by 36, from 0 to 255. */
+/** The brightness of a picture in a grid of 64 by 36 fields, each from 0 to 255. */
 function brightness(picture: string, filter: string): Buffer {
   const format = picture.endsWith('.png') ? [] : ['-f', 'image2', '-c:v', 'xwd']
   const output = ['-vf', `${filter},scale=64:36:flags=area`, '-f', 'rawvideo', '-pix_fmt', 'gray', '-']

@@ -47,7 +47,7 @@ test('a covered list costs no query; it comes back with its rows, and then shows
     await tableChanges.tell(['channels', 'playlists'])
     await page.getByText(name, { exact: true }).waitFor()
   }
-  // Before it is drawn again, the page has let go of all that is covered.
+  // Once this name is drawn, the page no longer uses the lists that are covered.
   await rename('One sample')
   await page.evaluate(() => {
     const { now } = Date
@@ -55,7 +55,7 @@ test('a covered list costs no query; it comes back with its rows, and then shows
   })
   received.length = 0
   connection.run("UPDATE channels SET custom_name = 'Changed under cover' WHERE name LIKE '%Cinema 3 HD'")
-  // What the page in front shows is asked for twice: the covered list would have had its turn.
+  // Two changes of what the page in front shows take so long that the covered list would have asked, too.
   for (const name of ['Two samples', 'Sample']) await rename(name)
   connection.close()
   expect(received.some((text) => text.includes('under cover'))).toBe(false)
@@ -68,7 +68,7 @@ test('a page on another port of this machine gets no cookie of ours', async () =
   const other = await serveForTest((_, response) => response.end())
   const page = await openPage()
   expect(await page.context().cookies()).toHaveLength(1)
-  // Also for those who come by the number that older addresses had.
+  // Visitors who come by number, as with older addresses, get no cookie there either.
   await page.goto(`http://127.0.0.1:${program.host.port}/live?key=${testKey}`)
   await page.getByText('News 1 HD').first().waitFor()
   for (const host of ['127.0.0.1', 'localhost', 'other.localhost']) await page.goto(`http://${host}:${other.port}`)
@@ -126,7 +126,7 @@ test('the page comes back after its host has died', async () => {
 test('the page comes back when its host has died before they were connected', async () => {
   const page = await openPage()
   const dieBeforeScript = async (route: Route) => {
-    // Only browsers know the page's name everywhere.
+    // Not every system finds names that end in ".localhost". Browsers do.
     const url = new URL(route.request().url())
     const headers = { ...route.request().headers(), host: url.host }
     url.hostname = '127.0.0.1'
@@ -147,7 +147,7 @@ test('a second page takes over, and the first one can take back', async () => {
   const second = await openPage()
   await second.locator('[data-focused]').waitFor()
   await first.getByText('open in another window').waitFor()
-  // Keys no longer reach what stood there, where Back leads home.
+  // Keys no longer reach the covered page, where Back would lead home.
   for (const key of ['Escape', 'Escape', 'Enter']) await first.keyboard.press(key)
   await first.locator('[data-focused]').waitFor()
   expect(new URL(first.url()).pathname).toBe('/live')

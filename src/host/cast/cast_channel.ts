@@ -3,7 +3,7 @@ import { connect, type TLSSocket } from 'node:tls'
 import { AppLogger } from '../../core/log/logger.ts'
 import { within } from '../../core/state/within.ts'
 
-/** JSON as receivers speak it: always with a type. */
+/** A JSON message to or from a receiver, which always has a type. */
 export interface CastMessage {
   readonly type: string
   readonly requestId?: number
@@ -55,7 +55,7 @@ export class CastChannel {
     { address, port }: { address: string; port: number },
     hear: (topic: CastTopic, message: CastMessage) => void,
   ): Promise<CastChannel> {
-    // Receivers sign their certificates themselves: who they are is told by the network alone.
+    // Receivers sign their certificates themselves, so there is nothing to check these against.
     const socket = connect({ host: address, port, rejectUnauthorized: false })
     try {
       await once(socket, 'secureConnect', { signal: AbortSignal.timeout(connectMs) })
@@ -66,7 +66,7 @@ export class CastChannel {
     return new CastChannel(socket, hear)
   }
 
-  /** Whoever is spoken to has to be greeted first. */
+  /** Greets the receiver, or a player on it. Without that it answers nothing. */
   greet(to: string) {
     this.send('connection', to, { type: 'CONNECT' })
   }
@@ -79,7 +79,10 @@ export class CastChannel {
     return this.#socket.destroyed
   }
 
-  /** Gives the answer. Fails when none comes. `heard` has it before anything that the receiver says next. */
+  /**
+   * Sends a request and returns the answer. Throws when none comes. `heard` gets the answer before any later message is
+   * handled.
+   */
   async ask(
     topic: CastTopic,
     to: string,
@@ -117,7 +120,7 @@ export class CastChannel {
       try {
         if (message) this.#handle(message)
       } catch (error) {
-        // Anybody in the network can call himself a receiver: nothing that he says may end the host.
+        // Anything in the network can pose as a receiver, so no message may end the host.
         AppLogger.warn(`cast: a message was not understood: ${String(error)}`)
       }
     }
@@ -156,7 +159,7 @@ function textField(number: number, text: string): Buffer {
   return Buffer.concat([Buffer.from([...head, length]), bytes])
 }
 
-/** None for what isn't for us: binary messages, and topics that we don't know. */
+/** Reads a message. Null for what isn't for us: binary messages, and topics that we don't know. */
 function readFrame(body: Buffer) {
   const texts = new Map<number, string>()
   let at = 0

@@ -118,7 +118,7 @@ test('how far a film is, is told while it plays and once more when it ends, with
   expect(told.length).toBe(2)
   expect(told[1]).toBeGreaterThan(told[0]!)
   expect(session?.media?.durationSeconds).toBe(filmSeconds)
-  // Somebody else's takes its place: the receiver says of ours no more than that it has ended.
+  // Another sender's film takes the place of ours. Of ours the receiver then only says that it has ended.
   receiver.playOthers('http://127.0.0.1/film.mp4')
   await vi.waitUntil(() => told.length > 3)
   expect(told[2]).toBeGreaterThan(told[1]!)
@@ -155,7 +155,7 @@ test('one channel after another plays there, on an account for one connection', 
     await vi.waitUntil(() => provider.openStreams === 1)
     expect(connections.countOpen(media().address)).toBe(1)
   }
-  // Who is in a hurry gets the last one.
+  // Of two channels chosen at the same time, only the last one is sent.
   expect(await Promise.all([casting.load(channel(3)), casting.load(channel(4))])).toEqual([true, true])
   expect(receiver.loads.map((load) => load.media.contentId.at(-4))).toEqual(['1', '2', '4'])
 })
@@ -235,7 +235,7 @@ test("somebody else's film ends our session, with its own place, and plays on", 
   expect(told.every((one) => !one || one.media!.atSeconds >= 90)).toBe(true)
   expect([receiver.state, connections.countOpen(media().address)]).toEqual(['PLAYING', 0])
 
-  // Whoever leaves without having sent anything stops nothing.
+  // A session that has sent nothing stops nothing when it ends.
   await connect()
   await casting.endSession()
   expect(receiver.state).toBe('PLAYING')

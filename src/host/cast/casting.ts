@@ -23,42 +23,45 @@ import { mediaStatusIn, shownStatus } from './media_status.ts'
 import { ownAddresses, searchReceivers, type FoundReceiver } from './receiver_search.ts'
 import { isOurs, type SentStream } from './sent_stream.ts'
 
-/** The player that every receiver has. */
+/** The id of the player that every receiver has. */
 const defaultReceiver = 'CC1AD845'
 
-/** When none has by then, there is none; it may still come. */
+/** When no receiver has answered by then, the user is told that there is none. One may still answer later. */
 const answersWithinMs = 4000
-/** The user waits for the end, and so may the end of the program. */
+/** How long a receiver may take to stop. The user waits for that, and so may the end of the program. */
 const stopsWithinMs = 4000
-/** It answers once it has the beginning, and a channel may be slow. When it refuses one it says so. */
+/**
+ * How long a receiver may take to begin. It answers once the stream has begun, and a channel may be slow. A refusal
+ * comes at once.
+ */
 const beginsWithinMs = 45_000
-/** A provider that still counts the stream before has noticed its end by then. */
+/** How long a refused stream is tried again. By then a provider has noticed that the stream before has ended. */
 const refusalsPassWithinMs = 8000
-/** It tells by itself only what changes. */
+/** How often the page is told how far a film is. The receiver reports by itself only what changes. */
 const tellsPlaceEveryMs = 30_000
-/** A receiver that isn't there by then is found when somebody wants to cast. */
+/** How long a lost receiver is looked for. After that it is found when the user wants to cast. */
 const looksForMs = 60_000
 
 interface OpenSession {
   readonly device: CastDevice
   readonly channel: CastChannel
-  /** Of the player on the receiver. */
+  /** The address of the player on the receiver. */
   readonly transportId: string
   readonly sessionId: string
-  /** None when the receiver has nothing from us. */
+  /** Null while the receiver has nothing from us. */
   sent: SentStream | null
   content: CastContent | null
   media: CastMediaStatus | null
-  /** When `media.atSeconds` was told. */
+  /** When the receiver told `media.atSeconds`. */
   heardAt: number
-  /** Ends when the receiver no longer has the stream. */
+  /** Aborts when the receiver no longer has the stream. */
   stream: AbortController
   readonly loads: NewestRun
   /** What the user chose last, and whether the receiver takes it. */
   wanted: { readonly address: string; readonly key: string; readonly isTaken: Promise<boolean> } | null
-  /** Ends when what had to make room for that no longer plays. */
+  /** Resolves when the receiver has stopped the stream before `wanted`. Null when nothing is being stopped. */
   stopping: Promise<void> | null
-  /** We had lost it, and this screen plays for itself since. */
+  /** The session was lost and found again. Meanwhile the page has gone on to play for itself. */
   readonly isLeft: boolean
   ending: Promise<void> | null
   /** The receiver has said that nothing of ours plays there any more. */
@@ -68,13 +71,13 @@ interface OpenSession {
 /** Sends streams to a receiver in the local network. To its provider a playing receiver is one of our streams. */
 export class Casting implements CastingService {
   readonly #connections: ProviderConnections
-  /** What a receiver has from us: whoever is killed can't end it. */
+  /** Keeps what a receiver has from us for the next run of the program: one that is killed can't stop it. */
   readonly #file: KeptValue<SentStream>
   readonly #found = new Map<string, FoundReceiver>()
   readonly #watchers = new Set<(session: CastSession | null) => void>()
   readonly #connects = new NewestRun()
   #session: OpenSession | null = null
-  /** A receiver may still play this: we were killed, or have lost it. */
+  /** What a receiver may still play, because our program was killed or has lost the connection. */
   #left: SentStream | null = null
   #looking = new AbortController()
   #isRejoining = false
@@ -84,7 +87,7 @@ export class Casting implements CastingService {
     this.#file = file
   }
 
-  /** Looks at once for what an earlier run of the program couldn't end. */
+  /** Also looks for the receiver of an earlier run of the program that couldn't stop it. */
   static async start(connections: ProviderConnections, home: string) {
     const file = new KeptValue<SentStream>(join(home, 'sent_to_receiver.json'))
     const casting = new Casting(connections, file)
@@ -122,7 +125,7 @@ export class Casting implements CastingService {
     await this.endSession()
     const receiver = this.#found.get(deviceId)
     if (!receiver) return false
-    // There is one session at a time.
+    // There is one session at a time, so a lost one is no longer looked for.
     const left = this.#left
     this.#left = null
     let opened: OpenSession | null
@@ -134,7 +137,7 @@ export class Casting implements CastingService {
       AppLogger.warn(`cast: connect threw: ${String(error)}`)
       return false
     }
-    // The user has chosen another one meanwhile.
+    // The user has chosen another receiver meanwhile.
     if (!isNewest()) {
       await this.#end(opened)
       return false
@@ -153,7 +156,7 @@ export class Casting implements CastingService {
     }
     const { wanted } = session
     const isSame = wanted?.address === media.address && wanted.key === media.content.key
-    // The user has come back to what plays there, or will in a moment.
+    // The receiver has this content already, or is about to get it.
     if (isSame && session.media?.state !== 'idle') return wanted.isTaken
     const isTaken = this.#send(session, media)
     session.wanted = { address: media.address, key: media.content.key, isTaken }
@@ -178,7 +181,7 @@ export class Casting implements CastingService {
     await session.ending
   }
 
-  /** What plays on a receiver ends with the program. */
+  /** Ends what plays on a receiver, since the program ends. */
   async close() {
     this.#connects.cancel()
     this.#looking.abort()
@@ -186,7 +189,9 @@ export class Casting implements CastingService {
     await this.endSession()
   }
 
-  /** False when the receiver refuses the stream, and the user hasn't chosen another one since. */
+  /**
+   * Sends a stream to the receiver. False when the receiver refuses it, unless the user has chosen another one since.
+   */
   async #send(session: OpenSession, media: CastMedia): Promise<boolean> {
     const isNewest = session.loads.start()
     const isWanted = () => this.#session === session && isNewest()
@@ -195,7 +200,8 @@ export class Casting implements CastingService {
     showNext(session, media)
     this.#tell()
     const hasRoom = await this.#connections.untilRoom(media)
-    // A receiver doesn't say why it refuses. A stream that it was still loading ends only as the next one comes.
+    // A receiver doesn't say why it refuses a stream. The provider may still count the stream before, which a receiver
+    // that was still loading it ends only as the next one comes. So the receiver is asked again for some seconds.
     const mayPassUntil = this.#connections.hasJustLeft(media) ? performance.now() + refusalsPassWithinMs : 0
     try {
       if (!hasRoom) throw new Error('recordings need the connection')
@@ -242,7 +248,7 @@ export class Casting implements CastingService {
     return true
   }
 
-  /** To the player that runs there after the request, if one does. */
+  /** Connects to the player that runs on the receiver after this request. Null when none runs. */
   async #join(receiver: FoundReceiver, request: CastMessage, isLeft = false): Promise<OpenSession | null> {
     const { id, name, model } = receiver
     const channel = await CastChannel.open(receiver, (topic, message) => {
@@ -275,14 +281,14 @@ export class Casting implements CastingService {
     this.#tell()
   }
 
-  /** Its provider counts it, like a stream of our own. */
+  /** Counts the receiver's stream as one of ours, as the provider does. */
   async #count(address: string, headers: CastMedia['headers'], signal: AbortSignal) {
-    // A recording needs the connection.
+    // A recording or another program needs the connection.
     const displaced = () => void this.endSession().catch(() => {}) // never fails
     await this.#connections.use(address, headers, signal, { isReceiver: true, displaced }).open(async () => {})
   }
 
-  /** By the number that the receiver gives it we tell it from what others send. */
+  /** Notes the number that the receiver gives our stream, which tells it from what others send there. */
   #noteTaken(session: OpenSession, sent: SentStream, answer: CastMessage) {
     const status = mediaStatusIn(answer)
     const address = status?.contentId
@@ -316,16 +322,16 @@ export class Casting implements CastingService {
   #hear(session: OpenSession, topic: CastTopic, message: CastMessage) {
     const { sent } = session
     if (topic === 'receiver' && message.type === 'RECEIVER_STATUS') {
-      // Somebody ended it there, or plays something else.
+      // Somebody has ended the player there, or started another one.
       if (playerIn(message)?.sessionId !== session.sessionId) leave(session)
     } else if (topic === 'media' && message.type === 'MEDIA_STATUS') {
       const status = mediaStatusIn(message)
       if (status && !(sent && isOurs(sent, status))) {
-        // Another sender has taken the place of ours.
+        // Another sender's stream has taken the place of ours.
         if (sent?.mediaSessionId != null && status.playerState !== 'IDLE') leave(session)
         return
       }
-      // It doesn't say how far what has ended was.
+      // The receiver doesn't say how far the ended stream was, so our own count is told before.
       if (status?.playerState === 'IDLE') this.#tell()
       session.media = status ? shownStatus(status, session.media) : null
       session.heardAt = performance.now()
@@ -338,7 +344,7 @@ export class Casting implements CastingService {
   #ended(session: OpenSession) {
     session.stream.abort()
     if (this.#session !== session) return
-    // Once more, since the user goes on from there.
+    // The last place is told once more, since the user goes on from there.
     this.#tell()
     this.#session = null
     AppLogger.info('cast: session ended')
@@ -361,12 +367,12 @@ export class Casting implements CastingService {
     if (left?.device.id !== receiver.id || this.#isRejoining) return
     this.#isRejoining = true
     this.#rejoin(receiver, left)
-      // Found again in a moment, it is asked again.
+      // The search finds the receiver again in a moment, and it is then asked again.
       .catch((error: unknown) => logDebug(`cast: "${receiver.name}" doesn't say what it plays: ${String(error)}`))
       .finally(() => (this.#isRejoining = false))
   }
 
-  /** Only what is still ours there becomes the session. */
+  /** Takes a lost session up again, if the receiver still has our stream. */
   async #rejoin(receiver: FoundReceiver, left: SentStream) {
     const session = await this.#join(receiver, { type: 'GET_STATUS' }, true)
     let answer: CastMessage | null = null
@@ -415,7 +421,10 @@ export class Casting implements CastingService {
   }
 }
 
-/** The provider has to notice the end before the next stream is asked for: a receiver asks once. */
+/**
+ * Stops the present stream before the next one is sent. A receiver asks the provider only once, so the end has to be
+ * noticed by then.
+ */
 async function stopPlaying(session: OpenSession) {
   const { channel, transportId, sent, media, stream } = session
   const mediaSessionId = sent?.mediaSessionId ?? null
@@ -430,13 +439,13 @@ async function stopPlaying(session: OpenSession) {
   stream.abort()
 }
 
-/** What is shown until the receiver tells how the next stream goes: nothing of the one before. */
+/** Shows the next stream as busy until the receiver reports on it, with nothing left of the stream before. */
 function showNext(session: OpenSession, { title, subtitle, imageAddress, startSeconds }: CastMedia) {
   const content = { title, subtitle, imageAddress }
   session.media = { ...content, state: 'busy', isRefused: false, atSeconds: startSeconds }
 }
 
-/** What plays there is no longer ours, or never was. */
+/** Leaves a receiver to others: what plays there is no longer ours, or never was. */
 function leave(session: OpenSession) {
   session.isOver = true
   session.channel.close()

@@ -1,4 +1,4 @@
-/** The little of DNS that finds services in the local network. */
+/** The small part of DNS that finds services in the local network. */
 
 export const recordTypes = { pointer: 12, text: 16, service: 33 } as const
 
@@ -40,7 +40,7 @@ function withLength(text: string): Buffer {
   return Buffer.concat([Buffer.from([bytes.length]), bytes])
 }
 
-/** All records of an answer; none of a question, and none of what is damaged. */
+/** Reads all records of an answer. A question has none, and neither has a damaged message. */
 export function readDnsAnswer(message: Buffer): DnsRecord[] {
   try {
     if ((message.readUInt16BE(2) & 0x8000) === 0) return []
@@ -72,7 +72,7 @@ export function readDnsTexts(data: Buffer): Map<string, string> {
   return texts
 }
 
-/** A name may end in a reference to one further up. */
+/** Reads a name. It may end in a reference to another one further up in the message. */
 function readName(message: Buffer, start: number): { name: string; end: number } {
   const labels: string[] = []
   let end: number | null = null

@@ -2,18 +2,21 @@ import { isObject } from '../../core/network/response_body.ts'
 import type { CastMediaStatus } from '../../platform/contracts.ts'
 import type { CastMessage } from './cast_channel.ts'
 
-/** What a receiver tells. Most messages leave out what hasn't changed. */
+/** A receiver's report on what it plays. Most messages leave out what hasn't changed. */
 export interface MediaStatus {
   readonly mediaSessionId: number
   readonly playerState: string
   readonly idleReason: string | undefined
   readonly currentTime: number | undefined
   readonly contentId: string | undefined
-  /** None where it isn't told anew. */
+  /** Undefined where the message leaves it out. */
   readonly content: Pick<CastMediaStatus, 'title' | 'subtitle' | 'imageAddress' | 'durationSeconds'> | undefined
 }
 
-/** None when nothing is loaded. Anybody in the network can call himself a receiver: what isn't as it should be is left out. */
+/**
+ * Reads a receiver's report; undefined when nothing is loaded. Anything in the network can pose as a receiver, so
+ * values of the wrong type are left out.
+ */
 export function mediaStatusIn({ status }: CastMessage): MediaStatus | undefined {
   const told = Array.isArray(status) && status[0]
   if (!isObject(told)) return undefined

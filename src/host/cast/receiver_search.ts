@@ -14,11 +14,11 @@ export const castService = '_googlecast._tcp.local'
 export const multicastDns = { address: '224.0.0.251', port: 5353 }
 const askEveryMs = 3000
 
-/** Asks the local network for receivers until the signal aborts, and tells each new one. */
+/** Asks the local network for receivers until the signal aborts. `found` hears of a receiver each time it answers. */
 export async function searchReceivers(found: (receiver: FoundReceiver) => void, signal: AbortSignal) {
   const question = dnsQuestion(castService)
   const searches = ownAddresses().map((address) => {
-    // Not on the port of multicast DNS itself: so the answers come to us alone, whoever else listens there.
+    // Any port but that of multicast DNS: so the answers come to us alone, whoever else listens there.
     const socket = createSocket('udp4')
     const ask = () => socket.send(question, multicastDns.port, multicastDns.address, () => {}) // asked again soon
     let timer: NodeJS.Timeout | undefined
@@ -32,10 +32,10 @@ export async function searchReceivers(found: (receiver: FoundReceiver) => void, 
     })
     socket.bind(0, address, () => {
       try {
-        // A name, such as "localhost", has become its number.
+        // `address` may be a name, such as "localhost". The bound socket has its number.
         socket.setMulticastInterface(socket.address().address)
       } catch (error) {
-        // Asked now, the question would go to another network.
+        // Without this interface the question would go to another network.
         return void socket.emit('error', error as Error)
       }
       ask()
@@ -50,7 +50,9 @@ export async function searchReceivers(found: (receiver: FoundReceiver) => void, 
   for (const stop of searches) stop()
 }
 
-/** In the networks where receivers may be. `CAST_INTERFACE` names the only one that may be asked on. */
+/**
+ * This machine's addresses in the networks where receivers may be. `CAST_INTERFACE` names the only one to search from.
+ */
 export function ownAddresses(): string[] {
   if (process.env.CAST_INTERFACE) return [process.env.CAST_INTERFACE]
   return Object.values(networkInterfaces()).flatMap((addresses = []) =>
@@ -58,7 +60,7 @@ export function ownAddresses(): string[] {
   )
 }
 
-/** Receivers answer for themselves, so they sit where the answer came from. */
+/** Reads the receivers in an answer. Each one answers for itself, so its address is where the answer came from. */
 function receiversIn(message: Buffer, address: string): FoundReceiver[] {
   const records = readDnsAnswer(message)
   return records

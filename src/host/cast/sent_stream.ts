@@ -2,16 +2,16 @@ import type { CastContent, CastDevice } from '../../platform/contracts.ts'
 import { printOf } from '../media/proven_logins.ts'
 import type { MediaStatus } from './media_status.ts'
 
-/** What a receiver has from us. */
+/** A stream that a receiver has from us. */
 export interface SentStream {
   readonly device: CastDevice
-  /** Of the player on the receiver, which others may use too. */
+  /** The session of the player on the receiver, which others may use too. */
   readonly sessionId: string
-  /** None until the receiver has answered. */
+  /** Null until the receiver has answered. */
   readonly mediaSessionId: number | null
-  /** Of its address, which may hold a login. */
+  /** Fingerprint of the stream's address, which may hold a login. */
   readonly print: string
-  /** By this the adult lock judges it after a crash, too. Files of earlier versions lack it. */
+  /** What the adult lock judges the stream by, after a crash too. Files of earlier versions lack it. */
   readonly content?: CastContent
 }
 

@@ -7,18 +7,20 @@ import { findTables, standInVersion, withTable } from './lost_schema.ts'
 import { replaceLostRows, type RecordedFile } from './lost_rows.ts'
 
 export interface CarryOptions {
-  /** The disk has too little room for all: only what the user has made himself comes along, the rest with a refresh. */
+  /**
+   * The disk has no room for everything: only what the user has made himself is copied, and a refresh brings the rest.
+   */
   isScarce: boolean
-  /** What may belong to an adult category stays locked. */
+  /** The adult lock is on: what may belong to an adult category stays locked. */
   isLocked: boolean
   recordings: readonly RecordedFile[]
 }
 
-/** Copies what can still be read of a damaged database into a new file. Gives whether anything was lost. */
+/** Copies what can still be read of a damaged database into a new file. Returns whether anything was lost. */
 export function carryOver(damaged: string, path: string, options: CarryOptions): boolean {
   const db = new SqliteConnection(path)
   try {
-    // Nobody else has the file yet, and one that isn't finished is begun again.
+    // Safe writing isn't needed: nobody else has the file yet, and an unfinished one is begun again.
     db.exec(
       'PRAGMA auto_vacuum = INCREMENTAL; PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA cache_size = -32000',
     )
@@ -31,7 +33,7 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
     const copy = new Copy(db, options.isScarce)
     const version = copy.run(damaged)
     if (copy.hasLost) replaceLostRows(db, options.recordings, options.isLocked)
-    // An upgrade, if only from the version before, completes the schema.
+    // With an older version, `openSchema` runs an upgrade, which also makes the missing indexes.
     db.exec(`PRAGMA user_version = ${version === schemaVersion ? schemaVersion - 1 : version}`)
     openSchema(db)
     return copy.hasLost
@@ -42,7 +44,7 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
 
 /** SQLite's own table of the last ids. */
 const sequences = 'sqlite_sequence'
-/** For what is left of one table. By then all larger pieces are there. */
+/** How long the unreadable parts of one table are searched. By then all larger pieces are copied. */
 const patienceMs = 20_000
 
 class Copy {
@@ -56,7 +58,7 @@ class Copy {
     this.hasLost = isScarce
   }
 
-  /** Gives the version of the old schema. */
+  /** Copies all tables, and returns the version of the old schema. */
   run(damaged: string): number {
     try {
       const version = this.#attached(damaged, () => this.#copyListedTables())
@@ -101,10 +103,12 @@ class Copy {
     const copy = `INSERT OR IGNORE INTO main.${table} (${names}) SELECT ${names} FROM old.${table}`
     if (this.#isReadable(() => this.#db.run(`${copy} WHERE ${wanted}`))) return
 
-    // By halves, as far as whole pieces can be read: the large ones first.
+    // A table that can't be read whole is copied in pieces. Each piece that can't be read is halved, and large ones
+    // come first.
     const ranges: [first: number, last: number][] = [[0, this.#lastRowId(table)]]
     const inRange = 'rowid BETWEEN ?1 AND ?2'
-    // A damaged id among the others ends the search for more: then the last one is another from the end than from the start.
+    // A damaged id ends SQLite's search for more ids, without an error. So the last id is looked for from the start
+    // (`+rowid`) and from the end: two answers mean that some rows were missed.
     const lastIds = ['+rowid', 'rowid'].map((id) => `(SELECT max(${id}) FROM old.${table} WHERE ${inRange})`)
     const startedAt = performance.now()
     for (const range of ranges) {
@@ -140,19 +144,19 @@ class Copy {
         try {
           for (const { id } of rows) last = Math.max(last, Number(id))
         } finally {
-          // Or a query that fails in its midst would keep the old file attached.
+          // Closes a query that fails midway, which would keep the old file attached.
           rows.return?.()
         }
       })
     const hasSequences = this.#db.values('SELECT 1 FROM old.sqlite_schema WHERE name = ?', [sequences]).length > 0
     if (hasSequences) read(`SELECT seq AS id FROM old.${sequences} WHERE name = '${table}'`)
     if (last === 0) read(`SELECT max(rowid) AS id FROM old.${table}`)
-    // The end itself is lost: as far as they can be read in a row.
+    // The end of the table is lost, so its ids are read from the start, as far as that goes.
     if (last === 0) read(`SELECT rowid AS id FROM old.${table}`)
     return last
   }
 
-  /** No id is used twice. */
+  /** Copies the last ids, so that no id is used twice. */
   #copySequences() {
     const isOurs = `name IN (${allTables.map(({ name }) => `'${name}'`).join()}) AND seq BETWEEN 0 AND ${largest}`
     this.#isReadable(() =>
@@ -169,7 +173,10 @@ const unreadable = new Set<number | undefined>([7, 18, 266, 522, 8202, 8458])
 
 const largest = Number.MAX_SAFE_INTEGER
 
-/** Damage can leave a row with a value that no column of this kind has: one of them, and its whole list can't be read. */
+/**
+ * The condition that a column's value is possible. Damage can leave a value that no column of this kind has, and one of
+ * them keeps its whole list from being read.
+ */
 function isPossible({ name, kind }: TableColumn<unknown>): string {
   const isText = kind === 'text' || kind === 'headerMap' || kind === 'textList'
   return isText
@@ -179,7 +186,7 @@ function isPossible({ name, kind }: TableColumn<unknown>): string {
 
 const marks = ['is_favorite', 'is_hidden', 'custom_name', 'custom_number', 'last_watched_at']
 
-/** Which of the table's rows no provider has, as a condition; none where he has them all. */
+/** The condition for rows that no provider has, such as favourites. Null where a refresh brings all rows back. */
 function ownRows(name: string): string | null {
   if ([episodes, epgChannels, epgPrograms].some((table) => table.name === name)) return null
   const marked = [channels, movies, series].find((table) => table.name === name)

@@ -13,9 +13,9 @@ export interface RecordedFile {
 }
 
 /**
- * Where rows are lost on which others hang, these would go too, and files of recordings that no row knows are deleted at the
- * next start. So others stand in for them, as far as the rest tells what they were. What may have been an adult category
- * stays locked.
+ * Adds stand-ins for lost rows, as far as the other rows tell what they were. Without them, the rows that refer to them
+ * would go too, and the next start would delete the files of recordings that have no row. What may have been an adult
+ * category stays locked.
  */
 export function replaceLostRows(db: Connection, files: readonly RecordedFile[], isLocked: boolean) {
   for (const file of files) replaceRecording(db, file)
@@ -26,7 +26,7 @@ export function replaceLostRows(db: Connection, files: readonly RecordedFile[], 
   }
   if (isLocked) replaceCategories(db)
   for (const { name } of allTables) dropLostReferences(db, name)
-  // The guide comes again by itself.
+  // Guides that seem never refreshed are fetched again.
   db.exec('UPDATE playlists SET epg_last_refreshed_at = NULL')
 }
 
@@ -54,7 +54,10 @@ function replaceRecording(db: Connection, { path, bytes, endedAt }: RecordedFile
   )
 }
 
-/** An account's addresses hold its login. That of an M3U list has to be typed in again. */
+/**
+ * Adds a stand-in for a lost playlist. An account's login stands in the addresses of its channels. The address of an
+ * M3U list is lost: the user has to type it in again.
+ */
 function replacePlaylist(db: Connection, id: number, isLocked: boolean) {
   const [[address]] = db.values(
     `SELECT coalesce((SELECT stream_url FROM channels WHERE playlist_id = ?1 AND xtream_stream_id <> '' LIMIT 1),
@@ -69,7 +72,7 @@ function replacePlaylist(db: Connection, id: number, isLocked: boolean) {
     kind: login ? 'xtream' : 'm3u_url',
     ...login,
     userAgent: defaultUserAgent,
-    // It had a pattern of its own for adult categories, perhaps.
+    // The lost playlist may have had its own pattern for adult categories, so all of them count as adult.
     adultRegex: isLocked ? '.' : null,
     createdAt: now,
     updatedAt: now,
@@ -82,11 +85,14 @@ function loginIn(address: string) {
   try {
     return { host: serverOf(address), username: decodeURIComponent(username), password: decodeURIComponent(password) }
   } catch {
-    return null // it only looks like one
+    return null // the address only looks like one with a login
   }
 }
 
-/** Under a name that the lock knows, and hidden, for those who have given it another pattern. */
+/**
+ * Adds stand-ins for lost categories, under a name that the adult lock knows. They are hidden, too, since a playlist
+ * may have another pattern.
+ */
 function replaceCategories(db: Connection) {
   for (const [table, kind] of [
     ['channels', 'live'],
@@ -108,7 +114,7 @@ function replaceCategories(db: Connection) {
   }
 }
 
-/** As if what they refer to had been deleted. */
+/** Deletes or empties references to lost rows, as if these had been deleted. */
 function dropLostReferences(db: Connection, table: string) {
   const keys = db.values('SELECT "table", "from", "to", on_delete FROM pragma_foreign_key_list(?)', [table])
   for (const [parent, column, id, onDelete] of keys as string[][]) {

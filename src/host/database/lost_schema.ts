@@ -1,9 +1,9 @@
 import { closeSync, fstatSync, openSync, readSync, rmSync, writeSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 
-/** SQLite's own; all our files have it. */
+/** SQLite's default size of a page, which all our files have. */
 const pageBytes = 4096
-/** The list of tables is among the first that a file gets. */
+/** How much of the file is searched. Its list of tables is among the first pages that a file gets. */
 const searchedBytes = 64 * 1024 * 1024
 
 interface FoundTable {
@@ -14,8 +14,8 @@ interface FoundTable {
 }
 
 /**
- * The tables of a file whose first page, or list of tables, is damaged: SQLite reads nothing of it then. The definitions are
- * looked for in its bytes, as they stand there: "table", twice the name, the page, and the SQL.
+ * Finds the tables of a file whose first page, or list of tables, is damaged. SQLite reads nothing of it then. The
+ * definitions are looked for in the file's bytes, where each stands as "table", twice the name, the page, and the SQL.
  */
 export function findTables(path: string): FoundTable[] {
   const file = openSync(path, 'r')
@@ -44,11 +44,11 @@ function isWhole(sql: string): boolean {
     db.exec(sql)
     return true
   } catch {
-    return false // damaged itself, and there may be an older copy
+    return false // the definition is damaged, and there may be an older copy
   }
 }
 
-/** Up to the bracket that closes the first one. */
+/** Reads a definition, up to the bracket that closes its first one. */
 function definitionAt(bytes: Buffer, from: number): string | null {
   let open = 0
   for (let at = from; at < from + pageBytes && at < bytes.length; at++) {
@@ -58,10 +58,13 @@ function definitionAt(bytes: Buffer, from: number): string | null {
   return null
 }
 
-/** The schema version of a first page from here: whoever was killed meanwhile has left it, and it doesn't tell all. */
+/**
+ * The schema version in a first page from `withTable`. A program that was killed meanwhile has left that page, which
+ * doesn't know all tables.
+ */
 export const standInVersion = -1
 
-/** Meanwhile the file has a first page that knows this table alone. */
+/** Runs the action while the file has a first page that knows this table alone. */
 export function withTable(path: string, table: FoundTable, action: () => void) {
   const file = openSync(path, 'r+')
   const before = Buffer.alloc(pageBytes)
@@ -77,7 +80,7 @@ export function withTable(path: string, table: FoundTable, action: () => void) {
   }
 }
 
-/** SQLite writes it itself, into a small file. */
+/** Makes a first page that knows this table. SQLite itself writes it, into a small file. */
 function firstPage(path: string, { name, root, sql }: FoundTable): Buffer {
   rmSync(path, { force: true })
   const db = new DatabaseSync(path, { defensive: false })

@@ -29,7 +29,7 @@ const count = 5000
 const preferences = () => new PreferencesFile(join(home, 'preferences.json'))
 const mend = () => mendDatabase(home, path, new DiskRoom(home), preferences())
 
-/** An account with favourites, positions and recordings. */
+/** Makes a database that holds an account with favourites, positions and recordings. */
 async function makeDatabase() {
   await mkdir(join(home, 'documents', 'recordings'), { recursive: true })
   const db = await openConnection(path, 'write')
@@ -46,7 +46,7 @@ async function makeDatabase() {
   return db
 }
 
-/** Of a table or index; the leaves hold its rows. */
+/** The numbers of a table's or index's leaf pages, which hold its rows. */
 const pagesOf = (db: SqliteConnection, name: string) =>
   db.values("SELECT pageno FROM dbstat WHERE name = ? AND pagetype = 'leaf' ORDER BY path", [name]).flat() as number[]
 
@@ -85,7 +85,7 @@ const all = {
 test.each<{
   what: string
   pages: (db: SqliteConnection) => number[]
-  /** Of each page, else all of it. */
+  /** The bytes of each page that are damaged. By default all of them are. */
   part?: [from: number, bytes: number]
   lost?: Partial<typeof all>
 }>([
@@ -110,7 +110,7 @@ test.each<{
   const damaged = pages(db)
   db.close()
   overwrite(damaged, ...part)
-  // Whoever meets it leaves the mark.
+  // Reading the damage leaves the mark.
   const reading = openConnection(path, 'read').then((reader) => {
     onTestFinished(() => reader.close())
     for (const table of ['playlists', 'channels', 'watch_progress', 'recordings'])
@@ -140,7 +140,8 @@ test('mending goes on wherever it was interrupted, and keeps the last two damage
   await mend()
   expect((await readBack()).channels).toBe(count)
 
-  // The old file had just gone, its log not yet, and the new one not yet taken its name.
+  // Interrupted when the old file had just been moved away, but not yet its log, and the new file didn't have its name
+  // yet.
   renameSync(path, `${path}.mended`)
   await writeFile(`${path}-wal`, 'an old log')
   expect(await mend()).toBe(false)

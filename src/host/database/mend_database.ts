@@ -20,12 +20,12 @@ import { damageMark } from '../../platform/node/open_database.ts'
 import { carryOver } from './carry_over.ts'
 import type { RecordedFile } from './lost_rows.ts'
 
-/** A window's page has loaded by then, if there is one. */
+/** By then the page of a window has loaded, if there is a window. */
 const longestStartMs = 15_000
 
 /**
- * Starts the host again when somebody has met damage in the database. A page covers itself meanwhile, but one that still
- * loads would show the browser's own failure. Gives the way to stop.
+ * Starts the host again when somebody has met damage in the database. An open page covers itself meanwhile, but one
+ * that is still loading would show the browser's own failure. Returns a function that stops the watch.
  */
 export function watchForDamage(path: string, hasPage: () => boolean, restart: () => void): () => void {
   const startedAt = performance.now()
@@ -39,8 +39,9 @@ export function watchForDamage(path: string, hasPage: () => boolean, restart: ()
 }
 
 /**
- * Puts a new database in the place of one that was marked as damaged, with all that can still be read of it. Nobody may have
- * it open. Answers whether it was damaged; one that can't be mended now stays as it is until the next start.
+ * Puts a new database in the place of one that was marked as damaged, with all that can still be read of it. Nobody may
+ * have the database open. Returns whether it was damaged. If it can't be mended now, it stays as it is until the next
+ * start.
  */
 export async function mendDatabase(
   home: string,
@@ -48,8 +49,8 @@ export async function mendDatabase(
   room: DiskRoom,
   preferences: PreferencesService,
 ): Promise<boolean> {
-  // Wherever this is interrupted, the next start goes on: the mark stays until the new file is complete, and that has a
-  // name of its own until the old one is out of the way.
+  // The next start goes on wherever this is interrupted. The mark stays until the new file is complete, and the new
+  // file has a name of its own until the old one is out of the way.
   const mended = `${path}.mended`
   const isDamaged = existsSync(damageMark(path))
   try {
@@ -99,7 +100,10 @@ function recordedFiles(documents: string): RecordedFile[] {
 
 const mostKept = 2
 
-/** The log belongs to the file: beside a new file of the same name, SQLite would take it for that one's. */
+/**
+ * Moves the damaged file away, together with its log. Beside a new file of the same name, SQLite would take the log for
+ * that file's.
+ */
 function keepAside(path: string, folder: string, at: Date) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const name = `${at.toISOString().replaceAll(':', '-')}.sqlite`

@@ -10,12 +10,12 @@ import type { WritePlace } from './write_place.ts'
 const program = fileURLToPath(new URL('vacuum.ts', import.meta.url))
 
 /**
- * Files from earlier versions can't give single pages back to the disk. Once a third of such a file is empty, it is written
- * anew and can from then on. That takes some seconds, and is given up as soon as anybody wants to write.
+ * Writes a file from an earlier version anew once a third of it is empty. Such a file can't give single pages back to
+ * the disk; the new one can. That takes some seconds, and is given up as soon as anybody wants to write.
  */
 export async function shrinkOldFile(path: string, place: WritePlace, room: DiskRoom) {
   const { auto_vacuum: canShrink, freelist_count: empty, page_count: all, page_size: size } = readFacts(path)
-  // It takes a copy beside the file, and one in its log.
+  // Writing the file anew takes a copy beside it, and another one in its log.
   if (canShrink || empty! * 3 < all! || !room.hasSpare(2 * (all! - empty!) * size!)) return
   await place.lend(async (wanted) => {
     const env = { ...process.env, SQLITE_TMPDIR: dirname(path) }

@@ -27,7 +27,7 @@ async function open() {
   const connection = await openConnection(path, role === 'writer' ? 'write' : 'read', room)
   const watched = new WatchedQueries(connection)
   if (role === 'watcher') {
-    // Ends only with the host, and this thread with it.
+    // This call ends only with the host, and then this thread ends, too.
     tableChanges.listen((tables) => watched.tablesChanged(tables), new AbortController().signal).catch(() => {})
   }
   return {

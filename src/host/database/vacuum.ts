@@ -1,4 +1,4 @@
-/** Writes the database anew, without its empty room. A process of its own, which can be killed at any time. */
+/** Writes the database anew, without its empty room. Runs as a process of its own, which can be killed at any time. */
 import { DatabaseSync } from 'node:sqlite'
 
 const db = new DatabaseSync(process.argv[2]!, { timeout: 5000 })

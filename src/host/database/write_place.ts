@@ -4,7 +4,7 @@ import type { TableChangesService, WritePlaceService } from '../../platform/cont
 export class WritePlace implements WritePlaceService {
   #last: Promise<void> = Promise.resolve()
   #waiting = 0
-  /** Of who gives the place back when it is wanted. */
+  /** Tells the work in `lend` that somebody wants to write. Null when the place isn't lent. */
   #wanted: AbortController | null = null
 
   async hold(ready: () => void, signal: AbortSignal) {
@@ -12,7 +12,7 @@ export class WritePlace implements WritePlaceService {
     this.#waiting++
     const before = this.#last
     const given = untilAborted(signal)
-    // Who gives up while waiting must not let the next one in before its turn.
+    // A caller that gives up while waiting must not let the next one in before its turn.
     this.#last = before.then(() => given)
     await before
     this.#waiting--
@@ -21,7 +21,9 @@ export class WritePlace implements WritePlaceService {
     await given
   }
 
-  /** For work that can be done at any other time: its signal aborts as soon as somebody wants to write. */
+  /**
+   * Gives the place to work that can be done at any other time. Its signal aborts as soon as somebody wants to write.
+   */
   async lend(work: (wanted: AbortSignal) => Promise<void>) {
     const [wanted, ending] = [new AbortController(), new AbortController()]
     const placeGiven = Promise.withResolvers<void>()

@@ -14,13 +14,13 @@ import { imageRoute } from './image_route.ts'
 configureLogger({ print: () => {} })
 
 const png = picture(7, 32, 32)
-// Its file says so.
+// The head of this file claims more pixels than any picture may have.
 const huge = Buffer.from(png)
 huge.writeUInt32BE(12_000, 16)
 huge.writeUInt32BE(12_000, 20)
 const never = new AbortController().signal
 
-/** Pictures of a playlist in this network may come from it. */
+/** The server of a playlist in this network. Its pictures may come from this network, too. */
 const near = 'http://127.0.0.1:8080'
 
 let home: string

@@ -8,7 +8,7 @@ import { ImageStore } from './image_store.ts'
 
 /** An older picture is shown as it is, and fetched anew for the next time. */
 const freshMs = 7 * 24 * 3600_000
-/** Whoever has lost patience may come back for so long. */
+/** How long a fetch goes on when nobody waits for it any more. The page may come back for the picture. */
 const returnMs = 10_000
 const forever = 2 ** 31 - 1
 
@@ -16,7 +16,7 @@ interface Fetching {
   readonly picture: Promise<Buffer>
   readonly stopping: AbortController
   askers: number
-  /** Runs while nobody asks, who may still come back. */
+  /** Runs while nobody waits for the picture, and then ends the fetch. */
   timer?: NodeJS.Timeout
 }
 
@@ -24,7 +24,7 @@ interface Fetching {
 export class ImageCache implements ImagesService {
   readonly #store: ImageStore
   readonly #downloads: ImageDownloads
-  /** By kind and address. */
+  /** The pictures that are being fetched, by kind and address. */
   readonly #fetching = new Map<string, Fetching>()
 
   constructor(
@@ -38,7 +38,10 @@ export class ImageCache implements ImagesService {
     this.#downloads = new ImageDownloads(http, resolve, health)
   }
 
-  /** None when it isn't here after `patienceMs`; then it's still on its way for who asks again soon. */
+  /**
+   * Returns null when the picture isn't here after `patienceMs`. Its fetch goes on for a while, for a caller who asks
+   * again.
+   */
   async find(wanted: WantedPicture, patienceMs: number, signal: AbortSignal): Promise<Buffer | null> {
     const stored = await this.#store.read(wanted)
     if (!stored) return this.#wait(wanted, true, patienceMs, signal)
@@ -64,7 +67,7 @@ export class ImageCache implements ImagesService {
     return this.#store.countLogos()
   }
 
-  /** All who want a picture wait for one fetch, which ends when none of them is left. */
+  /** Waits for a picture. All who want it wait for one fetch, which ends when none of them is left. */
   async #wait(wanted: WantedPicture, isUrgent: boolean, patienceMs: number, signal: AbortSignal) {
     const key = `${wanted.kind} ${wanted.address}`
     const fetching = this.#fetching.get(key) ?? this.#start(key, wanted, isUrgent)

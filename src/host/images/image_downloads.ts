@@ -12,7 +12,7 @@ import { Turns } from './turns.ts'
 
 const maxBytes: Record<ImageKind, number> = { logo: 2 * 1024 * 1024, art: 10 * 1024 * 1024 }
 const fetchLimitMs = 30_000
-/** How long an address, or a host that can't be reached, isn't asked again. */
+/** How long an address that has failed, or a host that can't be reached, isn't asked again. */
 const failureMs = 60_000
 
 /** The host answered, but with nothing that we show. */
@@ -31,18 +31,18 @@ export class ImageRefused extends Error {
 export interface WantedPicture {
   readonly kind: ImageKind
   readonly address: string
-  /** Of the playlist that names it. */
+  /** The server of the playlist that names the picture. */
   readonly server: string | null
 }
 
-/** Brings pictures from the internet: few at once, and none that has just failed. */
+/** Downloads pictures from the internet: few at once, and none that has just failed. */
 export class ImageDownloads {
   readonly #http: HttpClient
   readonly #resolve: (host: string) => Promise<string[]>
   readonly #health: HostReporter
   readonly #turns = new Turns()
   readonly #findsHost = keptAnswers(systemResolvesHost)
-  /** By address or host. */
+  /** What has failed lately, by address or host. */
   readonly #failures = new Map<string, { error: unknown; until: number }>()
 
   constructor(http: HttpClient, resolve: (host: string) => Promise<string[]>, health: HostReporter) {
@@ -51,7 +51,7 @@ export class ImageDownloads {
     this.#health = health
   }
 
-  /** Of those that wait, the urgent ones come first. */
+  /** Downloads a picture when its turn comes. Urgent ones come first. */
   async download(wanted: WantedPicture, isUrgent: boolean, signal: AbortSignal): Promise<Buffer> {
     const { address } = wanted
     const { host } = new URL(address)
@@ -121,7 +121,7 @@ export class ImageDownloads {
   }
 }
 
-/** Asks about a host again after five minutes. */
+/** Keeps the answer about each host for five minutes. */
 function keptAnswers(ask: (host: string) => Promise<boolean>) {
   const answers = new Map<string, { answer: Promise<boolean>; until: number }>()
   return (host: string): Promise<boolean> => {

@@ -7,7 +7,7 @@ import { imageType } from './image_type.ts'
 /** Gives the page its pictures: `/image?kind=logo&url=…`, see `cachedImageAddress`. */
 export function imageRoute(cache: ImageCache): RequestHandler {
   return async (request, response, { pathname, search, searchParams }) => {
-    // Only an answer can make the browser empty its own cache.
+    // Only the header of an answer can make the browser empty its own cache.
     if (request.method === 'DELETE') return void response.writeHead(204, { 'Clear-Site-Data': '"cache"' }).end()
     const url = URL.parse(searchParams.get('url') ?? '')
     const kind = searchParams.get('kind')
@@ -38,8 +38,8 @@ export function imageRoute(cache: ImageCache): RequestHandler {
 }
 
 /**
- * A browser opens six connections to us: six slow logos would hold up all other pictures and even scripts. So a picture
- * that takes longer sends the browser round again, behind whatever else it waits for. Chromium follows 20 such rounds:
- * together they last as long as a fetch may.
+ * How long a request waits for its picture before it is sent round again, by a redirect to itself. A browser opens six
+ * connections to us: six slow logos would hold up all other pictures and even scripts. A redirected request goes behind
+ * whatever else waits. Chromium follows 20 redirects, which together last as long as a fetch may.
  */
 const holdMs = 1500

@@ -8,7 +8,8 @@ import { maxPlaylists } from '../../features/catalogue/application/playlist_refu
 import { imageType, isTooLarge } from './image_type.ts'
 
 const stores: Record<ImageKind, { folder: string; maxFiles: number }> = {
-  // Or what one playlist fetches ahead would push out another's, and all of it would come again at each refresh.
+  // Room for the logos of all playlists. With less, those of one playlist would push out another's, and all of them
+  // would be fetched again at each refresh.
   logo: { folder: 'logos', maxFiles: 1.2 * maxPlaylists * maxLogos },
   art: { folder: 'images', maxFiles: 500 },
 }
@@ -31,7 +32,10 @@ export class ImageStore {
     this.hasRoom = hasRoom
   }
 
-  /** A file's time of access tells its last use, to the day; its time of change when it was fetched. */
+  /**
+   * Reads a picture. The file's access time tells when it was last used, to the day, and its change time when it was
+   * fetched.
+   */
   async read({ kind, address }: StoredPicture): Promise<{ picture: Buffer; ageMs: number } | null> {
     const path = this.#path(kind, address)
     try {
@@ -46,7 +50,7 @@ export class ImageStore {
     }
   }
 
-  /** A picture that can't be kept is still shown. */
+  /** Keeps a picture on the disk. A failure is only logged, since the picture can still be shown. */
   async write({ kind, address }: StoredPicture, picture: Buffer) {
     try {
       if (!this.hasRoom()) return
@@ -54,7 +58,7 @@ export class ImageStore {
       await mkdir(dirname(path), { recursive: true })
       await writeFile(`${path}.new`, picture)
       await rename(`${path}.new`, path)
-      // Pruning leaves room for as many as come until the next one.
+      // Pruning leaves room for as many pictures as come until the next pruning.
       const room = Math.floor(stores[kind].maxFiles / 10)
       if (this.#written[kind]++ % room === 0) {
         prune(dirname(path), stores[kind].maxFiles - room).catch((error: unknown) =>
@@ -81,15 +85,15 @@ export class ImageStore {
   }
 }
 
-/** None of a folder that isn't there. */
+/** Lists the files of a folder; none if it doesn't exist. */
 async function listFiles(folder: string) {
   const names = await readdir(folder).catch(() => [])
   const files: { path: string; usedAt: number; size: number }[] = []
-  // Tens of thousands at once would hold up all else, streams included.
+  // Looking at tens of thousands of files at once would hold up everything else, streams included.
   while (names.length > 0) {
     const some = names.splice(-50).map(async (name) => {
       const path = join(folder, name)
-      // Others write and clear meanwhile.
+      // The file may have gone meanwhile.
       const file = await stat(path).catch(() => null)
       return { path, usedAt: file?.atimeMs ?? 0, size: file?.size ?? 0 }
     })

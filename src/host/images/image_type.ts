@@ -1,9 +1,15 @@
 import { pixelCount } from './picture_size.ts'
 
-/** A film's largest backdrop has somewhat fewer. A list of logos with twenty times as many stops the page for a minute. */
+/**
+ * A film's largest backdrop has somewhat fewer pixels. A list of logos with twenty times as many stops the page for a
+ * minute.
+ */
 const maxPixels = 9_000_000
 
-/** By the first bytes: what providers declare is often wrong. No SVG, which can hold scripts. */
+/**
+ * Tells a picture's type by its first bytes, since what providers declare is often wrong. Null for anything else, SVG
+ * included, which can hold scripts.
+ */
 export function imageType(bytes: Buffer): string | null {
   const start = bytes.toString('hex', 0, 12)
   return signatures.find(([signature]) => signature.test(start))?.[1] ?? null
@@ -14,7 +20,10 @@ export function isTooLarge(bytes: Buffer): boolean {
   return type !== null && pixelCount(bytes, type) > maxPixels
 }
 
-/** The browser would show the upper part of a picture that was cut off, and call it loaded. */
+/**
+ * Whether a picture has arrived to its end. The browser would show the upper part of one that was cut off, and call it
+ * loaded.
+ */
 export function isWhole(bytes: Buffer): boolean {
   switch (imageType(bytes)) {
     case 'image/png':

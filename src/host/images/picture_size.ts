@@ -1,13 +1,13 @@
 /**
- * How many pixels the browser would have to make of a picture, as its file declares it; without bound where that can't be
- * told. Some kilobytes can unfold to gigabytes.
+ * How many pixels a picture declares in its file, or `Infinity` where that can't be read. A file of some kilobytes can
+ * unfold to gigabytes in the browser.
  */
 export function pixelCount(bytes: Buffer, type: string): number {
   try {
     const [width, height] = readers[type]!(bytes)
     return width * height
   } catch {
-    // The file ends before its own size is told, or has something else there.
+    // The file ends before it has told its size, or holds something else in that place.
     return Infinity
   }
 }
@@ -28,19 +28,19 @@ function readPngHeader(bytes: Buffer, at: number): Size {
   return [bytes.readUInt32BE(at + 16), bytes.readUInt32BE(at + 20)]
 }
 
-/** The oldest form of this header has shorter numbers. */
+/** Reads the size from a bitmap's header. The oldest form of the header has shorter numbers. */
 function readBitmapHeader(bytes: Buffer, at: number): Size {
   if (bytes.readUInt32LE(at) === 12) return [bytes.readUInt16LE(at + 4), bytes.readUInt16LE(at + 6)]
   return [Math.abs(bytes.readInt32LE(at + 4)), Math.abs(bytes.readInt32LE(at + 8))]
 }
 
-/** The browser takes the one that suits it best. */
+/** Reads the size of an icon's largest picture, since the browser takes whichever suits it best. */
 function readIcon(bytes: Buffer): Size {
   const places = Array.from({ length: bytes.readUInt16LE(4) }, (_, i) => bytes.readUInt32LE(6 + 16 * i + 12))
   return largestOf(places.map((at) => (bytes[at] === 0x89 ? readPngHeader : readBitmapHeader)(bytes, at)))
 }
 
-/** The first picture may reach beyond the size of the whole, which then grows. */
+/** Reads the size of an animation. Its first picture may reach beyond the declared size, which then grows. */
 function readGif(bytes: Buffer): Size {
   const flags = bytes.readUInt8(10)
   let at = 13 + (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0)
@@ -53,7 +53,7 @@ function readGif(bytes: Buffer): Size {
   return [Math.max(bytes.readUInt16LE(6), end(1)), Math.max(bytes.readUInt16LE(8), end(3))]
 }
 
-/** The size stands in the segment that begins the frame. Browsers skip whatever stands between two segments. */
+/** Reads the size from the segment that begins the frame. Browsers skip whatever stands between two segments. */
 function readJpeg(bytes: Buffer): Size {
   for (let at = 2; ;) {
     while (bytes.readUInt8(at) !== 0xff || [0, 0xff].includes(bytes.readUInt8(at + 1))) at++
@@ -81,7 +81,7 @@ function readWebp(bytes: Buffer): Size {
   }
 }
 
-/** Tiles and thumbnails have sizes of their own: the largest is that of the whole. */
+/** Reads the largest size in the file, which is that of the whole picture. Tiles and thumbnails have smaller ones. */
 function readAvif(bytes: Buffer): Size {
   const sizes: Size[] = []
   for (let at = bytes.indexOf('ispe'); at >= 0; at = bytes.indexOf('ispe', at + 4)) {
@@ -90,6 +90,6 @@ function readAvif(bytes: Buffer): Size {
   return largestOf(sizes)
 }
 
-/** Fails without any. */
+/** The size with the most pixels. Throws when there is none. */
 const largestOf = (sizes: readonly Size[]): Size =>
   sizes.reduce((one, other) => (other[0] * other[1] > one[0] * one[1] ? other : one))

@@ -9,12 +9,12 @@ interface Waiting {
 
 /** Spreads requests over time: few at once, fewer for each host, and the newest first, since the user looks at it. */
 export class Turns {
-  /** The next one last. */
+  /** Requests that wait for their turn. The next one to start stands last. */
   readonly #waiting: Waiting[] = []
   readonly #taken = new Map<string, number>()
   #running = 0
 
-  /** Runs the action when its turn comes. An aborted one gives up its place in the queue. */
+  /** Runs the action when its turn comes. An aborted action gives up its place in the queue. */
   async run<T>(host: string, isUrgent: boolean, signal: AbortSignal, action: () => Promise<T>): Promise<T> {
     await new Promise<void>((resolve, reject) => {
       const waiting = { host, start: resolve }

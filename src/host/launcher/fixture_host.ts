@@ -1,4 +1,4 @@
-/** Stands for the host in tests of the launcher: it tells who it is to those who know its key. */
+/** Stands in for the host in tests of the launcher. Whoever has its key is told its process number and its visitors. */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { FromLauncher, ToLauncher } from '../main.ts'

@@ -10,11 +10,11 @@ interface HostOptions {
   key: string
   /** 0 for any free port. */
   port: number
-  /** Open pages know this port, or the user asked for it: no other will do. */
+  /** Open pages know this port, or the user asked for it, so no other port will do. */
   isPortFixed: boolean
-  /** The host has run before, in the care of another launcher. */
+  /** Whether the host has run before, kept by another launcher. */
   wasReady: boolean
-  /** The user has closed the program from its page. */
+  /** Called when the user closes the program from its page. */
   onClosed: () => void
   onWork: (work: HostWork) => void
   /** Aborts when the user closes the window. */
@@ -44,7 +44,7 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
     if (signal.aborted) return
     failures = performance.now() - startedAt > steadyMs ? 1 : failures + 1
     if (!wasReady && failures === failuresBeforeGivingUp) throw new Error(`Qorvane could not start: ${reason}`)
-    // Where it never starts, the reason is told in the end.
+    // Until the host was ready once this is no warning: if it never is, the error above tells the reason.
     const log = wasReady ? AppLogger.warn : AppLogger.info
     log(`the host has ended and is started again: ${reason}`)
     // The port of last time may belong to another program by now.
@@ -64,7 +64,7 @@ function runHost(
     let killing: NodeJS.Timeout | undefined
     const host = fork(program, {
       env: { ...process.env, QORVANE_HOME: home, QORVANE_PORT: String(port) },
-      // In a group of its own, Ctrl-C doesn't reach it: it ends when we let it go.
+      // A process group of its own keeps Ctrl-C from the host, which ends when we let it go.
       detached: process.platform !== 'win32',
     })
     const tell = (message: FromLauncher) => {

@@ -13,7 +13,7 @@ test('while somebody else works on the folder, a start after an update waits, an
     kill.mockRestore()
     await rm(home, { recursive: true })
   })
-  // Of a program that was killed some days ago.
+  // The file of a program that was killed some days ago.
   await writeFile(join(home, 'instance.json'), JSON.stringify({ port: 1, key: 'old', pid: 4711, build: 'old' }))
   const lock = takeFolder(home)!
   const leaving = new AbortController()

@@ -89,7 +89,7 @@ test.skipIf(!chromium)('the window shows the page, and the program ends when it 
     expect(commandLine).not.toContain(new URL(address).searchParams.get('key'))
     expect(environment).toContain('GTK_THEME=Adwaita:dark')
   }
-  // Closing the window ends Chromium just so.
+  // Chromium ends in the same way when the user closes its window.
   process.kill(browser, 'SIGTERM')
   expect(await once(launcher, 'exit')).toEqual([0, null])
 })
@@ -148,7 +148,7 @@ test('when the recordings are over, a page that is loaded again finds the progra
   await once(launcher.stdout!, 'data')
   await tell(address, 'watched')
   await tell(address, 'recorded')
-  // It would be gone by then.
+  // Without the page, the program would end within this second.
   const isThere = Promise.race([once(launcher, 'exit').then(() => false), sleep(1000, true)])
   expect(await isThere).toBe(true)
 })
@@ -175,17 +175,17 @@ test('after an update the old program gives way to the new one, but not while it
   await writeFile(alarms, JSON.stringify({ alarms: { 1: Date.now() }, halts: [] }))
   const old = await launch({ QORVANE_BUILD: 'old' })
   const { pid } = await askHost(old.address)
-  // Only that version knows how its address is made.
+  // Another version may make its address differently, so the one in the file has to be used.
   const file = join(home, 'instance.json')
   await writeFile(file, (await readFile(file, 'utf8')).replace(old.address, `${old.address}#old`))
   const { address } = await launch({ QORVANE_BUILD: 'new' })
   expect([address, (await askHost(address)).pid]).toEqual([`${old.address}#old`, pid])
   await writeFile(alarms, JSON.stringify({ alarms: { 1: Date.now() + 3_600_000 }, halts: [] }))
-  // Open pages find the new one.
+  // Open pages find the new host at the old port, with the old key.
   await expect.poll(async () => (await askHost(address)).pid, waiting).not.toBe(pid)
 })
 
-/** A program that takes Chromium's place. */
+/** Writes a program that takes Chromium's place. */
 async function program(name: string, text: string) {
   const path = join(home, name)
   await mkdir(dirname(path), { recursive: true })
@@ -270,7 +270,7 @@ test.skipIf(!chromium)('program and window start again and again on a disk witho
     const { launcher, address } = await launch({ QORVANE_WINDOW: 'headless', QORVANE_HOME: folder })
     await expect.poll(async () => (await askHost(address)).visitors.join(), waiting).toContain('Chrome')
     await end(launcher, 'SIGTERM')
-    // Nothing is left that gives way.
+    // Without its cache, the program has nothing left that it could delete for more room.
     await rm(join(folder, 'cache'), { recursive: true, force: true })
     disk.fill()
   }
@@ -305,7 +305,7 @@ async function end(launcher: ChildProcess, signal: NodeJS.Signals) {
 /** Has the stand-in for the host report something. */
 const tell = (address: string, what: string) => fetch(byNumber(address).replace('/?', `/${what}?`))
 
-/** Only browsers know our name everywhere. */
+/** The address by number. Not every system finds names that end in ".localhost"; browsers do. */
 const byNumber = (address: string) => address.replace(/[^/]+\.localhost/, '127.0.0.1')
 
 async function askHost(address: string) {
@@ -313,7 +313,9 @@ async function askHost(address: string) {
   return (await response.json()) as { pid: number; visitors: string[] }
 }
 
-/** Chromium marks its profile folder with the name of the machine and its own number. */
+/**
+ * The process number of the window's Chromium, which marks its profile folder with the machine's name and that number.
+ */
 async function windowProcess() {
   const mark = await vi.waitFor(() => readlink(join(home, 'window-1', 'SingletonLock')), waiting)
   return Number(mark.slice(mark.lastIndexOf('-') + 1))

@@ -1,4 +1,7 @@
-/** Owns window and host. The start script runs it; tests give it another host program as argument. */
+/**
+ * The launcher, which owns the window and the host. The start script runs it; tests give it another host program as
+ * argument.
+ */
 import { fileURLToPath } from 'node:url'
 import { portOf, tellMistakes } from '../../../tools/by_hand.ts'
 import { findBrowsers } from '../../../tools/system_packages.mjs'
@@ -68,8 +71,8 @@ for (const result of await Promise.allSettled(tasks)) {
 process.exit()
 
 /**
- * A Chromium that crashes, or is killed because memory runs out, is no window that the user has closed. Where none can show
- * the page, the program goes on without.
+ * Shows the window until the user closes it. A Chromium that crashes, or is killed because memory runs out, is started
+ * again. Where no browser can show the page, the program goes on without a window.
  */
 async function keepWindow(signal: AbortSignal, show: (chromium: string, onBegun: () => void) => Promise<void>) {
   for (const chromium of browsers) {
@@ -83,7 +86,7 @@ async function keepWindow(signal: AbortSignal, show: (chromium: string, onBegun:
         process.stderr.write(`${chromium}: ${error instanceof Error ? error.message : String(error)}\n`)
       }
       crashes = performance.now() - startedAt > steadyMs ? 1 : crashes + 1
-      // One that can't even start won't the next time either.
+      // A browser that can't even start won't start the next time either.
       if (!hasBegun || crashes === crashesBeforeGivingUp) break
       await pause(500 * 2 ** (crashes - 1), signal)
     }

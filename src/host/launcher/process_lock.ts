@@ -11,7 +11,7 @@ export class ProcessLock {
 
   tryTake(): boolean {
     try {
-      // In memory it needs no room on a full disk.
+      // With its journal in memory, the lock needs no room on a full disk.
       this.#database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
       return true
     } catch (error) {

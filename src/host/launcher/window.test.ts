@@ -27,7 +27,7 @@ test.skipIf(!hasVirtualScreen() || !findChromium())(
     }
     await press('Ajouter une playlist')
     await press('Terminé')
-    // Chromium takes the login for accepted when its page is left.
+    // Chromium takes the login for accepted when its page is left, and might offer to keep it.
     await page.keyboard.press('Escape')
     await page.waitForURL(({ pathname }) => pathname !== '/playlists')
     await page.locator('[data-focused]').filter({ hasText: 'Films' }).waitFor()
@@ -37,7 +37,7 @@ test.skipIf(!hasVirtualScreen() || !findChromium())(
         async () => (await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })).state,
       ),
     ).toBe('granted')
-    // What it keeps of pictures can be deleted with all others.
+    // Chromium keeps its pictures where they can be deleted with all others.
     expect([
       existsSync(join(window.home, 'cache/window-1')),
       existsSync(join(window.home, 'window-1/Default/Cache')),

@@ -24,7 +24,7 @@ interface WindowOptions {
   home: string
   device: 'television' | 'phone'
   isHeadless: boolean
-  /** As the window was when the user last closed it. */
+  /** Fills the whole screen. Otherwise the window opens as it was when the user last closed it. */
   isFull: boolean
 }
 
@@ -51,7 +51,7 @@ export async function showWindow(
       try {
         return await runChromium(options, profile.folder, folder, address, signal, begin)
       } catch (error) {
-        // That of a killed launcher may still be closing, and Chromium opens a folder only once.
+        // The Chromium of a killed launcher may still be closing, and a profile folder can be open only once.
         if (hasBegun || !wasInUse || performance.now() > patientUntil) throw error
       }
       await pause(100, signal)
@@ -71,7 +71,7 @@ async function runChromium(
 ) {
   forgetOtherMachine(folder)
   offerNoPasswords(folder)
-  // Earlier versions let it keep pictures here, without end.
+  // Earlier versions let Chromium keep pictures here, without end.
   rm(join(folder, 'Default', 'Cache'), { recursive: true, force: true }).catch(() => {}) // the next start tries again
   const chromium = spawn(options.chromium, chromiumFlags(options, profileFolder, folder), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -84,7 +84,7 @@ async function runChromium(
   const ended = new Promise<void>((resolve, reject) => {
     chromium.on('error', reject)
     chromium.on('exit', (code, endSignal) => {
-      // Without having shown anything it isn't the user who has closed it.
+      // A window that hasn't shown anything yet wasn't closed by the user.
       if ((code === 0 && hasBegun) || signal.aborted) resolve()
       else reject(new Error(`The window has failed (${endSignal ?? code}):\n${lastWords}`))
     })
@@ -104,7 +104,7 @@ async function runChromium(
     onBegun()
     const url = await address
     await openPage(pipe, targetId, url, signal)
-    // Asked earlier, a window that isn't on the screen yet forgets it.
+    // This waits for the page: a window that isn't on the screen yet would forget it.
     if (options.isFull || readJson<WindowBounds>(boundsFile(profileFolder)).windowState === 'fullscreen')
       await fillScreen(pipe, targetId)
     const closed = AbortSignal.any([signal, over.signal])
@@ -123,15 +123,16 @@ async function runChromium(
   }
 }
 
-/** The address holds the key, so it must not stand on a command line, which others can read. */
+/** Opens the page through the pipe. Its address holds the key, and others can read command lines. */
 async function openPage(pipe: DevtoolsPipe, targetId: string, url: string, signal: AbortSignal) {
-  // Or Chromium asks before each look at the clipboard, out of a remote's reach: when the user pastes, and when a copied
-  // secret is to go from there unless something else has taken its place.
+  // Without this, Chromium asks before each look at the clipboard, in a dialog that a remote can't reach. The page
+  // looks there when the user pastes, and before it clears a copied secret: something else may have taken its place.
   const readClipboard = { permission: { name: 'clipboard-read' }, setting: 'granted', origin: new URL(url).origin }
   await pipe.send('Browser.setPermission', readClipboard)
   const sessionId = await attach(pipe, targetId)
   const navigate = () => pipe.send<{ errorText?: string }>('Page.navigate', { url }, sessionId)
-  // The host may be changing hands at this moment. Once loaded, the page looks after its connection itself.
+  // Another launcher may be starting the host again at this moment. Once loaded, the page looks after its connection
+  // itself.
   while ((await navigate()).errorText) await pause(500, signal)
   // Back must not lead to the black page that the window opened with. Chromium refuses while it changes the pages.
   const forgetBlackPage = () =>
@@ -153,10 +154,13 @@ async function attach(pipe: DevtoolsPipe, targetId: string): Promise<string> {
   return sessionId
 }
 
-/** What breaks again so soon breaks because of its page: the next try begins at home, and each waits twice as long. */
+/**
+ * A page that crashes again so soon does so because of what it shows. Then the next try begins at home, and each one
+ * waits twice as long.
+ */
 const soonMs = 60_000
 
-/** A page that Chromium kills, as a rule because memory runs out, comes back where it was. */
+/** Loads a page again where it was when Chromium has killed it, as a rule because memory ran out. */
 function reviveOnCrash(pipe: DevtoolsPipe, targetId: string, url: string, signal: AbortSignal) {
   let revivedAt = -Infinity
   let pauseMs = 0
@@ -186,7 +190,7 @@ interface WindowBounds {
 const windowOf = async (pipe: DevtoolsPipe, targetId: string) =>
   (await pipe.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })).windowId
 
-/** Chromium's own flag for it does nothing to a window without a frame of its own. */
+/** Fills the whole screen. Chromium's own flag for that does nothing to a window without a frame of its own. */
 async function fillScreen(pipe: DevtoolsPipe, targetId: string) {
   const windowId = await windowOf(pipe, targetId)
   await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } })
@@ -194,14 +198,16 @@ async function fillScreen(pipe: DevtoolsPipe, targetId: string) {
 
 const boundsFile = (profileFolder: string) => join(profileFolder, 'bounds.json')
 
-/** Notes how large the window is, for its next start: Chromium tells nobody when that changes. */
+/**
+ * Notes the window's size for its next start. Chromium tells nobody when that changes, so it is asked again and again.
+ */
 async function keepBounds(pipe: DevtoolsPipe, targetId: string, profileFolder: string, signal: AbortSignal) {
   const windowId = await windowOf(pipe, targetId)
   let noted = readJson<WindowBounds>(boundsFile(profileFolder))
   while (!signal.aborted) {
     const { bounds } = await pipe.send<{ bounds: WindowBounds }>('Browser.getWindowBounds', { windowId })
     const { windowState } = bounds
-    // What it goes back to from the whole screen is its size from before.
+    // From the whole screen, the window goes back to the size that it had before.
     const { width, height } = windowState === 'normal' ? bounds : noted
     const isNews = width !== noted.width || height !== noted.height || windowState !== noted.windowState
     if (isNews && windowState !== 'minimized') {
@@ -260,7 +266,7 @@ interface DevtoolsMessage {
 
 const lockName = 'launcher.lock'
 
-/** Two Chromiums can't share a profile folder. */
+/** Takes the first free profile folder, since two Chromiums can't share one. */
 function takeProfile(home: string) {
   for (let number = 1; ; number++) {
     const folder = join(home, `window-${number}`)
@@ -279,12 +285,12 @@ function browserFolder(chromium: string, profileFolder: string) {
   return join(homedir(), 'snap', basename(chromium), 'common', 'qorvane', name)
 }
 
-/** Or was, when the machine lost its power. */
+/** Whether a Chromium has the folder open, or had when the machine lost its power. */
 const isInUse = (folder: string) => lstatSync(join(folder, 'SingletonLock'), { throwIfNoEntry: false }) !== undefined
 
 /**
- * Ours is the lock that counts. Chromium's own names the machine, and keeps it from starting once that has got another name, or
- * the folder has come from another one.
+ * Deletes Chromium's own lock if another machine's name stands there. It would keep Chromium from starting after this
+ * machine got another name, or the folder came from another one. Our lock already keeps windows apart.
  */
 function forgetOtherMachine(folder: string) {
   const lock = join(folder, 'SingletonLock')
@@ -298,8 +304,8 @@ function forgetOtherMachine(folder: string) {
 }
 
 /**
- * For a start on a disk without any room: the next window begins anew, and the program's own files find some where it was.
- * It holds nothing that the user would miss.
+ * Empties the window's profile, for a start on a disk without any room. The program's own files then find some, and the
+ * profile holds nothing that the user would miss.
  */
 export function emptyProfile(home: string) {
   const { folder, lock } = takeProfile(home)
@@ -309,7 +315,10 @@ export function emptyProfile(home: string) {
   lock.release()
 }
 
-/** Or Chromium would ask whether to keep the login of each new account: over the picture, and out of a remote's reach. */
+/**
+ * Keeps Chromium from asking whether to keep the login of each new account: over the picture, and out of a remote's
+ * reach.
+ */
 function offerNoPasswords(profileFolder: string) {
   const file = join(profileFolder, 'Default', 'Preferences')
   const preferences = readJson<{ credentials_enable_service?: boolean }>(file)
@@ -322,12 +331,12 @@ function readJson<T extends object>(file: string): Partial<T> {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as T
   } catch {
-    // None yet, or torn by a power cut: it begins anew.
+    // There is no file yet, or a power cut has torn it: it begins anew.
     return {}
   }
 }
 
-/** The host keeps pictures too: Chromium's own are for what was just in sight. */
+/** The host keeps pictures, too, so Chromium's own cache is only for what was just in sight. */
 const windowCacheBytes = 64 * 1024 * 1024
 
 function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolder: string, folder: string) {
@@ -336,7 +345,7 @@ function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolde
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${folder}`,
-    // With all other pictures, they give way on a full disk.
+    // Here Chromium's pictures are deleted with all others when the disk is full.
     ...(folder === profileFolder ? [`--disk-cache-dir=${join(pictureFolder(home), basename(profileFolder))}`] : []),
     `--disk-cache-size=${windowCacheBytes}`,
     `--window-size=${size}`,
@@ -346,7 +355,7 @@ function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolde
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
-    // Such as the one about a profile that a newer Chromium has used.
+    // Hides error dialogs, such as the one about a profile that a newer Chromium has used.
     '--noerrdialogs',
     '--password-store=basic',
     '--disable-background-networking',
@@ -354,12 +363,13 @@ function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolde
     '--disable-extensions',
     '--disable-sync',
     '--disable-features=Translate,MediaRouter,OptimizationHints',
-    // Chromium asks its maker's servers for one thing or another all the same. The page needs the host alone.
+    // Chromium still asks its maker's servers for one thing or another. The page needs the host alone, so no other name
+    // is found.
     '--no-proxy-server',
     '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE *.localhost',
-    // It keeps a warning about such flags off the page.
+    // Keeps Chromium's warning about such flags off the page.
     '--test-type',
-    // Many a Chromium comes with English alone, whatever the system speaks.
+    // Many a Chromium comes with English alone, whatever language the system has.
     `--accept-lang=${navigator.language}`,
     ...(isHeadless ? ['--headless=new'] : []),
     // Chromium refuses to start as root with its sandbox.

@@ -17,7 +17,7 @@ export const requestLog = nativeCall<(player: Pointer, level: string) => number>
 )
 export const errorText = nativeCall<(error: number) => string>(libmpv, 'const char *mpv_error_string(int)')
 
-/** The reply comes as an event, as that of `requestProperty`. The last word is none. */
+/** Sends a command, whose last word is null. The reply comes as an event, as with `requestProperty`. */
 export const sendCommand = nativeCall<(player: Pointer, request: number, words: readonly (string | null)[]) => number>(
   libmpv,
   'int mpv_command_async(void *, uint64_t, const char **)',
@@ -30,7 +30,7 @@ export const observeProperty = nativeCall<(player: Pointer, request: number, nam
   libmpv,
   'int mpv_observe_property(void *, uint64_t, const char *, int)',
 )
-/** All that were observed under this number. */
+/** Stops observing all properties that were observed under this number. */
 export const stopObserving = nativeCall<(player: Pointer, request: number) => number>(
   libmpv,
   'int mpv_unobserve_property(void *, uint64_t)',
@@ -54,10 +54,10 @@ export interface MpvReport {
 
 export const reportIds = { log: 2, property: 3, command: 5, fileStart: 6, fileEnd: 7, propertyChange: 22 } as const
 export const endReasons = { endOfFile: 0, error: 4 } as const
-/** There is nothing to play, or it's in a format that libmpv doesn't know or can't play. */
+/** Errors for a stream that holds nothing to play, or a format that libmpv doesn't know or can't play. */
 export const formatErrors: readonly number[] = [-16, -17, -18]
 
-/** The events that wait. What the `data` of one points to is gone with the next. */
+/** Yields the events that wait. What an event's `data` points to is gone with the next event. */
 export function* reportsOf(player: Pointer): Generator<MpvReport> {
   for (;;) {
     const report = koffi.decode(waitForEvent(player, 0), reportType) as MpvReport
@@ -73,7 +73,7 @@ const logLineType = koffi.struct({ module: 'const char *', level: 'const char *'
 
 export interface Property {
   readonly name: string
-  /** None while there is none. */
+  /** Null while the property has no value. */
   readonly value: string | null
 }
 

@@ -12,7 +12,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
   beforeAll(async () => {
     provider = await startProvider()
     provider.faults.set('oneConnection')
-    // Some users keep their other programs from any proxy.
+    // Some users set this to keep programs from any proxy. libmpv must use ours all the same.
     vi.stubEnv('no_proxy', '*')
     fixture = await fixturePlayers()
   })
@@ -56,7 +56,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     const pictures = picturesOf(answer)
     const first = (await pictures.next()).value!
     expect([first.width, first.height]).toEqual(size)
-    // A transparent one would show nothing.
+    // The fourth byte is the opacity: a transparent picture would show nothing.
     expect(first.pixels.subarray(-4)[3]).toBe(255)
     expect(new Set(first.pixels.subarray(0, 100_000)).size).toBeGreaterThan(10)
     while ((await pictures.next()).value!.pixels.equals(first.pixels));

@@ -55,7 +55,10 @@ export class MpvSession implements MediaSource {
     return this.#process.player.read(properties)
   }
 
-  /** The relay knows better why libmpv got no stream, or the end of one that goes on. */
+  /**
+   * Tells the page of an event. The relay knows better why libmpv got no stream, or the end of one that goes on, so its
+   * failure comes first.
+   */
   hear(event: MpvEvent) {
     const failure = this.#relay?.failure
     const isEnd = event.type === 'ended' || event.type === 'failed'

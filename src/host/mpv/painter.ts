@@ -15,7 +15,7 @@ const render = promisify(
 )
 const parameterIds = { api: 1, skipsDrawing: 13, size: 17, format: 18, stride: 19, pixels: 20 } as const
 
-// libmpv tells of changes by a callback. In JavaScript it would block: this one only posts a semaphore.
+// libmpv tells of changes by a callback. One in JavaScript would block, so this one only posts a semaphore.
 const onChange = nativeCall<(renderer: Pointer, callback: Pointer, argument: Buffer) => void>(
   libmpv,
   'void mpv_render_context_set_update_callback(void *, void *, void *)',
@@ -28,17 +28,20 @@ const initSemaphore = nativeCall<(semaphore: Buffer, isShared: number, value: nu
 )
 const waitForSemaphore = promisify(nativeCall<(semaphore: Buffer) => number>(system, 'int sem_wait(void *)').async)
 
-/** In front of each picture: its width and height. */
+/** The length of what stands in front of each picture: its width and height. */
 const headBytes = 8
 const mostWidth = 1280
 const mostHeight = 720
 
-/** Draws the pictures of a player that has `vo=libmpv`, and sends them: four bytes a pixel, red, green, blue, opacity. */
+/**
+ * Draws the pictures of a player that has `vo=libmpv`, and sends them with four bytes a pixel: red, green, blue,
+ * opacity.
+ */
 export class Painter {
   readonly #renderer: Pointer
   readonly #semaphore = Buffer.alloc(64)
   readonly #skipping = new ParameterList([[parameterIds.skipsDrawing, int32s(1)]])
-  /** None until their size is known. */
+  /** The memory for a picture, or null until its size is known. */
   #picture: PictureMemory | null = null
   #hasNewSize = false
   #hasPicture = false
@@ -54,16 +57,16 @@ export class Painter {
     onChange(this.#renderer, system.symbol('sem_post') as Pointer, this.#semaphore)
   }
 
-  /** Pictures come as the viewer sees them: this size has square pixels. */
+  /** Sets the size of the pictures. They come as the viewer sees them, so this size has square pixels. */
   resize(width: number, height: number) {
     const scale = Math.min(mostWidth / width, mostHeight / height, 1)
     this.#picture = new PictureMemory(Math.round(width * scale), Math.round(height * scale))
-    // The first picture may be there already, and a second one take its time.
+    // Draws the first picture again if it is there already, since the second one may take its time.
     this.#hasNewSize = true
     postSemaphore(this.#semaphore)
   }
 
-  /** Takes the place of where they went before. */
+  /** Sends the pictures here, and no longer to the connection before. */
   sendTo(output: Writable) {
     this.#output?.destroy()
     this.#output = output.on('error', () => {}) // the page is gone, and this process soon too
@@ -76,7 +79,7 @@ export class Painter {
       this.#hasPicture ||= isNew
       // Drawn before the first picture, a new size would show black.
       if (!isNew && !(this.#hasNewSize && this.#hasPicture)) continue
-      // Who reads slowly misses pictures; libmpv must never wait for him.
+      // A page that reads slowly misses pictures, since libmpv must never wait for it.
       const canSend = this.#output && this.#picture && !this.#isSending
       if (canSend) await this.#send(this.#picture!, this.#output!)
       else await render(this.#renderer, this.#skipping.memory)
@@ -87,7 +90,7 @@ export class Painter {
     this.#hasNewSize = false
     check(await render(this.#renderer, picture.parameters.memory), 'render')
     const { message, pixels } = picture
-    // The fourth byte comes as it likes, and would make the picture transparent.
+    // libmpv leaves anything in the fourth byte, which is the opacity and could make the picture transparent.
     for (let i = 0; i < pixels.length; i++) pixels[i]! |= 0xff000000
     this.#isSending = true
     output.write(message, () => (this.#isSending = false))
@@ -114,7 +117,10 @@ class PictureMemory {
   }
 }
 
-/** What the renderer's calls take: pairs of a number and a pointer, until one of zeros. It keeps alive what it points to. */
+/**
+ * The parameters of the renderer's calls: pairs of a number and a pointer, up to a pair of zeros. `values` keeps alive
+ * what the pointers lead to.
+ */
 class ParameterList {
   readonly memory: Buffer
   readonly values: readonly Buffer[]

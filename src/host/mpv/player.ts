@@ -43,7 +43,7 @@ const fixedOptions = {
   demuxer: 'lavf',
   'demuxer-lavf-o': `protocol_whitelist=[${protocolsFor('libmpv')}]`,
   'vd-lavc-o': `max_pixels=${mostPixels}`,
-  // These belong to one stream.
+  // These settings belong to a single stream.
   'reset-on-next-file': 'pause,aid,sid',
   ao: 'pipewire,pulse,alsa',
   'audio-fallback-to-null': 'yes',
@@ -58,10 +58,13 @@ const fixedOptions = {
   'sub-margin-y': '24',
 }
 
-/** In this order their changes are told. */
+/** The properties whose changes are told, in this order. */
 const watched = ['seekable', 'pause', 'duration', 'time-pos', 'video-params', 'track-list', 'core-idle'] as const
 
-/** The position changes with each picture, and the length of some live streams too. */
+/**
+ * How much these properties change before that is told. The position changes with each picture, and the length of some
+ * live streams too.
+ */
 const leastSteps: Partial<Record<string, number>> = { 'time-pos': 0.25, duration: 1 }
 
 /** One player of libmpv's. It lives as long as its process. */
@@ -76,7 +79,7 @@ export class MpvPlayer {
   #watchedStream = 0
   #isSeekable = false
   readonly #toldSeconds = new Map<string, number>()
-  /** What libmpv has said against the present stream. */
+  /** The last warnings from libmpv about the present stream, which may tell why it fails. */
   #complaints: string[] = []
 
   constructor(options: MpvOptions, tell: (event: MpvEvent) => void) {
@@ -103,7 +106,7 @@ export class MpvPlayer {
     return this.painter?.run() ?? new Promise(() => {})
   }
 
-  /** Whatever stands on the web it gets by way of the proxy, if there is one. */
+  /** Opens a file or an address. What stands on the web comes through the proxy, if there is one. */
   async open(address: string, proxy = '') {
     this.#tell({ type: 'opening' })
     this.#stream++
@@ -144,7 +147,7 @@ export class MpvPlayer {
       if (report.id === reportIds.fileEnd) end = fileEndOf(report)
       else this.#hear(report)
     }
-    // The reasons for it may come behind it.
+    // The end is handled last, since the reasons for it may come behind it.
     if (end?.file === this.#stream) this.#hearEnd(end)
   }
 
@@ -169,7 +172,10 @@ export class MpvPlayer {
     }
   }
 
-  /** Anew for each stream: then libmpv tells all values, also those that the one before had too. */
+  /**
+   * Observes the properties anew for each stream. libmpv then tells all values, also those that haven't changed since
+   * the stream before.
+   */
   #watchStream() {
     stopObserving(this.#handle, this.#watchedStream)
     this.#watchedStream = this.#stream
@@ -182,7 +188,7 @@ export class MpvPlayer {
       this.#isSeekable = value === 'yes'
       return
     }
-    // Of a live stream it's only how much has come so far.
+    // The length of a live stream is only how much has come so far.
     if (name === 'duration' && !this.#isSeekable) return
     const leastStep = leastSteps[name]
     if (leastStep !== undefined && value !== null) {

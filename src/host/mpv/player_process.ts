@@ -1,4 +1,4 @@
-/** A process of the host's for one player: what goes wrong in libmpv ends nothing else. */
+/** The process of a single player, so that a fault in libmpv ends nothing else. */
 import type { Socket } from 'node:net'
 import { Peer } from '../../platform/calls/peer.ts'
 import type { MpvEvent, MpvOptions } from '../../platform/contracts.ts'
@@ -22,12 +22,12 @@ export type PlayerStarter = typeof starter
 const services: { starter: PlayerStarter; player?: MpvPlayer } = { starter }
 new Peer(processWire(process), services as Record<string, object>)
 
-// A connection to the page. Led through the host, the pictures would cost it a third of a core.
+// The host hands over a connection to the page. Pictures that went through the host would cost it a third of a core.
 process.on('message', ({ head }: { head?: string }, connection?: Socket) => {
   if (head === undefined || !connection) return
   connection.write(head)
   services.player?.painter?.sendTo(connection)
 })
 
-// An orderly exit could wait for libmpv.
+// Ends at once, since an orderly exit could wait for libmpv.
 process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'))

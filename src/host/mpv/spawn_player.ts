@@ -9,9 +9,12 @@ import type { PlayerStarter } from './player_process.ts'
 export interface PlayerProcess {
   readonly id: number
   readonly starter: Remote<PlayerStarter>
-  /** From `starter.run` on. */
+  /** Can be called once `starter.run` has begun. */
   readonly player: Remote<MpvPlayer>
-  /** Gives a connection of the page's away: the pictures go there, behind the head of the answer. */
+  /**
+   * Hands a connection to the page over to the process, which sends the head of the answer there, and then the
+   * pictures.
+   */
   sendPictures(connection: Socket, head: string): void
   kill(): void
 }
@@ -20,9 +23,9 @@ export interface PlayerProcess {
 export async function spawnPlayer(): Promise<PlayerProcess> {
   const child = fork(fileURLToPath(new URL('./player_process.ts', import.meta.url)), {
     execArgv: [],
-    // We are its proxy, whatever other programs of the user's do without one.
+    // libmpv has to use us as its proxy, even if the user keeps other programs from using one.
     env: { ...process.env, MALLOC_ARENA_MAX: '2', no_proxy: undefined },
-    // libmpv's sound libraries complain there, whatever one tells them.
+    // libmpv's sound libraries write complaints there, whatever one tells them.
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })
   const peer = new Peer(processWire(child))

@@ -1,4 +1,4 @@
-/** The worker that the scheduler starts for one task, and that ends with it. */
+/** The worker that `BackgroundWork` starts for one task, and that ends with it. */
 import { workerData } from 'node:worker_threads'
 import { refreshGuidesInBackground } from '../../features/epg/application/background_refresh.ts'
 import { startRuntime } from '../../platform/node/worker_thread.ts'

@@ -35,7 +35,7 @@ serveWorker(async (runtime) => {
   )
   const portal = new PortalSync(runtime, refreshes, portalApiAddress())
   const playlistImport = new AddPlaylistController(runtime, refreshes, guides, portal)
-  // Before a page asks how its import goes.
+  // Interrupted imports are taken up before a page asks how they go.
   const noneResumed = (error: unknown) => AppLogger.warn('interrupted imports wait for the next start', error)
   const interrupted = await runtime.database.playlists.listIncomplete().catch(noneResumed)
   playlistImport.resume(interrupted ?? []).catch(noneResumed)
@@ -49,7 +49,7 @@ serveWorker(async (runtime) => {
   } satisfies CatalogueServices
 })
 
-/** An update of the program may have brought other words for adult categories. */
+/** Marks the films of adult categories anew, since an update of the program may have brought other words for these. */
 async function noteAllAmongAdults(database: WorkerDatabase) {
   for (const id of await database.playlists.listIds()) {
     await database.transaction(({ connection }) => noteTitlesAmongAdults(connection, id))

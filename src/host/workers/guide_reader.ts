@@ -4,7 +4,7 @@ import { createGunzip } from 'node:zlib'
 import { readGuideFeed, type GuideRequest } from '../../features/epg/data/guide_reader.ts'
 import { serveStream } from '../../platform/node/stream_thread.ts'
 
-/** The default makes unpacking three times as long. */
+/** With Node's default size, unpacking takes three times as long. */
 const chunkSize = 256 * 1024
 
 await serveStream((feed: AsyncIterable<Uint8Array>, request: GuideRequest) =>
