@@ -11,8 +11,8 @@ export const steadyNow = () => startedAt + readMs()
 export const steadyTime = (time: Date) => steadyNow() + time.getTime() - Date.now()
 
 /**
- * Replaces `Date.now()` by a clock that nobody sets. It starts at the present time, but in a page at the machine's own
- * uptime (`from` = 0), so that a reloaded page goes on with the same times.
+ * Sets the clock to read, which must be one that nobody can set. Its times begin at the present time. A page begins at
+ * 0 instead and so counts in the machine's uptime, which stays the same when the page is reloaded.
  */
 export function setSteadyClock(read: () => number, from = Date.now() - read()) {
   startedAt = from

@@ -1,5 +1,5 @@
 /**
- * A crash report. It consists only of fields that are allowed, instead of an error with the secrets cut out: no error
+ * A crash report. It is built from allowed fields alone, rather than by cutting secrets out of an error: no error
  * texts, no addresses, nothing of the user's. The receiving service has named the fields.
  */
 export interface CrashEvent {

@@ -19,7 +19,7 @@ const known = new Map<string, ErrorClass>()
 /**
  * Registers a class of errors, so that its errors keep class and fields when they cross a border. Call it in the class
  * itself: `static { sendableError('ImportError', this) }`. The name is given as text because builds shorten class
- * names. It needs a row in `user_messages.ts`: a sentence for the user, or null.
+ * names, and needs a row in `user_messages.ts`: a sentence for the user, or null.
  */
 export function sendableError<Name extends ErrorName>(name: Name, errorClass: ErrorClass<FieldsOf<Name>>) {
   known.set(name, errorClass)

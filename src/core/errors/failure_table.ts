@@ -12,7 +12,7 @@ interface FailureRow {
   readonly sentence: Readonly<Record<Language, string>>
   /** Which title and message the player's page shows in place of the picture. */
   readonly panel: 'connection' | 'format' | 'login' | 'limit' | 'refusal' | 'frozen' | 'missing' | 'stopped'
-  /** The buttons below that message. The first one gets the focus. */
+  /** The buttons on the player's page after this failure. The first one gets the focus. */
   readonly buttons: readonly FailureButton[]
   /**
    * The result that is stored for a recording which never got a stream. "httpStatus" stores the provider's HTTP status

@@ -7,8 +7,8 @@ import { failureTable, type StreamFailureKind } from './failure_table.ts'
 export type FormatSupport = 'handled' | 'exceedsCapabilities' | 'unsupportedSubtype' | 'unsupportedType' | 'unknown'
 
 /**
- * Why a stream doesn't open, or doesn't play as it should. Whoever notices first makes it (a provider's answer, ffmpeg
- * or a player), and it reaches the screen unchanged. What follows from each kind is in `failureTable`.
+ * Why a stream doesn't open, or doesn't play as it should. Made where that is noticed first (in a provider's answer, by
+ * ffmpeg or by a player), and unchanged from there to the screen. What follows from each kind is in `failureTable`.
  */
 export interface StreamFailure {
   readonly kind: StreamFailureKind

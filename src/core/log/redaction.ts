@@ -70,8 +70,8 @@ export function describeHostRedacted(host: string | null | undefined): string {
 }
 
 /**
- * A short hash that stands for a host in logs, without naming it. There are few enough hosts to try them all, so the
- * hash can't be traced back only because of the secret in it.
+ * A short hash that stands for a host in logs, without naming it. A secret is part of the hash, since there are few
+ * enough hosts to try them all.
  */
 export function hostFingerprint(text: string): string {
   return sha256Hex(hostSecret + text).slice(0, 8)

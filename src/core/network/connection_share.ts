@@ -9,12 +9,12 @@ const urgency = {
   nextRecording: 5,
   /** A recording that runs but gives way to the next one: its programme is over, or it began later. */
   laterRecording: 4,
-  /** Another program or a receiver that is about to start. It asks the provider only once, so pictures end for it. */
+  /** Another program or a receiver that is about to start. It asks the provider only once, so pictures give way. */
   launch: 3,
   picture: 2,
   /** A receiver that plays a stream of ours. Opening a picture here doesn't end it. */
   receiver: 2,
-  /** The picture of two that has no sound. */
+  /** Of two pictures side by side, the one without sound. */
   secondPicture: 1,
   /** Another program that we have started. It plays in its own window, and gives way to whatever is opened next. */
   program: 0,
@@ -22,7 +22,7 @@ const urgency = {
 
 /**
  * Who may use an account's connections: whether a new stream plays or waits, and which open ones give way to it. `open`
- * lists the oldest first. Of equally urgent ones, the first gives way first.
+ * lists the oldest first. Of equally urgent streams, the oldest gives way first.
  */
 export function shareConnections<T extends { readonly use: ConnectionUse }>(
   open: readonly T[],
@@ -39,5 +39,5 @@ export function shareConnections<T extends { readonly use: ConnectionUse }>(
   return { waits: false, givesWay }
 }
 
-/** The limit, or null without one. Providers write 0 or -1 then. */
+/** The limit, or null if there is none: then providers write 0 or -1. */
 export const knownLimit = (limit: number | null): number | null => (limit !== null && limit >= 1 ? limit : null)

@@ -103,7 +103,7 @@ c.mp4`,
     },
   ],
   [
-    'breaks, which their number alone is not',
+    'breaks, and a tag that only counts them',
     '#EXTM3U\n#EXT-X-DISCONTINUITY-SEQUENCE:3\n#EXTINF:4,\n1\n#EXT-X-DISCONTINUITY\n#EXTINF:4,\n2\n#EXTINF:4,\n3',
     { segments: [false, true, false].map((isBreak) => ({ isBreak, hasHead: false })) },
   ],

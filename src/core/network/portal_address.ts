@@ -12,13 +12,13 @@ export function portalWebAddress(): string | null {
   return address && !/(?:^|\.)(?:example\.(?:com|org)|invalid)$/.test(new URL(address).hostname) ? address : null
 }
 
-/** The host name that users are told as the place of their playlists. Null if these stay on the device. */
+/** The portal's host name, to tell users where their playlists are kept. Null if these stay on the device. */
 export function portalHost(): string | null {
   const address = portalWebAddress() ?? portalApiAddress()
   return address && new URL(address).hostname
 }
 
-/** An address from `.env`, without a slash at its end. Logins go there, so plain http must stay in this machine. */
+/** An address from `.env`, without a slash at its end. Logins go there: plain http is for this machine only. */
 function safeAddress(key: string): string | null {
   const url = URL.parse(envValue(key)?.trim() ?? '')
   const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && isThisMachine(url.hostname))

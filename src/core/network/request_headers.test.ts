@@ -46,7 +46,7 @@ test.each([
   { to: 'http://evil.test/http://tv.test', isOwn: false },
   { to: 'rtsp://tv.test@evil.test/a', isOwn: false },
   { to: 'nothing', isOwn: false },
-])('what may log in goes with a request for $to: $isOwn', ({ to, isOwn }) => {
+])('headers that may log in are sent to $to: $isOwn', ({ to, isOwn }) => {
   const login = { cookie: 'id=1', Authorization: 'Basic YTpi', 'X-Key': '7' }
   const playlist = { ...source, m3uUrl: 'http://lists.test/get', customHeaders: { ...login, Referer: 'http://a' } }
   const plain = { Referer: 'http://a', 'User-Agent': vlc }

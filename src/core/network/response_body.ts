@@ -38,7 +38,7 @@ export async function* textOf(response: HttpResponse, maxBytes: number): AsyncGe
   yield text.readEnd()
 }
 
-/** The answer's bytes as they arrive. One that is too long is given up at once, or unread if its length is declared. */
+/** The answer's bytes as they arrive. Throws if there are too many: at once if the answer declares its length. */
 async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): AsyncGenerator<Uint8Array> {
   if (Number(headers['content-length']) > maxBytes) {
     await body.cancel()
@@ -53,10 +53,7 @@ async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): Asy
   }
 }
 
-/**
- * After its first minute, an answer that arrives more slowly is given up. It would keep the next lists and guides
- * waiting for hours.
- */
+/** The least speed after an answer's first minute. A slower one keeps the next lists and guides waiting for hours. */
 const leastBytesPerSecond = 16 * 1024
 const graceMs = 60_000
 

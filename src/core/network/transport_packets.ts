@@ -1,12 +1,12 @@
-/** What MPEG transport streams consist of. */
+/** An MPEG transport stream consists of packets of this length. Each begins with `syncByte`. */
 export const packetBytes = 188
 export const syncByte = 0x47
 
 /** Distances between the starts of packets. Some recorders put a time of 4 bytes before each packet. */
 const distances = [packetBytes, packetBytes + 4]
-/** The bytes in which `findPackets` sees three packets in a row, which are no accident. */
+/** How many bytes `findPackets` needs: three packets in a row are no accident. */
 export const bytesToFindPackets = 2 * distances[1]! + 1
-/** A transport stream has a packet within so many bytes. Some begin with the rest of something else. */
+/** How far into a transport stream its first packet may be. Some begin with the rest of something else. */
 export const mostBytesBeforePackets = 256 * 1024
 
 /** Where packets begin, and how far apart they are. Null if there are none, or too few bytes to tell. */

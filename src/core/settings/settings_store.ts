@@ -33,7 +33,7 @@ export class SettingsStore {
     return this.#values.get(key)
   }
 
-  /** The keys that belong to one playlist: they end with its id, such as "liveTv.selectedCategory.7". */
+  /** The keys of what belongs to a playlist. They end with its id, such as "liveTv.selectedCategory.7". */
   keysOfPlaylists(): { key: string; playlistId: number }[] {
     return [...this.#values.keys()].flatMap((key) => {
       const id = /[.:](\d+)$/.exec(key)?.[1]

@@ -15,8 +15,8 @@ export function fromPromise<T>(ref: Ref<Async<T>>, start: () => Promise<T>): Asy
 }
 
 /**
- * Makes each value of a stream the provider's value. `start` gets functions that take values and failures, and returns
- * one that stops the stream when the provider is made again or dropped.
+ * Makes each value of a stream the provider's value. `start` gets functions that take values and failures. The function
+ * that it returns stops the stream, and is called when the provider is made again or dropped.
  */
 export function fromStream<T>(
   ref: Ref<Async<T>>,
@@ -41,7 +41,7 @@ export function rested<T>(ref: Ref<T>, value: T, restMs: number): T {
   return before
 }
 
-/** By then, a worker that died has been started again. */
+/** The wait before a worker that died is followed again. By then it has been restarted. */
 const restartMs = 1500
 
 /** Follows a worker until the provider is made again or dropped. If the worker dies, its successor is followed. */

@@ -38,7 +38,7 @@ test.each<[string, Uint8Array, string, string?]>([
   for (const chunkLength of [1, 50, bytes.length]) expect(read(bytes, chunkLength, contentType)).toBe(text)
 })
 
-test('a letter that was cut loses itself alone', () => {
+test('a letter that was cut leaves those around it whole', () => {
   const bytes = Buffer.from(arabic)
   const at = bytes.indexOf('قناة')
   const cut = Buffer.concat([bytes.subarray(0, at), bytes.subarray(at + 1)])

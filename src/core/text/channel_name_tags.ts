@@ -34,12 +34,12 @@ export function parseChannelNameTags(name: string): ChannelNameTags {
   }
 }
 
-/** Marks of quality, the best first. */
+/** Qualities that names tell, the best first. */
 const qualities = ['4K', 'UHD', 'FHD', '1080P', 'HD', '720P', 'SD']
 const tags = [...qualities, 'HEVC', 'H265', 'H264'].join('|')
 const mark = String.raw`(?=\d*[A-Z])[A-Z0-9]{2,6}`
 const markEnd = String.raw`(?:\s*[|·:]|\s+-|-\s)[-|·:\s]*`
-/** Marks before a name: "FR - ", "|FR| ", "UK | SD: ", but nothing of "Dune: Part Two", "ANT-MAN" and "300: Sparta". */
+/** Tags before a name: "FR - ", "|FR| ", "UK | SD: ", but nothing of "Dune: Part Two", "ANT-MAN" and "300: Sparta". */
 const prefix = new RegExp(
   String.raw`^[-|·\s]*(${mark}|[A-Za-z0-9]{2,6}(?=\s*\|))${markEnd}(?:(${mark})${markEnd})?(?=[^-|·:\s])`,
 )

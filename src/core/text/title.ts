@@ -10,7 +10,7 @@ export function normalisedTitle({ name, customName }: { name: string; customName
   return customName === null ? cleanTitleCached(name) : { title: customName, tags: noTags }
 }
 
-/** Cleans a name, or remembers the result: lists ask for the same names at every redraw. */
+/** Cleans a name and remembers the result: lists ask for the same names at every redraw. */
 export function cleanTitleCached(name: string): TitleParts {
   let parts = recent.get(name)
   if (parts) recent.delete(name)
@@ -80,7 +80,7 @@ function endOfTitle(text: string, end: number): number {
 const framedStart = /^\|[^|\s][^|]*\|\s*[^|\s]/
 const framedEnd = /[^|\s]\s*\|[^|\s][^|]*\|$/
 
-/** "UK: ", "DE|", "[FR] ", "|AR| " */
+/** A country before a name: "UK: ", "DE|", "[FR] ", "|AR| ". */
 const countryPrefix = /^(?:[[|(]\s*[A-Z0-9]{1,4}\s*[\]|)]|[A-Z0-9]{1,4}[:|])\s*/
 
 const noTags: readonly string[] = []

@@ -1,8 +1,8 @@
 import { formatCount, inEveryLanguage, type Language } from './languages.ts'
 
 /**
- * A text that changes with a number, which its forms have as `{n}`. "one" is for exactly 1, so it may say "a channel".
- * In place of a missing form "other" is used, but for 2 first "few". A text without forms is the same for all numbers.
+ * A text that changes with a number, written as `{n}` in its forms. "one" is for exactly 1, so it may say "a channel".
+ * A missing form is replaced by "other", or for 2 by "few" if there is one. A text without forms never changes.
  */
 export function counted(forms: CountedForms): Record<Language, CountedText> {
   return inEveryLanguage((language) => {

@@ -4,7 +4,7 @@ import { adultLockSetting } from '../../../core/settings/app_settings.ts'
 import { compileAdultCategoryPattern, type NamePattern } from '../../../database/category_filters.ts'
 import { playlistList } from './playlist_state.ts'
 
-/** Whether the PIN has unlocked adult content: until the program ends, or has been in the background for minutes. */
+/** Whether the PIN has unlocked adult content. That ends with the program, or after minutes in the background. */
 export const adultContentUnlocked = state('adultContentUnlocked', false)
 
 export const isAdultContentLocked = provider(

@@ -121,7 +121,7 @@ export const isLockedAway = keyed(
 
 /**
  * Categories that artwork, suggestions and lists of several categories leave out: hidden and adult ones, even while the
- * PIN has unlocked these. With the lock in use, titles that also stand in an adult category are left out, too.
+ * PIN has unlocked these. If the adult lock is on, titles that also stand in an adult category are left out, too.
  */
 export const unsuitableCategoryIds = keyed(
   'unsuitableCategoryIds',

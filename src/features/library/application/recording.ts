@@ -2,7 +2,7 @@ import type { Recording } from '../../../database/records.ts'
 
 /** How long a recording goes on after the end of its programme: few programmes keep to the minute. */
 export const programmeMarginMs = 5 * 60_000
-/** How long before its time a recording begins, if the connection is free. */
+/** A recording begins this much before its scheduled start, if the connection is free. */
 export const wakeLeadMs = 30_000
 /**
  * How long before a recording the machine is kept awake. For later ones the user must leave it on: most machines that

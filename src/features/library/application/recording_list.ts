@@ -83,7 +83,7 @@ export const lockKeyOf = (recording: RecordingLockKey): RecordingLockKey => {
   return { playlistId, channelId, sourceKind, sourceKey, categoryName, categoryMetadataKnown }
 }
 
-/** Whether a recording is adult. In doubt it is. `now` has the channels that fit its source: null if it has none. */
+/** Whether a recording is adult. In doubt it is. `now` has the channels of its source, or is null without a source. */
 export function isAdultRecording(
   { categoryName, categoryMetadataKnown }: Pick<Recording, 'categoryName' | 'categoryMetadataKnown'>,
   pattern: NamePattern | undefined,

@@ -47,7 +47,7 @@ test('a try has counted before anybody knows whether it was right', async () => 
   expect([entry.state.isChecking, attempts.countFailure.mock.calls.length]).toEqual([true, 1])
 })
 
-test('the last digit can be taken back before it counts, and a fifth is none', async () => {
+test('the last digit can be deleted before the PIN is checked, and a fifth is ignored', async () => {
   const accepted: string[] = []
   const entry = new PinEntry({ verify: (pin) => pin === '1234' }, (pin) => accepted.push(pin))
   entry.start()
