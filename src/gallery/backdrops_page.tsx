@@ -9,7 +9,7 @@ import { FocusZoneRegion } from '../ui/focus/react.tsx'
 
 const sections = Object.keys(sectionAccents) as SectionId[]
 
-/** The backdrop follows the focus. */
+/** Shows the backdrop of each section as the section gets the focus. */
 export function BackdropsPage() {
   const [section, setSection] = useState<SectionId>('live')
   return (

@@ -23,10 +23,10 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
   return {
     async open(name, { device = 'television', ...options } = {}) {
       const page = await browser.newPage({ viewport: sizes[device]!, hasTouch: device !== 'television' })
-      // Machines that run tests are busy.
+      // Loading may take long, since machines that run tests are busy.
       page.setDefaultNavigationTimeout(90_000)
       page.on('pageerror', (error) => errors.push(error))
-      // What React has to say. Pictures may fail.
+      // React's complaints fail the test, too, but a picture may fail to load.
       page.on('console', (message) => {
         if (message.type() === 'error' && !message.text().startsWith('Failed to load'))
           errors.push(new Error(message.text()))

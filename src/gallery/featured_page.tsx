@@ -10,7 +10,7 @@ import { ActionRowOrColumn } from '../ui/layout/action_row_or_column.tsx'
 const titles = ['Copper Coast', 'Winter Letters', 'The Last Orchard', 'Hidden Signal']
 const items = titles.map((title, i) => ({ id: title, title, backdrop: `https://pictures.test/art/${i + 2}` }))
 
-/** The art follows the title that has the focus. */
+/** Shows the art of the title that has the focus. */
 export function FeaturedPage() {
   const [featured, setFeatured] = useState(items[0]!)
   return (

@@ -12,7 +12,7 @@ import styles from './lists_page.module.css'
 
 const episodes = Array.from({ length: 400 }, (_, index) => `Episode ${index + 1}`)
 
-/** How pages and sheets come, go and find their focus again: each begins at "Play". */
+/** Shows how pages and sheets open and close, and where the focus goes then. Each of them begins at "Play". */
 export function PagesPage() {
   const navigator = useNavigator()
   return (
@@ -37,7 +37,7 @@ export function PagesPage() {
   )
 }
 
-/** A page whose content takes half a second: until then OK must not meet the way back. */
+/** A page whose content comes after half a second. Until then, OK must not press the page's Back button. */
 export function SlowPage() {
   const [isThere, setIsThere] = useState(false)
   useEffect(() => {

@@ -15,7 +15,7 @@ import { showAppSnackBar } from '../ui/popups/snack_bar.tsx'
 
 const languages = ['English', 'Français', 'Español', 'العربية'].map((label) => ({ label, value: label }))
 
-/** Each button opens one of them; below stands what the last one answered. */
+/** Each button opens a popup. What the last popup answered stands below the buttons. */
 export function PopupsPage() {
   const navigator = useNavigator()
   const container = useContainer()

@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core'
 
-/** Types on the open on-screen keyboard with arrows and OK alone. Accents are held out of their letters. */
+/**
+ * Types on the open on-screen keyboard with arrows and OK alone. Letters with an accent are chosen by holding OK on the
+ * plain letter.
+ */
 export async function typeByRemote(page: Page, text: string) {
   for (const part of text.match(/https?:\/\/|\.com|./gu)!) {
     const letter = part.normalize('NFD')[0]!
@@ -11,7 +14,7 @@ export async function typeByRemote(page: Page, text: string) {
   }
 }
 
-/** A key by its text, or by what it does: "done". */
+/** Presses a key, which is named by its text or by what it does, such as "done". */
 export async function pressKey(page: Page, key: string) {
   await moveTo(page, key)
   await page.keyboard.press('Enter')

@@ -7,7 +7,7 @@ import styles from './sample_guide_page.module.css'
 
 interface Programme {
   readonly title: string
-  /** In minutes. */
+  /** In minutes from the guide's start, as `end` is. */
   readonly start: number
   readonly end: number
 }

@@ -1,6 +1,6 @@
 import type { Connect, Plugin } from 'vite'
 
-/** In the host's place: draws a picture for each address of ours, and fails for any other. */
+/** Serves pictures in the host's place: draws one for each address at `pictures.test`, and fails for any other. */
 export const samplePictures: Plugin = {
   name: 'sample-pictures',
   configureServer: ({ middlewares }) => void middlewares.use('/image', answer),

@@ -20,8 +20,8 @@ export async function startGallery(port: number) {
 }
 
 /**
- * The gallery for tests, built once: from the sources, each page that they open would take seconds. Unlike the program's
- * page it has React's development version, which has more to say.
+ * Serves the gallery for tests, built once: from the sources, each page that they open would take seconds. Unlike the
+ * program's page it has React's development version, which reports more mistakes.
  */
 export async function startBuiltGallery() {
   const outDir = join(root, '.setup/gallery')

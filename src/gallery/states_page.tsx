@@ -26,7 +26,7 @@ const states = {
   cards: <SkeletonCardList />,
 }
 
-/** What a screen shows while it has nothing to show. */
+/** What a screen shows when it is empty, has failed or is still loading. */
 export function StatesPage() {
   const names = Object.keys(states) as (keyof typeof states)[]
   const [shown, setShown] = useState(names[0]!)
