@@ -1,7 +1,7 @@
-/** Of whoever starts a program by hand. */
+/** A mistake of whoever has started a program by hand, such as a wrong option. */
 export class Mistake extends Error {}
 
-/** Mistakes are told in a sentence, in place of a stack trace. */
+/** Has mistakes told in a sentence, in place of a stack trace. */
 export function tellMistakes() {
   process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
     const isMistake = error instanceof Mistake || error.code?.startsWith('ERR_PARSE_ARGS')
@@ -10,7 +10,7 @@ export function tellMistakes() {
   })
 }
 
-/** What was given for `name`, which is an option or a variable. */
+/** Reads the number that was given for `name`, which is an option or a variable. */
 export function numberOf(name: string, text: string, largest = Infinity): number {
   const number = Number(text)
   if (/^\d+$/.test(text) && number <= largest) return number

@@ -1,18 +1,21 @@
 import { constants } from 'node:os'
 
-/** The exit code of a child process. Signals to us are passed on to it, and when it has ended we end too. */
+/**
+ * Waits for a child process to end, and returns its exit code. Signals to us are passed on to the child. After one, we
+ * end when the child has ended.
+ */
 export async function exitCodeOf(child) {
   let wasStopped = false
   let hasTerminal = true
   const passOn = (signal) => {
     wasStopped = true
-    // It ends npm too. What our child makes of that is its own affair.
+    // The terminal has closed, which ends npm, too. Whether the child ends is its own affair.
     if (signal === 'SIGHUP') hasTerminal = false
     child.kill(signal)
   }
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
   for (const signal of signals) process.on(signal, passOn)
-  // npm runs us through a shell that doesn't pass signals on: if it is gone, npm was told to end.
+  // npm runs us through a shell that doesn't pass signals on. If that shell is gone, npm was told to end.
   const parent = process.ppid
   const watching = setInterval(() => {
     if (process.env.npm_lifecycle_event && hasTerminal && process.ppid !== parent) passOn('SIGTERM')

@@ -12,7 +12,7 @@ test('a child that outlives the terminal is left alone, though npm has ended wit
     import { spawn } from 'node:child_process'
     import { exitCodeOf } from '${new URL('child_exit.mjs', import.meta.url)}'
     await exitCodeOf(spawn(process.execPath, ['--eval', process.argv[1]], { stdio: 'inherit' }))`
-  // As npm does, and a terminal that closes.
+  // Runs the program through a shell, as npm does, in a group that can get the signal of a closing terminal.
   const npm = spawn(
     'sh',
     ['-c', '"$@"; true', 'sh', process.execPath, '--input-type=module', '--eval', program, child],

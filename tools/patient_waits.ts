@@ -1,4 +1,7 @@
-/** Before each test file: `vi.waitUntil` and `vi.waitFor` give up after a second, which says nothing on a busy machine. */
+/**
+ * Runs before each test file: `vi.waitUntil` and `vi.waitFor` would give up after a second, which is nothing on a busy
+ * machine.
+ */
 import { vi } from 'vitest'
 
 const { waitFor, waitUntil } = vi

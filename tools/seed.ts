@@ -14,10 +14,13 @@ import { takeProgramFolder } from './taken_folder.ts'
 
 const words = 'News Sport Cinema Kids Music Nature History Science Travel Food Comedy Drama Action Classic'.split(' ')
 const lands = ['UK', 'FR', 'ES', 'DE', 'IT', 'MA', 'EG', 'US']
-/** By default nothing plays, or a provider that runs on this machine would take part in tests. */
+/**
+ * An address where nobody answers. By default nothing plays, or a provider that runs on this machine would take part in
+ * tests.
+ */
 const nobody = 'http://127.0.0.1:9'
 
-/** Adds the playlist with that many channels, spread over its categories. Gives the playlist's id. */
+/** Adds the playlist with that many channels, spread over its categories. Returns the playlist's id. */
 export function seedChannels(
   connection: Connection,
   count: number,
@@ -30,7 +33,7 @@ export function seedChannels(
     const playlistId = db.playlists.insertPlaylist({
       name: 'Sample',
       kind: 'm3u_url',
-      // Pictures of this machine are for playlists from it alone.
+      // Pictures from this machine are shown only for playlists that come from it, too.
       host: provider,
       userAgent: 'VLC',
       createdAt: now,
@@ -50,7 +53,8 @@ export function seedChannels(
         providerStreamId: `sample.${i}`,
         name: `${lands[i % lands.length]} | ${words[i % words.length]} ${i + 1} HD`,
         logoUrl: `${provider}/logo/${i}.png`,
-        // The provider has fewer. Each address is another, or a recording couldn't tell its channel.
+        // The provider has fewer channels, so these repeat. `sample` tells them apart: a recording knows its channel by
+        // the address.
         streamUrl: `${provider}/live/demo/demo/${1 + (i % usualChannels)}.ts?sample=${i}`,
         sortOrder: i,
       })),
@@ -61,7 +65,9 @@ export function seedChannels(
 
 const minutes = [30, 45, 90, 15, 60, 120, 5, 25]
 
-/** Programmes for the playlist's channels, so many days back and ahead. The channels' archive goes back three days. */
+/**
+ * Adds programmes for the playlist's channels, so many days back and ahead. The channels' archive goes back three days.
+ */
 export function seedGuide(connection: Connection, playlistId: number, { daysBack = 1, daysAhead = 1 } = {}) {
   const db = new AccessObjects(connection)
   const daySeconds = 24 * 60 * 60

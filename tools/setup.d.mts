@@ -1,10 +1,13 @@
-/** Builds the page into `dist/` if its sources have changed since the last time. Gives what tells these. */
+/**
+ * Builds the page into `dist/` if its sources have changed since the last time. Returns a text that changes with the
+ * sources.
+ */
 export function ensurePage(): Promise<string>
 /** Does the work unless it was done from the same sources before and `result` is still there. */
 export function once(name: string, sources: string, result: string, work: () => Promise<void>): Promise<void>
-/** Of the files at these paths of the project, tests left out. */
+/** A hash of the files at these paths of the project, tests left out. */
 export function hashOf(...paths: string[]): string
-/** One set-up at a time: two first starts would delete each other's packages. */
+/** Does the work when nobody else sets up this folder: two first starts would delete each other's packages. */
 export function locked(lock: string, work: () => Promise<void>): Promise<void>
 interface Packages {
   readonly [path: string]: {
@@ -14,5 +17,8 @@ interface Packages {
     readonly libc?: readonly string[]
   }
 }
-/** Of the optional ones only those that are made for this kind of machine: some package can't do without. */
+/**
+ * The packages that this machine needs. An optional package is needed if it is made for this kind of machine, since
+ * another package can't do without it.
+ */
 export function neededPackages(packages: Packages, machine: { platform: string; arch: string }): [string, object][]

@@ -12,7 +12,7 @@ const packages = {
   'bundler-musl': { optional: true, os: ['linux'], cpu: ['x64'], libc: ['musl'] },
   'bundler-mac': { optional: true, os: ['darwin'], cpu: ['arm64'] },
   'any-mac': { optional: true, os: ['darwin'] },
-  // As what only another machine's package uses.
+  // Such a package is used only by those for another kind of machine.
   helper: { optional: true },
 }
 
@@ -49,7 +49,7 @@ test.each([
   ],
 ])('browsers are found where %s keeps them', (platform, env, places) => {
   const found = browserPlaces(platform, env)
-  // The best first.
+  // The best browser comes first.
   expect(found.filter((place) => places.includes(place))).toEqual(places)
 })
 

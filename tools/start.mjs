@@ -2,8 +2,8 @@ import { command, ensurePage, runNode, setUp } from './setup.mjs'
 
 await command(async () => {
   await setUp()
-  // By its sources a running program notices that it is an old one.
+  // Tells a running program that it is from before an update, since the page's sources have changed.
   const env = { QORVANE_BUILD: (await ensurePage()).slice(0, 16) }
-  // Over the channel the launcher notices when this process is killed.
+  // Through the `ipc` channel the launcher notices when this process is killed.
   return await runNode('src/host/launcher/main.ts', [], { env, stdio: ['inherit', 'inherit', 'inherit', 'ipc'] })
 })

@@ -1,4 +1,7 @@
-/** Waits until we are told to stop. Ctrl-C tells it twice: the terminal does, and so does the script that runs us. */
+/**
+ * Waits until we are told to stop. Ctrl-C does so twice, by the terminal and by the script that runs us, and the second
+ * signal must not end us.
+ */
 export function stopSignal(): Promise<unknown> {
   return new Promise((resolve) => {
     for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, resolve)

@@ -1,6 +1,6 @@
 /** The browsers that can show our window, the best first. */
 export function findBrowsers(): string[]
-/** The best of them. */
+/** The best browser that can show our window. */
 export function findChromium(): string | undefined
 /** Where the program with this name is on the PATH. */
 export function findProgram(name: string): string | undefined
@@ -8,9 +8,9 @@ export function findProgram(name: string): string | undefined
 export function findTestBrowser(): string | undefined
 /** Whether tests can look at the real window. */
 export function hasVirtualScreen(): boolean
-/** Whether windows there can lie above one another, and be clicked. */
+/** Whether windows on the virtual screen can lie above one another, and be clicked. */
 export function hasManagedScreen(): boolean
-/** Where such browsers may be on a system. */
+/** Where browsers with Chromium's engine may be on a system. */
 export function browserPlaces(platform: string, env: Record<string, string | undefined>): string[]
-/** What the user types to get these packages, which have Debian's names here. */
+/** What the user types to install these packages, which have Debian's names here. */
 export function installCommand(names: string[], manager: string, isKnown?: (name: string) => boolean): string

@@ -5,7 +5,7 @@ import { exitCodeOf } from './child_exit.mjs'
 
 const isLinux = process.platform === 'linux'
 
-/** Node 26 itself won't start without it. */
+/** A library without which Node 26 itself won't start. */
 export const libraryOfNode = 'libatomic1'
 
 /** What the system itself must bring, by the names of Debian's packages; some only for the tests. */
@@ -14,18 +14,18 @@ const systemPackages = [
   { name: 'ffmpeg', isThere: () => findProgram('ffmpeg') !== undefined },
   { name: 'libmpv2', isThere: () => hasLibrary('libmpv.so.2') },
   { name: libraryOfNode, isThere: () => hasLibrary('libatomic.so.1') },
-  // The sample provider and some tests make certificates with it.
+  // The sample provider and some tests make certificates with openssl.
   { name: 'openssl', isThere: () => findProgram('openssl') !== undefined },
   { name: 'fonts-noto-core', isThere: () => !isLinux || outputOf('fc-list', ':lang=ar') !== '' },
   // The screen on which tests look at the real window.
   { name: 'xvfb', forTests: true, isThere: () => !isLinux || hasVirtualScreen() },
-  // It keeps windows above others, and xdotool clicks into those that are no page.
+  // openbox keeps windows above others, and xdotool clicks in those that are no page.
   { name: 'openbox', forTests: true, isThere: () => !isLinux || findProgram('openbox') !== undefined },
   { name: 'xdotool', forTests: true, isThere: () => !isLinux || findProgram('xdotool') !== undefined },
   { name: 'chromium-headless-shell', forTests: true, isThere: () => findHeadlessShell() !== undefined },
 ]
 
-/** How each system installs them, and what has another name there. */
+/** How each system installs these packages, and which of them have another name there. */
 const managers = {
   'apt-get': { install: 'sudo apt-get install --no-install-recommends' },
   dnf: {
@@ -61,12 +61,14 @@ const managers = {
   },
 }
 
-/** What the user types to get them. `isKnown` tells which ones his system has, by Debian's names. */
+/**
+ * What the user types to install the missing packages. `isKnown` tells which of them his system has, by Debian's names.
+ */
 export function installCommand(missing, manager, isKnown = () => true) {
   const { install, names = {} } = managers[manager]
   const known = missing.filter(isKnown)
   const commands = known.length > 0 ? [[install, ...new Set(known.map((name) => names[name] ?? name))].join(' ')] : []
-  // Ubuntu has it as a snap alone.
+  // Ubuntu has Chromium as a snap alone.
   if (missing.includes('chromium') && !isKnown('chromium')) commands.push('sudo snap install chromium')
   return commands.join(' && ')
 }
@@ -75,7 +77,8 @@ export function installCommand(missing, manager, isKnown = () => true) {
 export function findBrowsers() {
   if (process.env.QORVANE_CHROMIUM) return [process.env.QORVANE_CHROMIUM]
   const places = browserPlaces(process.platform, process.env).filter(isProgram)
-  // Many have several names. Each snap is a link to the program that starts them all.
+  // Many browsers have several names for one program. Snaps are told apart by their own names, since all of them are
+  // links to the program that starts snaps.
   const programs = places.map((path) => (path.startsWith('/snap/') ? path : realpathSync(path)))
   return places.filter((_, i) => programs.indexOf(programs[i]) === i)
 }
@@ -89,7 +92,7 @@ export function browserPlaces(platform, env) {
   const best = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
   const names = [...best, 'microsoft-edge', 'brave-browser', 'brave']
   const path = (env.PATH ?? '').split(delimiter)
-  // Not every shell of Ubuntu looks for snaps.
+  // Not every shell of Ubuntu has the folder of snaps on its PATH.
   if (platform === 'linux') path.push('/snap/bin')
   const onPath = names.flatMap((name) => path.map((folder) => join(folder, isWindows ? `${name}.exe` : name)))
   if (isWindows) {
@@ -120,7 +123,7 @@ export function hasVirtualScreen() {
   return findProgram('Xvfb') !== undefined
 }
 
-/** Whether windows there can lie above one another, and be clicked. */
+/** Whether windows on the virtual screen can lie above one another, and be clicked. */
 export function hasManagedScreen() {
   return hasVirtualScreen() && findProgram('openbox') !== undefined && findProgram('xdotool') !== undefined
 }
@@ -134,19 +137,22 @@ export function missingSystemPackages(forTests = false) {
 
 export const mayInstallSystemPackages = () => findProgram('apt-get') !== undefined && process.getuid() === 0
 
-/** `triedFile` remembers a vain try, so that a machine without a network doesn't repeat it at each start. */
+/**
+ * Installs the missing packages. `triedFile` remembers a vain try, so that a machine without a network doesn't repeat
+ * it at each start.
+ */
 export async function installSystemPackages(triedFile, forTests = false) {
   const missing = missingSystemPackages(forTests)
   const hasTried = existsSync(triedFile) && readFileSync(triedFile, 'utf8') === missing.join(' ')
   if (missing.length === 0 || hasTried) return
   console.log(`Installing ${missing.join(', ')} …`)
   await aptGet(['update'])
-  // It installs nothing at all if one of them is unknown.
+  // apt-get installs nothing at all if it doesn't know one of the packages.
   await aptGet(['install', '--yes', '--no-install-recommends', ...missing.filter(knownToApt(missing))])
   writeFileSync(triedFile, missingSystemPackages(forTests).join(' '))
 }
 
-/** Most of the program works without them. */
+/** Warns of missing packages. Most of the program works without them. */
 export function tellMissing(missing) {
   console.warn(`Missing on this system, so not everything will work: ${missing.join(', ')}.`)
   const own = { darwin: 'brew', win32: 'winget' }[process.platform]
@@ -156,7 +162,10 @@ export function tellMissing(missing) {
   if (command) console.warn(`To install: ${command}`)
 }
 
-/** Before its first update apt knows none, which says nothing. Ubuntu, which may have none of them, has the first name. */
+/**
+ * Tells which packages apt knows. Before its first update it knows none, which says nothing, so all count as known.
+ * Ubuntu may have none of the packages, but it has `chromium-browser`.
+ */
 function knownToApt(names) {
   const known = outputOf('apt-cache', 'show', '--no-all-versions', 'chromium-browser', ...names).match(
     /(?<=^Package: ).+/gm,
@@ -182,18 +191,18 @@ function isProgram(path) {
 
 function hasLibrary(name) {
   const known = isLinux ? outputOf('ldconfig', '-p') : ''
-  // Some systems keep no list of them.
+  // Some systems keep no list of their libraries.
   return known === '' || known.includes(name)
 }
 
-/** Empty if there is no such program. */
+/** What a program prints; empty if there is no such program. */
 function outputOf(program, ...args) {
   // Debian's users don't have the folder of ldconfig on their PATH.
   const env = { ...process.env, PATH: [process.env.PATH, '/usr/sbin', '/sbin'].join(delimiter) }
   return spawnSync(program, args, { env, encoding: 'utf8', maxBuffer: 64 * 1024 * 1024 }).stdout ?? ''
 }
 
-/** Its own messages tell what goes wrong. */
+/** Runs apt-get, whose own messages tell what goes wrong. */
 function aptGet(args) {
   const child = spawn('apt-get', ['--quiet=2', '--option', 'DPkg::Lock::Timeout=300', ...args], {
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },

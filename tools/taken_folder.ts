@@ -2,7 +2,9 @@ import { takeFolder } from '../src/host/launcher/instance.ts'
 import { makeProgramFolder } from '../src/host/program_folder.ts'
 import { Mistake } from './by_hand.ts'
 
-/** The program's folder, for this process alone until it ends. It ends at once where the program itself runs. */
+/**
+ * Takes the program's folder for this process alone, until it ends. Throws a `Mistake` where the program itself runs.
+ */
 export function takeProgramFolder(): string {
   const home = makeProgramFolder()
   const lock = takeFolder(home)

@@ -21,7 +21,10 @@ export async function startFileProvider(content: Iterable<string> | Readable) {
   return {
     open,
     runtime: { ...runtime, http },
-    /** The floor of an import: the rows that are in the table, ready, in one go into the same table and indexes. */
+    /**
+     * Measures the floor of an import: inserts the table's rows anew, ready as they are, in one go and with the same
+     * indexes.
+     */
     async bareInserts(table: string): Promise<number> {
       const rows = await database.transaction(({ connection }) => {
         const all = connection.values(`SELECT * FROM ${table}`)

@@ -7,12 +7,12 @@ import { inChunks } from '../provider/answer.ts'
 import { startFileProvider } from './file_provider.ts'
 import { timed, type BenchRow } from './row.ts'
 
-/** Answers with a packed guide of 100 MB. */
+/** Starts a provider that answers with a packed guide of 100 MB. */
 const startGuideProvider = () => startFileProvider(Readable.from(inChunks(guide())).pipe(createGzip()))
 
 const channelIds = Array.from({ length: 1000 }, (_, id) => `${id}.tv`)
 
-/** 1,000 channels with 230 programmes each. Its texts differ, so that it is packed like a real one. */
+/** A guide with 1,000 channels and 230 programmes for each. Its texts differ, so that it is packed like a real one. */
 function* guide(): Generator<string> {
   let seed = 1
   const random = (below: number) => (seed = (seed * 48_271) % 0x7fffffff) % below
@@ -54,8 +54,8 @@ export const guideRows: BenchRow[] = [
       const request = { source: 'guide.xml.gz', channelIds: new Set(channelIds) }
       return {
         async run() {
-          // Nearly all of it is unpacking, which zlib does in a thread of its own. So the ratio tells how fast the processor is
-          // with JavaScript and with zlib, and is half as high again where there is but one core.
+          // Nearly all of this is unpacking, which zlib does in a thread of its own. So the ratio depends on how fast
+          // the processor is with JavaScript and with zlib, and is half as high again on a single core.
           const decodeMs = await timed(async () => {
             const decoder = new TextDecoder()
             for await (const chunk of unpack(open())) decoder.decode(chunk as Buffer, { stream: true })

@@ -5,10 +5,10 @@ import { seedGuide, seedTitles } from '../seed.ts'
 import { AccessObjects } from '../../src/database/access_objects.ts'
 import { timed, type BenchRow } from './row.ts'
 
-/** What the program takes a machine for whose processor is 6 times slower. */
+/** How the program rates a machine whose processor is 6 times slower. */
 const slow = 'low'
 
-/** 50,000 channels in 500 categories, with something on each. */
+/** Starts the program with 50,000 channels in 500 categories, and a programme on each. */
 async function startLiveTv() {
   const { address, connection, playlistId, close } = await startProgram(realPage, { categoryCount: 500, tier: slow })
   connection.run("INSERT INTO epg_channels (playlist_id, provider_channel_id, display_names) VALUES (?, 'all', '[]')", [
@@ -24,7 +24,7 @@ async function startLiveTv() {
   return { address: channelsOf(address), close }
 }
 
-/** 100,000 films in 500 categories, and as many series. */
+/** Starts the program with 100,000 films in 500 categories, and as many series. */
 async function startFilms() {
   const { address, connection, playlistId, close } = await startProgram(realPage, { tier: slow })
   seedTitles(connection, playlistId, 100_000, 500)
@@ -36,7 +36,7 @@ async function startHome() {
   return { address: address.replace('/vod?', '/home?'), close }
 }
 
-/** 10,000 channels with programmes all day. */
+/** Starts the program with 10,000 channels that have programmes all day. */
 async function startGuide(tier: DevicePerfTier = slow) {
   const { address, connection, playlistId, close } = await startProgram(realPage, { tier })
   connection.run('DELETE FROM channels WHERE sort_order >= 10000')
@@ -45,7 +45,7 @@ async function startGuide(tier: DevicePerfTier = slow) {
   return { address: address.replace('/?', '/epg-grid?channel=100&'), close }
 }
 
-/** Of 1,000 channels, half of them with a word about what is missing. */
+/** Starts the program with 1,000 recordings, half of which say that a part is missing. */
 async function startRecordings() {
   const { address, connection, close } = await startProgram(realPage, { tier: slow })
   connection.run(`
@@ -57,7 +57,7 @@ async function startRecordings() {
   return { address: address.replace('/?', '/recordings?'), close }
 }
 
-/** As many as a portal may send. */
+/** Starts the program with 5,000 playlists, as many as a portal may send. */
 async function startPlaylists() {
   const { address, connection, close } = await startProgram(realPage, { tier: slow })
   connection.run(`
@@ -88,7 +88,7 @@ async function openSlowPage(address: string) {
 
 type Steps = Partial<Record<Arrow, number>>
 
-/** From a key press to the next frame: the median of each of these keys, and of them the worst. */
+/** Measures from a key press to the next frame. The median of the slowest key counts. */
 const keyRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchRow => ({
   name: `key: press to the next frame, ${what}, processor 6 x slower`,
   goal: 33,
@@ -103,8 +103,9 @@ const keyRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchR
 })
 
 /**
- * All that the page's main thread does for a key press, before the frame and after it: the mean of each of these keys, and
- * of them the worst. Its own processor time counts, six times: a machine that others use, too, hardly changes that.
+ * Measures all that the page's main thread does for a key press, before the frame and after it. The mean of the
+ * costliest key counts. It is the thread's own processor time, taken six times, so other programs on this machine
+ * hardly change it.
  */
 const workRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchRow => ({
   name: `work: main thread for a key press, ${what}, processor 6 x slower`,
@@ -114,7 +115,7 @@ const workRow = (what: string, steps: Steps, start: Start, first?: Arrow): Bench
     const { address, close } = await start()
     const page = await openPage(address)
     if (first) await page.keyboard.press(`Arrow${first}`)
-    // What opens the page is still coming.
+    // The page is still busy with opening.
     await page.waitForTimeout(3000)
     return runsOf(page, close, steps, workOf)
   },
@@ -192,7 +193,7 @@ async function medianOf(page: Page, key: string, count: number, pauseMs = 30): P
   return all.sort((a, b) => a - b)[Math.floor(all.length / 2)]!
 }
 
-/** From a key press in the categories' column to the first rows of the next one. */
+/** Measures from a key press in the column of categories to the first rows of the next category. */
 const categoryRow: BenchRow = {
   name: 'category: another one of 500 with 50,000 channels, press to first rows, processor 6 x slower',
   goal: 66,
@@ -225,7 +226,7 @@ const categoryRow: BenchRow = {
   },
 }
 
-/** From the end of the wait after a typed word to its results, over the bare queries. */
+/** Measures from the end of the wait after a typed word to its results, and compares that with the bare queries. */
 const searchRow: BenchRow = {
   name: 'search: a word in 50,000 channels and 200,000 titles / bare queries',
   goal: 1.2,
@@ -272,7 +273,7 @@ const searchRow: BenchRow = {
   },
 }
 
-/** While the guide goes on by three hours, there and back. */
+/** Measures the longest block of the page while the guide goes on by three hours, and back. */
 const guidePageRow: BenchRow = {
   name: 'block: longest page block while the guide turns its page',
   goal: 12,

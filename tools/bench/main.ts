@@ -25,7 +25,7 @@ const chosen = rows.filter(({ name }) => positionals.length === 0 || positionals
 const runs = 5
 for (const { name, goal, unit = 'x', prepare } of chosen) {
   const { run, close } = await prepare()
-  await run() // warm
+  await run() // warms up, and isn't counted
   const results: number[] = []
   for (let i = 0; i < runs; i++) results.push(await run())
   await close()

@@ -45,7 +45,7 @@ const bench = {
   allRows: (playlistId: number) => timed(() => database.channels.listVisibleChannels(playlistId)),
   blockByRows: (playlistId: number) => longestBlock(() => database.channels.listVisibleChannels(playlistId)),
 
-  /** A toggled favourite: to the changed list, and the same with every row read again. */
+  /** Toggles a favourite. Measures until the changed list is there, and the same with every row read again. */
   async favourite(playlistId: number) {
     const list = watchChannels(playlistId)
     const rows = await list.current()

@@ -22,7 +22,7 @@ const channelCount = 50_000
 const here = fileURLToPath(new URL('.', import.meta.url))
 const root = join(here, '..', '..')
 
-/** A program folder with 50,000 channels and a host on it, which shows the real page or the one that measures. */
+/** Starts a host on a new folder with 50,000 channels. It shows the real page or the one that measures. */
 export async function startProgram(
   buildPage: (home: string) => Promise<string>,
   { categoryCount, tier = 'medium' }: { categoryCount?: number; tier?: DevicePerfTier } = {},
@@ -30,7 +30,8 @@ export async function startProgram(
   const home = await mkdtemp(join(tmpdir(), 'qorvane-bench-'))
   const pageFolder = await buildPage(home)
   await mkdir(join(home, 'documents'))
-  // Else the program measures it in its first seconds, and what else runs then decides whether it leaves out motions.
+  // Without a stored tier, the program measures the machine in its first seconds. What else runs then would decide
+  // whether it leaves out motions.
   const stored = formatPerfTier(tier, packageInfo.version)
   await writeFile(join(home, 'preferences.json'), JSON.stringify({ 'device.perf_tier_v1': stored }))
   const connection = await openConnection(join(home, 'documents', 'qorvane.sqlite'), 'write')
@@ -54,7 +55,7 @@ export async function startProgram(
   }
 }
 
-/** Where the full list is. */
+/** The address of the page with the full list. */
 export const channelsOf = (address: string) => address.replace('/?', '/live?')
 
 export function launch(args: string[] = []) {
@@ -148,7 +149,7 @@ export const pageRows: BenchRow[] = [
   },
 ]
 
-/** From starting Chromium until something is to be seen. */
+/** Measures from starting Chromium until something is to be seen. */
 async function timeToPage(address: string, selector: string) {
   const startedAt = performance.now()
   const browser = await launch()

@@ -13,7 +13,7 @@ const library = fileURLToPath(import.meta.resolve('mpegts.js/dist/mpegts.js'))
 
 const flags = ['--autoplay-policy=no-user-gesture-required']
 
-/** The library alone, which reads straight from the provider: our host would not let it do that. */
+/** Opens a page with the library alone, which reads straight from the provider. A page of our host isn't allowed to. */
 async function emptyPage() {
   const browser = await launch([...flags, '--disable-web-security'])
   const page = await browser.newPage()
@@ -56,7 +56,7 @@ export const playerRows: BenchRow[] = [
       ])
       const address = `${provider.address}/live/demo/demo/`
       const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
-      // Odd ones need no conversion.
+      // Channels with odd numbers need no conversion.
       connection.run(`UPDATE channels SET stream_url = ? || (2 * (id % 40) + 1) || '.ts'`, [address])
       connection.close()
       const page = await program.open('/player/1/1')

@@ -41,7 +41,10 @@ async function prepareImport() {
   }
 }
 
-/** In pieces, as the program has it: how long larger ones take depends on how much memory the process has had before. */
+/**
+ * Decodes a list in pieces, as the program does. How long larger pieces take depends on how much memory the process has
+ * had before.
+ */
 async function* decoded(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const text = new ArrivingText()
   for await (const chunk of bytes) yield* text.read(chunk)

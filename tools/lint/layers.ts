@@ -3,7 +3,10 @@ import { dirname, join, relative, resolve } from 'node:path'
 
 const everything: readonly string[] = []
 
-/** Who may import whom: a folder knows itself and what its row names. The longest row that fits a file is its own. */
+/**
+ * Which folders may import which: each knows itself and what its row names. A file belongs to the longest path that it
+ * lies in.
+ */
 const folders: Readonly<Record<string, readonly string[]>> = {
   'src/core': [],
   'src/database': ['src/core'],
@@ -38,7 +41,10 @@ const features = [
   'settings',
 ]
 
-/** Within a feature, from the ground up. What stands in its own folder are the terms that it shares with everybody. */
+/**
+ * The layers of a feature, from the ground up. Files in the feature's own folder are terms that it shares with
+ * everybody.
+ */
 const layers = { '': 0, data: 1, engine: 1, application: 2, shared: 3, presentation: 3 } as const
 const screens = layers.presentation
 
@@ -65,7 +71,10 @@ export function refusal(file: string, imported: string): string | null {
     : null
 }
 
-/** Why a file may not import a package. The core runs wherever the program does, and only its hooks for screens know React. */
+/**
+ * Why a file may not import a package. The core runs wherever the program does, and only its hooks for screens know
+ * React.
+ */
 export function packageRefusal(file: string, name: string): string | null {
   return folderOf(file) !== 'src/core' || name === 'react' ? null : `src/core does without ${name}.`
 }
@@ -76,7 +85,7 @@ function folderOf(path: string): string | null {
   return null
 }
 
-/** None for what stands beside the features: addresses of pages, for all of them. */
+/** The feature and layer of a file. Null for what stands beside the features, such as the addresses of their pages. */
 function featureOf(path: string) {
   const [, name, inside] = /^src\/features\/([^/]+)\/(.+)$/.exec(path) ?? []
   if (!name || !inside) return null
@@ -89,7 +98,7 @@ interface ImportNode {
   readonly source?: { readonly value?: unknown } | null
 }
 
-/** Refuses what `refusal` and `packageRefusal` tell. */
+/** Reports each import that `refusal` or `packageRefusal` has a reason against. */
 export const layerRule = {
   create(context: { filename: string; cwd: string; report(told: { node: unknown; message: string }): void }) {
     const file = relative(context.cwd, context.filename)

@@ -19,7 +19,7 @@ export interface WatchedEngine {
   readonly engine: PlayerEngine
   readonly events: HeardEvent[]
   open(address: string, headers?: Record<string, string>): Promise<void>
-  /** Told after each event. */
+  /** Called after each event. */
   onEvent: (event: HeardEvent) => void
 }
 
@@ -63,7 +63,7 @@ export async function watchedEngine(profile: EngineProfile = 'fullScreen', optio
   return watched
 }
 
-/** The program's own players, which try again and remember. */
+/** The program's own players. Unlike a bare engine, they try again after a failure, and remember what was played. */
 const programPlayers = () => ({
   database: host.database,
   player: container.read(paneController(0)),

@@ -21,10 +21,10 @@ export type NewEntry = Partial<PortalEntry> & Pick<PortalEntry, 'name' | 'kind'>
 
 export interface PortalDevice {
   readonly id: string
-  /** Good from its first use on. */
+  /** The key that the device sends along. Nobody else gets it once it was used. */
   key: string
   isKeyUsed: boolean
-  /** Takes the place of the key once it is used. */
+  /** Takes the place of `key` as soon as the device uses it. */
   nextKey: string | null
   entries: PortalEntry[]
 }
@@ -53,7 +53,7 @@ export class Portal {
   #lastId = 0
   #lastChange = 0
 
-  /** Each new device has these playlists. */
+  /** `ownEntries` are the playlists that each new device has. */
   constructor(ownEntries: readonly NewEntry[] = []) {
     this.#ownEntries = ownEntries
   }
@@ -67,7 +67,7 @@ export class Portal {
     return device
   }
 
-  /** Takes the device's key no longer. It gets another one once it may ask again. */
+  /** Takes the device's key no longer. The device gets another one once it may ask again. */
   refuseKey(device: PortalDevice) {
     Object.assign(device, { key: newKey(), isKeyUsed: true, nextKey: null })
   }

@@ -7,9 +7,9 @@ import { portalPage } from './page.ts'
 import { newKey, Portal, type NewEntry, type PortalDevice, type PortalEntry, type PortalFault } from './portal.ts'
 
 export interface RunningPortal extends Portal {
-  /** Of the interface for devices: the value of `API_BASE_URL`. */
+  /** The address of the interface for devices: the value of `API_BASE_URL`. */
   readonly address: string
-  /** Method and path, oldest first. */
+  /** Method and path of each request, oldest first. */
   readonly requests: string[]
   close(): Promise<void>
 }
@@ -50,7 +50,7 @@ async function answer(portal: Portal, request: IncomingMessage, response: Server
     else response.end(answerText)
   }
   if (has('silent')) {
-    // One that speaks again knows nothing of what it was asked before.
+    // A portal that answers again knows nothing of what it was asked before.
     while (has('silent') && !response.destroyed) await wait(100)
     return request.socket.destroy()
   }

@@ -1,6 +1,9 @@
 export type Piece = string | Uint8Array
 
-/** The body is sent piece by piece, as fast as the client takes it; one without an end is a live stream. */
+/**
+ * An answer of the provider. Its body is sent piece by piece, as fast as the client takes it. A live stream is a body
+ * without an end.
+ */
 export interface Answer {
   status: number
   headers: Record<string, string | number>

@@ -24,11 +24,11 @@ interface Recipe {
   label: string
   format: 'mpegts' | 'mp4' | 'matroska'
   size?: string
-  /** Pitches in hertz, one a sound track. Multiples of 25 fit the loop without a break. */
+  /** Pitches in hertz, one for each sound track. Multiples of 25 fit the loop without a break. */
   tones?: number[]
-  /** Inputs after the picture and the tones. */
+  /** ffmpeg's options for the subtitles, which are the inputs after the picture and the tones. */
   subtitles?: string[]
-  /** Subtitles as text, in this language. */
+  /** The language of teletext subtitles, where the asset has some. */
   teletext?: string
   encoding: string
 }
@@ -58,7 +58,7 @@ const recipes = {
     encoding: `-c:v mpeg2video -aspect 16:9 ${keyFrames} ${bitRate(1500)} -c:a mp2 -b:a 128k`,
   },
   mp4: { label: 'Film, mp4', format: 'mp4', encoding: `${h264} ${aac} -movflags +faststart` },
-  // Large, or it would all be on its way before a player looks for the index.
+  // A large file, or all of it would be on its way before a player looks for the index.
   lateIndex: { label: 'Film, mp4, index at its end', format: 'mp4', encoding: `${h264} ${bitRate(6000)} ${aac}` },
   mkv: {
     label: 'Film, mkv',
@@ -98,7 +98,7 @@ export class Assets {
     const path = join(this.#folder, `${name}-${hash.digest('hex').slice(0, 8)}`)
     if (existsSync(path)) return path
     await mkdir(this.#folder, { recursive: true })
-    // Other test runs may make the same file: each writes its own, and the last one to finish stays.
+    // Other test runs may make the same file. Each one writes a file of its own, and the last one to finish stays.
     const unfinished = `${path}.${process.pid}.part`
     const run = (withLabel: boolean) =>
       promisify(execFile)('ffmpeg', [...ffmpegArguments(recipe, withLabel), unfinished], {
@@ -124,7 +124,8 @@ function ffmpegArguments(recipe: Recipe, withLabel: boolean) {
   const { label, format, size = '1280x720', tones = [450], subtitles = [], encoding } = recipe
   const seconds = format === 'mpegts' ? loopSeconds : filmSeconds
   const text = `,drawtext=text='${label}  %{pts\\:hms}':fontsize=h/15:x=h/15:y=h/8:box=1:boxborderw=12`
-  // The encoders put a frame of lead-in before the sound. Without these 23 ms less, a loop would end on a frame too many.
+  // The encoders put a frame of lead-in before the sound. So the sound is 23 ms shorter, or a loop would end on a frame
+  // too many.
   const sound = `r=48000:d=${(seconds - 0.023).toFixed(3)}`
   const inputs = [`testsrc2=size=${size}:rate=25${withLabel ? text : ''}`, ...tones.map((hz) => `sine=${hz}:${sound}`)]
   const inputCount = inputs.length + subtitles.filter((word) => word === '-i').length
@@ -156,7 +157,7 @@ function textSubtitles(text: string) {
   }).join('\n')
 }
 
-/** Each for a second and a half. */
+/** The lines of the teletext subtitles, each shown for a second and a half. */
 const teletextLines = () =>
   Array.from({ length: (loopSeconds - 2) / 2 }, (_, i) => ({
     fromSecond: i * 2 + 1,
@@ -165,8 +166,8 @@ const teletextLines = () =>
   }))
 
 /**
- * Broadcast subtitles are pictures, and ffmpeg can't make those from text: so this writes them in the form of Blu-ray
- * discs, for ffmpeg to convert. Each shows the second at which it appears.
+ * Subtitles as pictures, as broadcasts have them. ffmpeg can't make pictures from text, so these are written in the
+ * form of Blu-ray discs, for ffmpeg to convert. Each shows the second at which it appears.
  */
 export function pictureSubtitles() {
   const frames = [subtitleFrame(0)]

@@ -8,7 +8,7 @@ export interface CatalogueSize {
   guideChannels: number
 }
 
-/** What the provider has unless it is told otherwise. */
+/** How many channels the provider has unless it is told otherwise. */
 export const usualChannels = 80
 
 export interface Category {
@@ -24,7 +24,7 @@ interface Item {
 }
 
 export interface Channel extends Item {
-  /** The HD, FHD and 4K forms of a channel have it in common. */
+  /** The guide's id for the channel, which its HD, FHD and 4K forms have in common. */
   guideId: string | undefined
   archiveDays: number
 }
@@ -109,7 +109,10 @@ function film(id: number, count: number, groups: typeof movieGroups): Film {
   }
 }
 
-/** `copy` numbers the names that come round again once all `variants` are used up. */
+/**
+ * Finds an item's category, and its place there. `copy` numbers the names that come round again once all `variants` are
+ * used up.
+ */
 function place<G extends { name: string }>(id: number, count: number, groups: G[], variants: number) {
   const size = groupSize(count)
   const number = Math.floor((id - 1) / size)

@@ -16,9 +16,9 @@ export interface ProviderRequest {
   account: Record<string, string | number | null>
   /** Live streams and films of the same account that were open when this request came. */
   otherStreams: number
-  /** When the last one of them ended. */
+  /** When the last stream of the same account ended. */
   lastEndAt: number
-  /** Where the provider's second port has this, too; none when the request came there. */
+  /** The same address at the provider's second port. Undefined when the request came there. */
   otherAddress: string | undefined
   signal: AbortSignal
 }
@@ -30,7 +30,10 @@ export interface FaultSetting {
   times?: number
   /** How long an answer is late, or how long a stream plays first, counted from its start or from this setting. */
   seconds?: number
-  /** Of a refused second stream, without a word about the reason. 200 brings the reason in place of the stream. */
+  /**
+   * The status of a refused second stream, whose answer then doesn't tell the reason. With 200, the reason comes in
+   * place of the stream.
+   */
   status?: number
 }
 
@@ -53,10 +56,10 @@ const everything = [...lists, 'picture', ...streams] as const
 
 const rubbish = Buffer.from(Array.from({ length: 100_000 }, (_, i) => (i * i * 31) >> 7))
 
-/** By user name. */
+/** The newest stream of each account, by user name. */
 const newestStreams = new Map<string | undefined, ProviderRequest>()
 
-/** What providers do wrong. Each also has an account: its name as user name, with the usual password. */
+/** What providers do wrong. Each fault also has an account, with its name as user name and the usual password. */
 export const faults = {
   refusedLogin: {
     does: 'the account is told "auth": 0, all else 401',
@@ -247,7 +250,7 @@ export const faults = {
     touches: [...lists, 'segment', 'film'],
     answer: (_, usual) =>
       interrupted(usual, async () => {
-        // Broken at once, the half would not leave this machine.
+        // Without a pause, the first half would not leave this machine.
         await wait(50)
         throw new BrokenConnection()
       }),
@@ -356,7 +359,7 @@ export const faults = {
   },
 } satisfies Record<string, Fault>
 
-/** Of a provider that has an M3U list and nothing else. */
+/** A fault of a provider that has an M3U list and nothing else. */
 function oldList(what: string, change: (list: string) => string | Uint8Array): Fault {
   return {
     does: `no interface for players, and an M3U list with ${what}`,
@@ -365,7 +368,7 @@ function oldList(what: string, change: (list: string) => string | Uint8Array): F
   }
 }
 
-/** In an encoding that has a byte for each letter. Others become "?". */
+/** Writes a text in an encoding that has a byte for each letter. Letters that it lacks become "?". */
 function inLetters(encoding: string, text: string): Uint8Array {
   const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
   const bytes = new Map(Array.from(letters, (letter, byte) => [letter, byte]))
@@ -378,7 +381,7 @@ export function isFaultName(name: unknown): name is FaultName {
   return typeof name === 'string' && Object.hasOwn(faults, name)
 }
 
-/** The connection to the client ends without a proper end of the answer. */
+/** Thrown to end the connection to the client, without a proper end of the answer. */
 export class BrokenConnection extends Error {}
 
 export function refusedLogin(kind: RequestKind): Answer {
@@ -399,7 +402,10 @@ function onlyOneStream(
   return refusal(status ?? 403, status === undefined || status === 200 ? 'Max connections reached' : 'Refused')
 }
 
-/** The usual list stands behind another one, whose address carries the time of its making. */
+/**
+ * Answers with a list that leads to the usual one. The addresses behind it carry the time at which it was made, and are
+ * refused some seconds later.
+ */
 async function expiringAddress({ kind, path }: ProviderRequest, usual: () => Promise<Answer>, seconds: number) {
   const [, name, madeAt] = /([^/?]+)(?:\?token=(\d+))?$/.exec(path)!
   if (kind === 'hls' && madeAt === undefined) {
@@ -423,12 +429,12 @@ export class FaultSwitches {
   /** Accounts whose next stream is refused. */
   readonly #cutAccounts = new Set<string | undefined>()
 
-  /** Streams that already play are touched too. */
+  /** Switches a fault on. Streams that already play are touched, too. */
   set(name: FaultName, setting: FaultSetting = {}) {
     this.#active.set(name, { ...setting, setAt: Date.now(), touched: new Set() })
   }
 
-  /** Without a name: all of them. */
+  /** Switches a fault off; without a name, all of them. */
   clear(name?: FaultName) {
     if (name === undefined) this.#active.clear()
     else this.#active.delete(name)
@@ -483,7 +489,7 @@ export class FaultSwitches {
   }
 }
 
-/** A running stream, which comes in whole packets. */
+/** Changes the pieces of a running stream, which hold whole packets. */
 async function withPieces(usual: () => Promise<Answer>, change: (piece: Buffer, isFirst: boolean) => Uint8Array) {
   const whole = await usual()
   async function* body() {

@@ -3,11 +3,14 @@ import { words } from './words.ts'
 
 const minute = 60_000
 const day = 24 * 60 * minute
-/** Six hours of programmes, then the same lengths again. */
+/** The lengths of the programmes in minutes. Together they last six hours, and then come again. */
 const lengths = [30, 60, 90, 45, 15, 120]
 const round = 6 * 60 * minute
 
-/** XMLTV from two days ago to three days ahead. A programme keeps its time and title however often this is made. */
+/**
+ * The guide as XMLTV, from two days ago to three days ahead. A programme keeps its time and title however often the
+ * guide is made.
+ */
 export function* guide(catalogue: Catalogue, base: string, now = Date.now()): Generator<string> {
   const channels = [...guideChannels(catalogue)]
   yield '<?xml version="1.0" encoding="UTF-8"?>\n<tv generator-info-name="Sample provider">\n'

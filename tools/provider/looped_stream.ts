@@ -35,7 +35,7 @@ export class LoopedStream {
     this.#starts.push(this.#packets)
   }
 
-  /** The packets between two times; whole if both are multiples of `keyFrameSeconds`. */
+  /** The packets between two times. They hold whole pictures if both times are multiples of `keyFrameSeconds`. */
   read(fromSecond: number, toSecond: number): Buffer {
     const first = this.#packetAt(fromSecond)
     const end = this.#packetAt(toSecond)
@@ -117,7 +117,7 @@ function payloadStart(packet: Buffer) {
   return (packet[3]! & 0x20) !== 0 ? 5 + packet[4]! : 4
 }
 
-/** 33 bits, spread over five bytes with marker bits between them. */
+/** Adds to a time stamp, whose 33 bits are spread over five bytes with marker bits between them. */
 function advanceTimestamp(packet: Buffer, at: number, ticks: number) {
   const old =
     ((packet[at]! >> 1) & 7) * 2 ** 30 +

@@ -9,7 +9,7 @@ import { LoopedStream } from './looped_stream.ts'
 /** The last digit of a channel's number tells what it sends; the others are H.264 with AAC. */
 const channelAssets: Record<number, AssetName> = { 2: 'ac3', 4: 'hevc', 6: 'tracks', 8: 'mpeg2' }
 
-/** What a client gets at once when it opens a channel. */
+/** How much of a channel a client gets at once when it opens that. */
 const burstSeconds = 5
 const segmentSeconds = 2 * keyFrameSeconds
 const segmentsInPlaylist = 6
@@ -19,7 +19,8 @@ export class Media {
   readonly #catalogue: Catalogue
   readonly #assets: Assets
   readonly #streams = new Map<AssetName, Promise<LoopedStream>>()
-  // Thirty seconds have been sent already, and the next round of the loop begins right now.
+  // Thirty seconds have been sent already, so that HLS lists have segments. These are whole rounds of the loop, and the
+  // next round begins right now.
   readonly #startedAt = performance.now() - 8 * segmentSeconds * 1000
 
   constructor(catalogue: Catalogue, assetFolder: string) {
@@ -86,7 +87,7 @@ export class Media {
     const start = from === '' && isPart ? Math.max(0, size - Number(to)) : Number(from)
     const end = from === '' || to === '' ? size - 1 : Math.min(Number(to), size - 1)
     if (start > end) return refusal(416, 'No such range', { 'content-range': `bytes */${size}` })
-    // Opened only when it is read: the answer to a HEAD request never is.
+    // The file is opened only when the body is read, which never happens after a HEAD request.
     async function* body() {
       yield* createReadStream(path, { start, end })
     }

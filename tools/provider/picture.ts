@@ -1,6 +1,6 @@
 import { crc32, deflateSync } from 'node:zlib'
 
-/** Three columns and five rows for each digit, one octal figure a row. */
+/** The form of each digit, in three columns and five rows. Each row is one octal figure. */
 const digits = ['75557', '26227', '71747', '71717', '55711', '74717', '74757', '71111', '75757', '75717']
 
 /** Whether a number, drawn in cells of four columns a digit, covers this cell. */

@@ -131,7 +131,10 @@ function needsFfmpeg({ skip }: TestContext) {
   skip(spawnSync('ffprobe', ['-version']).status !== 0, 'ffmpeg is not installed')
 }
 
-/** A picture each 40 ms and a piece of sound each 21.3 ms, in ticks of 1/90000 s, and no packet missing. */
+/**
+ * What the clocks of an unbroken stream show: a picture each 40 ms and a piece of sound each 21.3 ms, in ticks of
+ * 1/90000 s, and no packet missing.
+ */
 const steady = { pictureSteps: [3600], soundSteps: [1920], isWhole: true }
 
 function clocks(stream: Buffer): typeof steady {

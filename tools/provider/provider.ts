@@ -14,7 +14,7 @@ import { Media } from './media.ts'
 import { findRoute } from './routes.ts'
 
 export interface ProviderOptions extends Partial<CatalogueSize> {
-  /** By default any free one. */
+  /** By default any free port. */
   port?: number
   host?: string
   username?: string
@@ -31,7 +31,7 @@ interface RecordedRequest {
   headers: IncomingHttpHeaders
   openedAt: Date
   status?: number
-  /** None while the connection is open. */
+  /** Undefined while the connection is open. */
   closedAt?: Date
 }
 
@@ -45,7 +45,7 @@ export interface SampleProvider {
   /** For clients that shall trust the provider; only with `https`. */
   certificate: string | undefined
   faults: FaultSwitches
-  /** The latest ones, oldest first. May be emptied. */
+  /** The latest requests, oldest first. The list may be emptied. */
   requests: RecordedRequest[]
   /** Live streams and films that are being sent. */
   readonly openStreams: number
@@ -63,7 +63,7 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Samp
   const switches = new FaultSwitches()
   const requests: RecordedRequest[] = []
   const streams = new Set<ProviderRequest>()
-  /** By account. */
+  /** When the last stream of each account ended. */
   const lastEnds = new Map<string | undefined, number>()
   const certificate = https ? selfSignedCertificate(host) : undefined
 
@@ -84,13 +84,13 @@ export async function startProvider(options: ProviderOptions = {}): Promise<Samp
     return { server, port: (server.address() as AddressInfo).port }
   }
   const main = await listen(port)
-  // Where the first one redirects to.
+  // The second port stands for another server, to which some faults lead.
   const second = await listen(0)
   const address = `${scheme}://${host}:${main.port}`
 
   async function serve(incoming: IncomingMessage, outgoing: ServerResponse) {
     const { method = 'GET', url: path = '/', headers } = incoming
-    // Lists name the address by which the client came: it may sit on another device.
+    // Lists name the address by which the client came, since the client may sit on another device.
     const url = new URL(path, `${scheme}://${headers.host ?? `${host}:${main.port}`}`)
     if (url.pathname.startsWith('/control'))
       return send(await control(method, url.pathname, incoming), method, outgoing)

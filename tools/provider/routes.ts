@@ -11,12 +11,12 @@ import { xtreamAction } from './xtream.ts'
 
 export interface Route {
   kind: RequestKind
-  /** What the address carries, where it must carry a login. */
+  /** The login in the address, where one is needed. */
   login?: { username: string; password: string }
   answer(request: ProviderRequest): Answer | Promise<Answer>
 }
 
-/** `account` is the login that the open playlist address gives to its entries. */
+/** Finds what answers an address. `account` is the login in the entries of `/playlist.m3u`, which itself needs none. */
 export function findRoute(url: URL, range: string | undefined, account: Account, catalogue: Catalogue, media: Media) {
   const { pathname, searchParams: query } = url
   const login = { username: query.get('username') ?? '', password: query.get('password') ?? '' }
@@ -42,7 +42,7 @@ export function findRoute(url: URL, range: string | undefined, account: Account,
   return pages[pathname] ?? pictureRoute(pathname) ?? mediaRoute(atLogin(pathname, account), range, media)
 }
 
-/** Some channels stand in folders without a login. */
+/** Adds the login to addresses without one. The fault `oddChannels` has its channels in such a folder. */
 const atLogin = (pathname: string, { username, password }: Account) =>
   pathname.replace(/^\/hls\/movies\//, `/live/${username}/${password}/`)
 

@@ -10,10 +10,13 @@ export interface TeletextLine {
 const pid = 0x1f0
 const tablePid = 0x1000
 const linesPerPacket = 3
-/** The last of a magazine, which tells that the one before is complete. */
+/** The last page of a magazine. Its header tells that the page before is complete. */
 const fillerPage = 0xff
 
-/** A transport stream of ffmpeg's with subtitles on page 888, as most broadcasters send them. ffmpeg itself can't write these. */
+/**
+ * Adds subtitles to a transport stream of ffmpeg's, on page 888 as most broadcasters have them. ffmpeg itself can't
+ * write these.
+ */
 export function withTeletext(stream: Buffer, language: string, lines: readonly TeletextLine[]): Buffer {
   const packets = Array.from({ length: stream.length / packetBytes }, (_, i) =>
     stream.subarray(i * packetBytes, (i + 1) * packetBytes),
@@ -52,7 +55,7 @@ export function withTeletext(stream: Buffer, language: string, lines: readonly T
   )
 }
 
-/** One packet with up to three rows. */
+/** A transport packet with up to three rows of teletext. */
 function unit(seconds: number, rows: readonly number[][], count: number): Buffer {
   const ticks = Math.round(seconds * 90_000)
   const time = [
@@ -70,7 +73,7 @@ function unit(seconds: number, rows: readonly number[][], count: number): Buffer
   return Buffer.from([0x47, 0x40 | (pid >> 8), pid & 0xff, 0x10 | (count & 15), ...head, 0x10, ...units.flat()])
 }
 
-/** It erases the page, and marks it as one of subtitles. */
+/** The header of a page, which erases the page and marks it as one of subtitles. */
 const header = (page: number) => [
   ...address(0),
   ...[page & 15, page >> 4, 0, 8, 0, 8, 1, 0].map(protectedBits),
@@ -79,7 +82,7 @@ const header = (page: number) => [
 
 const row = (number: number, shown: string) => [...address(number), ...text(shown, 40)]
 
-/** All in the eighth magazine, which is called 0. */
+/** The address of a row. All rows are in the eighth magazine, which is called 0. */
 const address = (row: number) => [protectedBits((row & 1) << 3), protectedBits(row >> 1)]
 
 const text = (shown: string, length: number) =>
@@ -88,7 +91,7 @@ const text = (shown: string, length: number) =>
     return isOdd(code) ? code : code | 0x80
   })
 
-/** Four bits, each behind one that tells whether it has arrived whole. */
+/** A byte with four bits of data. Between them stand check bits, by which a receiver notices errors. */
 function protectedBits(value: number): number {
   const [a, b, c, d] = [0, 1, 2, 3].map((bit) => (value >> bit) & 1) as [number, number, number, number]
   const checks = [1 ^ a ^ c ^ d, 1 ^ a ^ b ^ d, 1 ^ a ^ b ^ c]
@@ -99,7 +102,7 @@ function protectedBits(value: number): number {
 
 const isOdd = (byte: number) => byte.toString(2).replaceAll('0', '').length % 2 === 1
 
-/** The first bit is sent first. */
+/** The byte with its bits in reverse order, since teletext sends the lowest bit first. */
 const reversed = (byte: number) => Number.parseInt(Array.from(byte.toString(2).padStart(8, '0')).reverse().join(''), 2)
 
 const u16 = (value: number) => [(value >> 8) & 255, value & 255]

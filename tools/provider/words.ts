@@ -1,6 +1,8 @@
 export type Language = 'fr' | 'en' | 'es' | 'ar'
 
-/** Live categories. The comma, the accents and the right-to-left names are what real playlists trip over. */
+/**
+ * Live categories. They have what programs trip over in real playlists: a comma, accents, and names from right to left.
+ */
 export const liveGroups: { name: string; language: Language; stations: string[] }[] = [
   {
     name: 'France | Général',

@@ -19,7 +19,7 @@ export const manners = {
 export type Manner = keyof typeof manners
 export const isManner = (text: string): text is Manner => Object.hasOwn(manners, text)
 
-/** Of each film, whatever it is. */
+/** The length that the receiver tells for each film. */
 export const filmSeconds = 7200
 
 interface LoadedMedia {
@@ -31,23 +31,23 @@ interface LoadedMedia {
 
 export interface SampleReceiver {
   readonly port: number
-  /** From now on. */
+  /** Has the receiver behave in this manner from now on. */
   behave(manner: Manner): void
   /** All load requests, oldest first. */
   readonly loads: { media: LoadedMedia; currentTime: number; customData?: object }[]
-  /** Its player runs, with or without a stream. */
+  /** Whether its player runs, with or without a stream. */
   readonly isLaunched: boolean
   /** "IDLE" without a stream. */
   readonly state: 'IDLE' | 'PLAYING' | 'PAUSED'
-  /** To everyone who is connected, whatever it may be. */
+  /** Sends this message to everyone who is connected, whatever it says. */
   say(message: object): void
   /** Somebody else sends a film, to the player that runs there if there is one. */
   playOthers(address: string): void
   /** What plays there has come to its end, or its provider has ended it. Real receivers don't say how far it was. */
   runOut(): void
-  /** Somebody takes its own remote control and ends it. */
+  /** Somebody ends what plays with the receiver's own remote control. */
   stop(): void
-  /** As when its plug is pulled. */
+  /** Ends the receiver without a word, as when its plug is pulled. */
   close(): Promise<void>
 }
 
@@ -75,13 +75,13 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   const sockets = new Set<Socket>()
   const receiver = { isLaunched: false, state: 'IDLE' as SampleReceiver['state'] }
   let manner: Manner = 'plays'
-  /** Each start of the player has its own. */
+  /** How often the player was started. Each start gets a session of its own. */
   let launches = 0
   let playing = new AbortController()
   let mayBegin = Promise.withResolvers<void>()
   mayBegin.resolve()
 
-  /** Only who has asked finds the number of his question in it. */
+  /** Sends a message to all clients. Only the client that has asked gets the number of its question along. */
   const tell = (from: string, topic: string, message: object, { client, requestId }: Question = nobody) => {
     if (manner === 'is silent' || manner === 'is away') return
     for (const to of clients) {
@@ -119,7 +119,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     if (manner === 'refuses') return tell('player', 'media', { type: 'LOAD_FAILED' }, asked)
     loads.push(message)
     const { signal } = (playing = new AbortController())
-    // Nobody looks at what others send.
+    // The receiver doesn't fetch what others send.
     const stream = asked ? await fetch(message.media.contentId, { signal }).catch(() => null) : new Response()
     if (stream?.ok) await Promise.race([mayBegin.promise, untilAborted(signal)])
     if (signal.aborted) return tell('player', 'media', { type: 'LOAD_CANCELLED' }, asked)
@@ -133,7 +133,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     try {
       for await (const _ of stream.body ?? []);
     } catch {
-      // ended
+      // the stream has ended
     }
   }
 
@@ -164,7 +164,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
   })
   server.server.on('secureConnection', (socket) => {
     const client = `${socket.remoteAddress}:${socket.remotePort}`
-    socket.on('error', () => {}) // gone
+    socket.on('error', () => {}) // the client is gone
     socket.once('close', () => {
       clients.delete(client)
       sockets.delete(socket)
