@@ -27,6 +27,8 @@ export function streamNumber(address: string): string {
   let dot = path.indexOf('.', start)
   while (dot > 0 && isDigit(path.charCodeAt(dot + 1))) dot = path.indexOf('.', dot + 1)
   const file = path.slice(start + 1, dot < 0 ? undefined : dot)
+  // Most are bare numbers, and hundreds of thousands may be looked at.
+  if (isDigit(file.charCodeAt(0)) && isDigit(file.charCodeAt(file.length - 1))) return file
   if (/\d/.test(file) && !commonFile.test(file)) return file
   const folder = path.slice(path.lastIndexOf('/', start - 1) + 1)
   return folder + (/=\d+(?=&|$)/.exec(address)?.[0] ?? '')
