@@ -50,7 +50,7 @@ export function numberCopies<Entry>(
   identityOf: (entry: Entry) => { name: string; number: string },
 ): number[] {
   const uses = new Uint8Array(hashCount)
-  const hashes = Int32Array.from(entries, (entry) => hashOf(identityOf(entry).number))
+  const hashes = entries.map((entry) => hashOf(identityOf(entry).number))
   for (const hash of hashes) if (uses[hash]! < 2) uses[hash]!++
   const counts = new Map<string, number>()
   return entries.map((entry, place) => {

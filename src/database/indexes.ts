@@ -102,10 +102,12 @@ export function createIndexes(db: Connection, table: Table) {
 
 /**
  * For a bulk insert: drop, insert, create again, all in one transaction. While they are gone, deleting the rows that
- * this table refers to reads the whole table for each of them.
+ * this table refers to reads the whole table for each of them. Indexes of few rows stay: making them reads all rows.
  */
 export function dropIndexes(db: Connection, table: Table) {
-  for (const name of Object.keys(indexes[table.name] ?? {})) db.exec(`DROP INDEX IF EXISTS ${name}`)
+  for (const name of Object.keys(indexes[table.name] ?? {})) {
+    if (!conditions[name]) db.exec(`DROP INDEX IF EXISTS ${name}`)
+  }
 }
 
 /** Whether writing this column means writing indexes too. */

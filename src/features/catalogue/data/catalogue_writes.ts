@@ -117,8 +117,16 @@ export async function replaceMovies<Entry>(
       table: movies,
       scope: { playlistId },
       rowOf: (entry: Entry, sortOrder) => ({
-        ...withoutDetails,
         ...movieOf(entry),
+        // What the provider tells only of a single film. Another one may stand behind the same number now.
+        coverBigUrl: null,
+        runtimeMin: null,
+        plot: null,
+        genre: null,
+        cast: null,
+        director: null,
+        youtubeTrailer: null,
+        enrichedAt: null,
         copyNumber: copyNumbers[sortOrder]!,
         sortOrder,
       }),
@@ -143,18 +151,6 @@ const episodeTraits = ({ seriesId, seasonNumber, episodeNumber, title, streamUrl
   // An episode may come once in each language.
   version: title,
 })
-
-/** What the provider tells only of a single film. Another film may stand behind the same number now. */
-const withoutDetails = {
-  coverBigUrl: null,
-  runtimeMin: null,
-  plot: null,
-  genre: null,
-  cast: null,
-  director: null,
-  youtubeTrailer: null,
-  enrichedAt: null,
-}
 
 /** Episodes go and come back with their series. */
 export async function replaceSeries<Entry>(
