@@ -45,7 +45,7 @@ test.each([
   expect([code, said.split('\n')]).toEqual([1, [expect.stringContaining(sentence), '']])
 })
 
-test('the benchmark names its rows to who asks for an unknown one', async () => {
+test('the benchmark names its rows to whoever asks for an unknown one', async () => {
   const { code, said } = await run('bench/main.ts', 'guide', 'nonsense')
   expect([code, said]).toEqual([1, expect.stringMatching(/"nonsense".*\n(?: {2}.+\n)+$/)])
 })

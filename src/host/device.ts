@@ -47,7 +47,7 @@ export class Device implements DeviceService {
     return uptimeMs()
   }
 
-  /** Null once the network has had five minutes to set the clock, so that nobody waits for it forever. */
+  /** Null after five minutes in which the network hasn't set the clock, so that nobody waits for it forever. */
   async isClockSet() {
     this.#isClockSet ||= await readClockState()
     return this.#isClockSet === false && uptime() > mostWaitForClockSeconds ? null : this.#isClockSet

@@ -76,7 +76,7 @@ test('a program that starts slowly plays its own channel, whatever is opened mea
   await expect.poll(played).toBe(`${address(1)}\n${address(2)}\n`)
 })
 
-test('as long as a program has a stream its account has one less, and its login is right', async () => {
+test('a program with a stream takes one of the account’s connections, and proves its login', async () => {
   const playing = join(folder, 'playing')
   await writeFile(playing, '')
   await install('vlc', `while [ -e ${playing} ]; do sleep 0.1; done`)

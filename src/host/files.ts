@@ -41,7 +41,7 @@ export class ProgramFiles implements FilesService {
     return join(folder, name)
   }
 
-  /** The real path, links followed: a link in the folder must not lead out of it. */
+  /** Returns the real path of a file, with links followed: a link in the folder must not lead out of it. */
   async locate(path: string): Promise<string> {
     const wanted = resolve(this.#folder, path)
     if (path.includes('\0') || !isWithin(this.#folder, wanted)) throw new PathOutsideProgram()

@@ -6,7 +6,7 @@ import { createServer, type AddressInfo, type Server as Listener } from 'node:ne
 
 export interface Listening {
   readonly port: number
-  /** Takes no further connection. */
+  /** Accepts no further connections. */
   stop(): void
 }
 

@@ -52,7 +52,8 @@ async function start() {
   await once(socket, 'open')
   const { casting } = new Peer(splitWire(socketWire(socket))('h')).services<Platform>()
   const page = { host, socket, casting, session: null as CastSession | null }
-  casting.watch((session) => (page.session = session), new AbortController().signal).catch(() => {}) // ends with the host
+  // This call fails when the host ends.
+  casting.watch((session) => (page.session = session), new AbortController().signal).catch(() => {})
   return page
 }
 
@@ -60,7 +61,8 @@ async function cast({ casting }: Awaited<ReturnType<typeof start>>) {
   const ending = new AbortController()
   await new Promise<void>((resolve) => {
     const id = String(receiver.port)
-    casting.search((found) => found.some((device) => device.id === id) && resolve(), ending.signal).catch(() => {}) // ends with it
+    // This call fails when the host ends.
+    casting.search((found) => found.some((device) => device.id === id) && resolve(), ending.signal).catch(() => {})
   })
   ending.abort()
   expect(await casting.connect(String(receiver.port))).toBe(true)
@@ -82,7 +84,7 @@ test.each<[string, (host: ChildProcess) => void]>([
   expect([receiver.state, receiver.isLaunched]).toEqual(['IDLE', false])
 })
 
-test('a window that closes ends it too, though the host goes on to record', async () => {
+test('what a receiver plays ends with the window, too, though the host goes on to record', async () => {
   const page = await start()
   await cast(page)
   const message: FromLauncher = { type: 'closed' }

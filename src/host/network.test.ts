@@ -68,7 +68,7 @@ const lookupOf = ({ hostLookup }: Awaited<ReturnType<typeof networkServices>>) =
 
 const kindOf = (work: Promise<unknown>) => work.catch((error: HttpFailure) => error.kind)
 
-test('who refuses, stalls or drops is asked three times with growing pauses, who answers once', async () => {
+test('a request without an answer is sent three times, with growing pauses', async () => {
   const { client, waits } = await startNetwork()
   const { origin, requests } = await serveForTest((request, response) => {
     if (request.url === '/drops') request.socket.destroy()

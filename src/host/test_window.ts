@@ -128,7 +128,7 @@ async function debuggingPort(home: string, launcher: ChildProcess): Promise<stri
       const [port, path] = readFileSync(join(home, debuggingPortFile), 'utf8').split('\n')
       if (path) return port!
     } catch {
-      // not yet
+      // Chromium hasn't written the file yet
     }
     await sleep(50)
   }

@@ -21,7 +21,7 @@ export type NewEntry = Partial<PortalEntry> & Pick<PortalEntry, 'name' | 'kind'>
 
 export interface PortalDevice {
   readonly id: string
-  /** The key that the device sends along. Nobody else gets it once it was used. */
+  /** The key that the device sends along. The portal gives it out only until its first use. */
   key: string
   isKeyUsed: boolean
   /** Takes the place of `key` as soon as the device uses it. */
@@ -95,7 +95,7 @@ export class Portal {
   }
 }
 
-/** So many playlists, all of the sample provider at that address. */
+/** Makes so many playlists, all of the sample provider at that address. */
 export const samplePlaylists = (count: number, provider: string): NewEntry[] =>
   Array.from({ length: count }, (_, i) => ({
     name: `Playlist ${i + 1}`,

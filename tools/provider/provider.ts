@@ -42,7 +42,7 @@ export interface SampleProvider {
   guideAddress: string
   username: string
   password: string
-  /** For clients that shall trust the provider; only with `https`. */
+  /** The certificate for clients that should trust the provider. Undefined without `https`. */
   certificate: string | undefined
   faults: FaultSwitches
   /** The latest requests, oldest first. The list may be emptied. */

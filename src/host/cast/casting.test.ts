@@ -124,7 +124,7 @@ test('how far a film is, is told while it plays and once more when it ends, with
   expect(told[2]).toBeGreaterThan(told[1]!)
 })
 
-test('a channel may be slow to begin there', async () => {
+test('a channel may be slow to begin on the receiver', async () => {
   await connect()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -136,7 +136,7 @@ test('a channel may be slow to begin there', async () => {
   expect(await loading).toBe(true)
 })
 
-test('an account for one connection has noticed that our stream ended', async () => {
+test('a receiver begins once an account for one connection has noticed that our stream ended', async () => {
   await connect()
   const ending = new AbortController()
   await connections.use(media().address, {}, ending.signal).open(async () => {})

@@ -31,8 +31,8 @@ const answersWithinMs = 4000
 /** How long a receiver may take to stop. The user waits for that, and so may the end of the program. */
 const stopsWithinMs = 4000
 /**
- * How long a receiver may take to begin. It answers once the stream has begun, and a channel may be slow. A refusal
- * comes at once.
+ * How long a receiver may take to begin. It answers once the stream has begun, which may be slow, or when it refuses
+ * the stream.
  */
 const beginsWithinMs = 45_000
 /** How long a refused stream is tried again. By then a provider has noticed that the stream before has ended. */

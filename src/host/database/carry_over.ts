@@ -25,7 +25,7 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
       'PRAGMA auto_vacuum = INCREMENTAL; PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA cache_size = -32000',
     )
     openSchema(db)
-    // Unique indexes are needed from the beginning; the others are quicker made in the end.
+    // Unique indexes are needed from the beginning. The others take less time when they are made at the end.
     const names = "SELECT name FROM sqlite_schema WHERE type = 'index' AND sql NOT LIKE 'CREATE UNIQUE%'"
     for (const name of db.values(names).flat()) db.exec(`DROP INDEX ${name as string}`)
     db.exec('PRAGMA foreign_keys = OFF')

@@ -8,7 +8,7 @@ const searchedBytes = 64 * 1024 * 1024
 
 interface FoundTable {
   name: string
-  /** The page with which it begins. */
+  /** The number of the table's first page. */
   root: number
   sql: string
 }

@@ -37,7 +37,7 @@ export class Turns {
     }
   }
 
-  /** The host has had too many requests: it gets no new one for a while. */
+  /** Gives a host that has had too many requests no new one for a while. */
   deferHost(host: string) {
     this.#take(host, mostForOneHost)
     setTimeout(() => this.#take(host, -mostForOneHost), deferralMs)

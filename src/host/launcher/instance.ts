@@ -11,7 +11,7 @@ import { ProcessLock } from './process_lock.ts'
 
 interface FolderOptions {
   home: string
-  /** The host's program. */
+  /** The file with the host's program. */
   program: string
   /** The port that the user asked for, 0 for any free one. Without it, the port of last time. */
   port: number | undefined

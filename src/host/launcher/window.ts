@@ -223,7 +223,7 @@ class DevtoolsPipe {
   readonly #input: Writable
   readonly #calls = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
   #lastId = 0
-  /** Gets the id of a page that has crashed. */
+  /** Called with the id of a page that has crashed. */
   onCrash = (_targetId: string) => {}
 
   constructor(input: Writable, output: Readable) {
