@@ -17,7 +17,8 @@ const megabyte = 1024 * 1024
 export const captureLimits: CaptureLimits = {
   sizeTickMs: 5000,
   reconnectDelaysMs: [1000, 2000, 4000, 5000],
-  refusalDelaysMs: [1000, 2000, 4000, 8000, 15_000, 30_000, 60_000],
+  // Whoever uses the connection, or is late to switch the channel on, is often done after some minutes.
+  refusalDelaysMs: [1000, 2000, 4000, 8000, ...Array<number>(12).fill(15_000), 60_000],
   mostSilenceMs: 15_000,
   mostFileBytes: 4096 * megabyte,
   mostSegmentBytes: 64 * megabyte,
