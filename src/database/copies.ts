@@ -65,7 +65,7 @@ export function numberCopies<Entry>(
 
 const hashCount = 1 << 22
 
-/** The end of a number or address is what differs. */
+/** Hashes the end of a provider's number or address: that is where they differ. */
 function hashOf(text: string): number {
   let hash = text.length
   for (let at = Math.max(0, text.length - 12); at < text.length; at++) hash = (hash * 31 + text.charCodeAt(at)) | 0
@@ -103,7 +103,7 @@ export function shareHearts(db: Connection, table: string, playlistId: number) {
   )
 }
 
-/** Sets `isAmongAdults` in the playlist's rows outside these categories whose titles stand in one of them, too. */
+/** Sets `isAmongAdults` for titles in these adult categories, in their rows outside of these. All others lose it. */
 export function noteCopiesIn(
   db: Connection,
   table: 'movies' | 'series',

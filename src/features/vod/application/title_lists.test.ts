@@ -1,13 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { fixtureSettings } from '../../../core/settings/fixture_settings.ts'
 import { settingsStore } from '../../../core/settings/setting.ts'
-import { valueOr } from '../../../core/state/async.ts'
+import { latestOf, valueOr } from '../../../core/state/async.ts'
 import { Container } from '../../../core/state/container.ts'
 import { fixtureRuntime } from '../../../platform/node/fixture_runtime.ts'
 import { appDatabase } from '../../../platform/services.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 import { browseCategories, openCategory } from './browse_categories.ts'
 import type { Shelf } from './browse_section.ts'
+import { titleDetails } from './title_details.ts'
 import { allTitles, openCategoryPage, openPage, pageOf, showMoreTitles } from './title_lists.ts'
 
 const shelf: Shelf = { section: 'movies', playlistId: 1 }
@@ -35,6 +36,7 @@ async function withFilms(categories: Record<string, number>) {
   const c = start()
   return {
     c,
+    database,
     settings,
     start,
     async [Symbol.asyncDispose]() {
@@ -69,6 +71,25 @@ test('hidden categories never show, adult ones only unlocked, and never among ot
   expect(open()).toBeUndefined()
   c.set(adultContentUnlocked, true)
   expect(open()).toBe('Adults 18+')
+})
+
+test('a film that is among the adults, too, leaves its genre at once when the lock is switched on, and no link opens it', async () => {
+  await using films = await withFilms({ Drama: 2, 'Adults 18+': 1 })
+  const { c, database, settings } = films
+  const copy = { playlistId: 1, categoryId: 2, title: 'Drama 0', providerStreamId: '1', streamUrl: 'x', copyNumber: 1 }
+  await database.movies.insertMovies([copy])
+  await database.playlists.updatePlaylist(1, { adultRegex: null })
+  openCategoryPage(c, shelf, 1)
+  const shown = () => valueOr(latestOf(c.read(openPage(shelf))), null)?.titles.map(({ title }) => title)
+  const linked = titleDetails({ section: 'movies', id: 1, playlistId: 1, providerId: '1' })
+  const stops = [openPage(shelf), linked].map((one) => c.listen<unknown>(one, () => {}))
+  await vi.waitUntil(() => shown()?.length === 2 && valueOr(c.read(linked), null))
+  await settings.set('parental.lock_enabled_v1', true)
+  expect(shown()).toEqual(['Drama 1'])
+  await vi.waitUntil(() => valueOr(c.read(linked), 'loading') === null)
+  await settings.set('parental.lock_enabled_v1', false)
+  await vi.waitUntil(() => shown()?.length === 2 && valueOr(c.read(linked), null))
+  for (const stop of stops) stop()
 })
 
 test('a category grows by 60 titles, keeps them meanwhile, and is remembered for its playlist', async () => {
