@@ -1,4 +1,7 @@
-/** `npm run player`: the player engines on a page of their own, with the sample provider. `--port 5190` chooses the port. */
+/**
+ * `npm run player`: shows the player engines on a page of their own, with the sample provider. `--port 5190` chooses
+ * the port.
+ */
 import { parseArgs } from 'node:util'
 import { portOf, tellMistakes } from './by_hand.ts'
 import { startPlayerProgram } from './player/program.ts'

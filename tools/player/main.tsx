@@ -1,4 +1,7 @@
-/** The page of `npm run player`: opens an address on each engine, and shows the picture and all that the engine tells. */
+/**
+ * The page of `npm run player`. It opens an address on each engine, and shows the picture and all that the engine
+ * tells.
+ */
 import { StrictMode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { PlayerBackend } from '../../src/features/playback/player_engine.ts'
