@@ -6,7 +6,7 @@ import { EpgRefreshService } from './epg_refresh_service.ts'
 import { epgRefreshTask } from './epg_schedule.ts'
 import type { ReadGuide } from './guide_import.ts'
 
-/** What the scheduler's worker does. A task that fails has another chance next time, so this never does. */
+/** Runs a task of the background scheduler. Never throws: a guide that fails is tried again the next time. */
 export async function refreshGuidesInBackground(runtime: WorkerRuntime, readGuide: ReadGuide, taskName: string) {
   if (taskName !== epgRefreshTask) {
     AppLogger.warn(`background work: unknown task "${taskName}" — ignoring`)

@@ -59,7 +59,7 @@ test('a sweep refreshes what is too old, one after another, whatever fails', asy
   await addPlaylist(hoursAgo(1))
   const old = await addPlaylist(hoursAgo(48))
   const last = await addPlaylist(hoursAgo(25))
-  // From the web, without its channels yet.
+  // A playlist that came from the web and has no channels yet.
   await runtime.database.playlists.updatePlaylist(await addPlaylist(null), { remoteSource: 'portal' })
   const refreshed: number[] = []
   let running = 0
@@ -97,7 +97,7 @@ test('behind each failure the next try waits longer, up to the interval, and a s
   const sweepUntil = async (hours: number) => {
     for (; halfHours < hours * 2; halfHours++) {
       vi.setSystemTime(start + (halfHours * hour) / 2)
-      // Each time in a program that has just started.
+      // A new service each time, as after a restart.
       const service = new EpgRefreshService({ ...runtime, http }, drain)
       await new EpgFreshnessSweeper(runtime, service).runForInterval('h6', { force: true })
     }
@@ -125,7 +125,7 @@ test('what failed at the opening is tried again at the next check, though the in
   await sweeper.runForInterval('daily')
   expect(tries).toBe(0)
   await sweeper.runForInterval('daily', { force: true })
-  // Opened once more.
+  // The program is opened once more.
   await sweeper.runForInterval('daily', { force: true })
   expect(tries).toBe(1)
   vi.setSystemTime(start + hour / 2)
@@ -189,9 +189,9 @@ test('the periodic task refreshes as often as the user wants', async () => {
   expect(await runtime.database.playlists.findPlaylistRow(id)).toMatchObject({ epgRefreshStartedAt: null })
 })
 
-test('the page knows which guides are being refreshed, also behind a worker that died', async () => {
+test('the page knows which guides are being refreshed, also after a worker has died', async () => {
   const ids = [await addPlaylist(null, 'http://host/guide'), await addPlaylist(null, 'http://host/guide')]
-  /** A worker that refreshes this guide for ever. */
+  /** Starts a worker whose refresh of this guide never ends. */
   const startWorker = (id: number) => {
     const epgRefresh = new EpgRefreshService({ ...runtime, http: () => new Promise(() => {}) }, drain)
     epgRefresh.refreshPlaylist(id).catch(() => {})

@@ -18,7 +18,7 @@ export class EpgFreshnessSweeper {
     this.#service = service
   }
 
-  /** Never fails. Joins a running sweep as it is. `force` also takes guides of more than six hours. */
+  /** Refreshes guides older than the interval, or with `force` than six hours. Never throws. Joins a running sweep. */
   runForInterval(interval: EpgRefreshInterval, { force = false } = {}): Promise<void> {
     const maxAgeMs = epgRefreshPeriodsMs[interval]
     if (maxAgeMs === null) return Promise.resolve()
@@ -30,7 +30,7 @@ export class EpgFreshnessSweeper {
     const { database, settings } = this.#runtime
     let playlists: Playlist[]
     try {
-      // What waits for its channels after it came from the web, thousands maybe, gets its guide with them.
+      // Playlists from the web that still wait for their channels are left out: their guide comes with the channels.
       playlists = (await database.playlists.selectLivePlaylists())
         .map(playlistFromRow)
         .filter(({ remoteSource, lastRefreshedAt }) => remoteSource === null || lastRefreshedAt !== null)
@@ -42,10 +42,10 @@ export class EpgFreshnessSweeper {
     const now = Date.now()
     let refreshed = 0
     let fresh = 0
-    // A slow provider keeps the others waiting: first the playlist that is in use.
+    // The playlist in use comes first, since a slow provider keeps the others waiting.
     playlists.sort((one, other) => Number(other.lastUsedAt) - Number(one.lastUsedAt))
     for (const playlist of playlists) {
-      // What failed was due, if only because the program had been opened: a television may start before its network.
+      // A guide whose last refresh failed is always due: the television may have started before its network.
       const isDue =
         playlist.isEpgOutdated ||
         isEpgRefreshDue(playlist, now, maxAgeMs, force) ||
@@ -75,7 +75,7 @@ export class EpgFreshnessSweeper {
   }
 }
 
-/** The program was closed before a source that had just been added was in. */
+/** Whether an added source was never fetched: the program may have been closed before that was done. */
 const isNew = ({ isEnabled, lastRefreshedAt }: EpgSource) => isEnabled && lastRefreshedAt === null
 
 const forcedLimitMs = 6 * 3_600_000
@@ -88,6 +88,6 @@ export function isEpgRefreshDue(
 ): boolean {
   if (!epgLastRefreshedAt) return true
   const limitMs = Math.min(epgRefreshInterval, maxAgeMs, force ? forcedLimitMs : Infinity)
-  // From a far future: the clock was set back.
+  // A last refresh in the far future means that the clock was set back, so the guide is due.
   return Math.abs(now - epgLastRefreshedAt.getTime()) > limitMs
 }

@@ -19,7 +19,7 @@ import type { ReadGuide } from './guide_import.ts'
 
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
 let service: EpgRefreshService
-/** What is served at each path; a number is a refusal. */
+/** What the server answers at each path; a number is the status of a refusal. */
 let feeds: Record<string, string | number | Uint8Array>
 /** The paths that were asked for. */
 let asked: string[]
@@ -59,11 +59,11 @@ const addSources = async (playlistId: number, ...paths: string[]) => {
   for (const path of paths) await runtime.database.epgSources.addSource(playlistId, `${origin}/${path}`)
 }
 
-/** `20 Film`: today at that time, for an hour. */
 const hour = 3_600_000
 const midnight = Math.floor(Date.now() / (24 * hour)) * 24 * hour
 const xmltvTime = (ms: number) => new Date(ms).toISOString().replace(/\D/g, '').slice(0, 14)
 const channel = (id: string) => `<channel id="${id}"><display-name>${id}</display-name></channel>`
+/** Writes entries such as `20 Film`: a programme at 20:00 today that lasts an hour. */
 function programmes(channelId: string, ...list: string[]) {
   return list.map((entry) => {
     const [, start, title] = /^(\S+) (.*)$/.exec(entry)!
@@ -174,7 +174,7 @@ test('several sources make one guide', async () => {
 test('the programmes of a channel never overlap', async () => {
   const id = await addPlaylist({}, ['late', 'mixed', 'open', 'gaps'])
   await addSources(id, 'first', 'second')
-  /** `20-21.1 Film` */
+  /** Writes entries such as `20-21.1 Film`: from 20:00 to 21:06. The end may be missing. */
   const programmes = (channelId: string, ...list: string[]) => [
     channel(channelId),
     ...list.map((entry) => {
@@ -206,7 +206,7 @@ test('the programmes of a channel never overlap', async () => {
     'mixed 21-22 B',
     'mixed 22-23 C',
     'mixed 23-24 D',
-    // Nobody knows when the last one ends.
+    // The last programme of "open" is left out: nothing tells when it ends.
     'open 20-21 A',
     'open 21-22 B',
   ])
@@ -231,7 +231,7 @@ test("an account's own guide fills the gaps of the added ones, unless the user h
   expect(await service.refreshPlaylist(id)).toMatchObject({ errors: [] })
   expect(await shownGuide(id)).toEqual(whole)
 
-  // What a source had goes with it, and nothing else, even while another one fails.
+  // A deleted source takes its programmes with it, and nothing else, even while another source fails.
   await epgSources.deleteSource(typedSource)
   await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toEqual(['a 20 Film', 'a 21 Talk', 'b 20 News'])
@@ -244,7 +244,7 @@ test("an account's own guide fills the gaps of the added ones, unless the user h
   expect(await shownGuide(id)).toEqual(['a 20 Film'])
 })
 
-test('a channel that the playlist gets during a refresh has its programmes behind it', async () => {
+test('a channel that is added during a refresh has its programmes when that ends', async () => {
   const id = await addPlaylist({ epgUrl: `${origin}/guide` }, ['a'])
   feeds.guide = guide(channel('a'), channel('b'), programmes('a', '20 Film'), programmes('b', '20 News'))
   const { read, stopped, goOn } = readerThatStops(0)
@@ -271,7 +271,7 @@ test("a source that the user takes away takes its own programmes along, and no o
   await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toHaveLength(4)
 
-  // The others can't be had when it goes.
+  // The remaining sources fail just when this one is deleted.
   await epgSources.deleteSource(gone)
   feeds = { own: 503, kept: 503 }
   await expect(service.refreshPlaylist(id)).rejects.toThrow('503')
@@ -315,13 +315,13 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   }
   await service.refreshPlaylist(id)
   feeds = {
-    // "b" is a channel all the same.
+    // No source defines the channel "b" this time, but the old guide does.
     good: guide(channel('a'), programmes('a', '20 New film'), programmes('b', '20 Fresh news')),
     'bad?username=me&password=secret': 503,
   }
   const { errors } = await service.refreshPlaylist(id)
   expect(errors).toEqual([expect.stringMatching(/^Source "http:.*<redacted>": HTTP 503 fetching EPG from http:/)])
-  // Nobody can tell whose the rest of the old guide was, so it stays too where the new one has nothing.
+  // While a source fails, old programmes stay wherever the new guide has none.
   expect(await shownGuide(id)).toEqual([
     'a 20 New film',
     'a 21 Extra',
@@ -335,14 +335,14 @@ test('what only a failed source had stays, and its row says why it failed', asyn
   expect(readSourceError(bad!.lastError!)).toMatchObject({ name: 'EpgFetchException', status: 503 })
   expect(bad!.lastError).not.toMatch(/secret|127\.0\.0\.1/)
 
-  // The provider's script dies behind the first programme.
+  // The provider's script dies after the first programme.
   feeds.good = guide(channel('a'), programmes('a', '20 New film'))
   feeds['bad?username=me&password=secret'] = `<tv>${channel('b')}${programmes('b', '20 Late news')}`
   const cutOff = await service.refreshPlaylist(id)
   expect(cutOff.errors).toEqual([expect.stringMatching(/ended early$/)])
   expect((await shownGuide(id)).filter((entry) => entry.startsWith('b'))).toEqual(['b 20 Late news', 'b 21 Sport'])
 
-  // All is well again, and what nobody sends goes.
+  // Both sources work again, so what neither of them sends disappears.
   feeds['bad?username=me&password=secret'] = guide(channel('b'), programmes('b', '21 Sport'))
   await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toEqual(['a 20 New film', 'b 21 Sport'])
@@ -405,7 +405,7 @@ for (const { what, feed, fails, error } of [
   })
 }
 
-test('what was missing at the last refresh is known until it is there', async () => {
+test('why a part of the guide is missing is remembered until a refresh brings it', async () => {
   const id = await addPlaylist()
   await addSources(id, 'long', 'foreign', 'good')
   feeds = {
@@ -427,7 +427,7 @@ test('what was missing at the last refresh is known until it is there', async ()
   expect(problem()).toBeNull()
 })
 
-test('a source that is added while the others fail is fetched before anybody hears of that', async () => {
+test('a source that is added while the others fail is fetched before the failure is told', async () => {
   const id = await addPlaylist({ epgUrl: `${origin}/gone` })
   const refresh = service.refreshPlaylist(id)
   await addSources(id, 'added')
@@ -499,14 +499,14 @@ test('the past of channels that can replay it is kept for seven days', async () 
   expect(await shownGuide(id)).toEqual(['a -100 Old film', 'a -98.5 Corrected', 'a 40 Next'])
   expect(await storedRows()).toBe(3)
 
-  // More than once, before the network sets the clock.
+  // The guide is refreshed twice before the network sets the clock.
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2000-01-01') })
   onTestFinished(() => void vi.useRealTimers())
   for (let i = 0; i < 2; i++) await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toEqual(['a -100 Old film', 'a -98.5 Corrected', 'a 40 Next'])
 })
 
-/** Hands over one programme at a time, and stands still behind the given one until the test goes on. */
+/** Reads one programme at a time, and after `behind` of them waits until the test calls `goOn`. */
 function readerThatStops(behind: number) {
   const stopped = Promise.withResolvers<void>()
   const goOn = Promise.withResolvers<void>()
@@ -541,14 +541,14 @@ for (const behind of [0, 1, 2]) {
     expect(await shownGuide(id)).toEqual(old)
     expect(await service.refreshPlaylist(id)).toMatchObject({ skipped: true, programmesImported: 0 })
 
-    // Its mark is old now, so another worker takes over.
+    // The claim of the dead worker is old now, so another worker takes over.
     await runtime.database.playlists.updatePlaylist(id, { epgRefreshStartedAt: minutesAgo(15) })
     await service.refreshPlaylist(id)
     const next = ['b 20 New film', 'b 21 Talk', 'b 22 Sport']
     expect(await shownGuide(id)).toEqual(next)
     expect(await storedRows()).toBe(3)
 
-    // It wasn't dead, the machine only slept: it must not write any more.
+    // The first worker wasn't dead, the machine only slept. That worker must not write any more.
     goOn()
     expect(await dying).toMatchObject({ skipped: true })
     expect(await shownGuide(id)).toEqual(next)
@@ -596,7 +596,7 @@ test('a claim lasts as long as it is renewed, and then belongs to the next one',
   expect(await mark()).toEqual(next)
 })
 
-test('what an earlier run of the program was refreshing is free again, what this one does stays claimed', async () => {
+test('claims from an earlier run of the program end at its start, those of this run stay', async () => {
   const { database } = runtime
   const [ended, running] = [await addPlaylist(), await addPlaylist()]
   await database.playlists.updatePlaylist(ended, { epgRefreshStartedAt: minutesAgo(5) })

@@ -12,13 +12,13 @@ import {
   type ReadGuide,
 } from './guide_import.ts'
 
-/** A refresh that runs, and which source it is at, if the user has added that. */
+/** A running refresh. `fetching` is null unless it is at a source that the user has added. */
 export interface GuideRefresh {
   playlistId: number
   fetching: FetchedSource | null
 }
 
-/** The one way to refresh a guide. There is one service for each worker that does it. */
+/** Refreshes guides; nothing else does. Each worker that refreshes guides has one service. */
 export class EpgRefreshService {
   readonly #runtime: WorkerRuntime
   readonly #readGuide: ReadGuide
@@ -32,8 +32,8 @@ export class EpgRefreshService {
   }
 
   /**
-   * Joins a running refresh, without hearing of its progress. Fails with an `EpgException` when there is no guide to be
-   * had. One that nobody has asked for takes its time.
+   * Refreshes a playlist's guide, or joins a running refresh without hearing of its progress. Throws an `EpgException`
+   * when no guide can be had. With `isUnasked` it works slowly, since a picture may be playing.
    */
   refreshPlaylist(
     playlistId: number,
@@ -95,7 +95,7 @@ export class EpgRefreshService {
         this.#imports.set(playlistId, guide)
         ;[result] = await Promise.allSettled([guide.run()])
         if (result.status === 'rejected' && !(result.reason instanceof EpgException)) throw result.reason
-        // Whoever has just refreshed the playlist itself, or added a source, has joined us and counts on what is new.
+        // Whoever has added channels or sources meanwhile has joined this refresh, and expects their programmes.
       } while (await guide.isOutdated())
       if (result.status === 'rejected') throw result.reason
       const report = result.value

@@ -20,13 +20,13 @@ const epgFreshnessSweeper = catalogueService('epgFreshness')
 
 type Refreshes = ReadonlyMap<number, GuideRefresh>
 
-/** The playlists whose guide is being refreshed. */
+/** The guide refreshes that are running, by the playlist's id. */
 export const guideRefreshingPlaylists = provider('guideRefreshingPlaylists', (ref: Ref<Refreshes>): Refreshes => {
   const service = ref.watch(epgRefreshService)
   followWorker(
     ref,
     (signal) => service.watchRefreshing((all) => ref.set(new Map(all.map((one) => [one.playlistId, one]))), signal),
-    // Its refreshes have gone with it.
+    // A worker that has died takes its refreshes with it.
     () => ref.set(new Map()),
   )
   return new Map()
@@ -38,14 +38,14 @@ export const playlistEpgSources = keyed('playlistEpgSources', (ref, playlistId: 
 )
 
 const checkPeriodMs = 30 * 60_000
-/** A slow television has enough to do until then, and who has just come has, too. */
+/** The pause before the first check, since a slow television is still busy with its start. */
 const firstPauseMs = 5000
 
 /** Keeps guides fresh while the program is in use. */
 export class EpgAutoRefreshTicker {
   readonly #container: Container
   #timers: ReturnType<typeof setTimeout>[] = []
-  /** Whoever opens the program gets a guide of today, however seldom it is to be refreshed. */
+  /** True until the first check. That also refreshes guides older than six hours, whatever interval the user chose. */
   #isOpening = true
 
   constructor(container: Container) {

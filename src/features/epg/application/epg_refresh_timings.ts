@@ -2,11 +2,11 @@ import { AppLogger } from '../../../core/log/logger.ts'
 import { setting } from '../../../core/settings/setting.ts'
 import type { SettingsStore } from '../../../core/settings/settings_store.ts'
 
-/** How the last guide refresh went, for the diagnostics: what is stored is this record as JSON. */
+/** How a guide refresh went, for the diagnostics. Stored as JSON. */
 export interface EpgRefreshTimings {
   /** From the first source's start to the last one's end. */
   downloadMs: number
-  /** Of these, waiting for the next programmes; the rest was writing. */
+  /** The part of `downloadMs` that was spent on waiting for programmes. The rest was writing. */
   parseMs: number
   dbWriteMs: number
   totalMs: number
@@ -43,7 +43,7 @@ const noTimings: EpgRefreshTimings = {
   completedAt: '',
 }
 
-/** What is missing counts as nothing; a damaged record as none. */
+/** Reads a stored record: missing fields get those of `noTimings`, and a damaged record is null. */
 function readTimings(stored: string | undefined): EpgRefreshTimings | null {
   try {
     const json: unknown = JSON.parse(stored ?? 'null')

@@ -1,17 +1,17 @@
 import type { SettingsStore } from '../../../core/settings/settings_store.ts'
 
-/** Of a guide whose last refreshes have all failed. */
+/** The failures of a guide since its last successful refresh. */
 interface Failures {
   count: number
-  /** When the last one began, in milliseconds since 1970. */
+  /** When the last refresh that failed began, in milliseconds since 1970. */
   lastAt: number
 }
 
 const firstPauseMs = 30 * 60_000
-/** Checks come as often as that, and may come a little early. */
+/** How much earlier than its pause a retry may come: checks come every half an hour, and not to the second. */
 const toleranceMs = 5 * 60_000
 
-/** Kept over restarts: a guide that always fails may do so behind hundreds of megabytes. */
+/** The setting that holds a playlist's failures. Kept over restarts, or each start might load a large guide in vain. */
 const keyOf = (playlistId: number) => `epg.failures.${playlistId}`
 
 function failuresOf(settings: SettingsStore, playlistId: number): Failures | null {
@@ -35,6 +35,6 @@ export function isEpgRetryEarly(settings: SettingsStore, playlistId: number, now
   const failures = failuresOf(settings, playlistId)
   if (!failures) return false
   const pauseMs = Math.min(firstPauseMs * 2 ** (failures.count - 1), longestPauseMs)
-  // From a far future: the clock was set back.
+  // A failure in the far future means that the clock was set back, so a retry isn't early.
   return Math.abs(now - failures.lastAt) < pauseMs - toleranceMs
 }

@@ -13,11 +13,11 @@ export const epgRefreshPeriodsMs: Record<EpgRefreshInterval, number | null> = {
   daily: 24 * hourMs,
 }
 
-/** What the scheduler runs; see `refreshGuidesInBackground`. */
+/** The scheduler's name for the task that `refreshGuidesInBackground` runs. */
 export const epgRefreshTask = 'qorvane.epgRefresh'
 const epgRefreshWork = 'qorvane.epgRefresh.unique'
 
-/** Has the guides refreshed in the background as often as the user wants, or not at all. */
+/** Has the scheduler refresh guides in the background at the user's interval, or not at all. */
 export async function applyEpgRefreshInterval(scheduler: Remote<BackgroundWorkService>, interval: EpgRefreshInterval) {
   const periodMs = epgRefreshPeriodsMs[interval]
   try {

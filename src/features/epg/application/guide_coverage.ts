@@ -10,7 +10,7 @@ import { guideSpan } from './guide_programmes.ts'
 import { activeGuideRevision } from './on_air.ts'
 import { guideProblem } from './source_errors.ts'
 
-/** Which part of a playlist's channels has a guide, from 0 to 1; none without channels. */
+/** The share of a playlist's channels that have a guide, from 0 to 1. Null when it has no channels. */
 const guideCoverage = keyed('guideCoverage', (ref: Ref<Async<number | null>>, playlistId: number) => {
   const { epgProgrammes } = ref.watch(appDatabase)
   const total = ref.watch(playlistChannelCount(playlistId))
@@ -23,18 +23,18 @@ const guideCoverage = keyed('guideCoverage', (ref: Ref<Async<number | null>>, pl
   })
 })
 
-/** For which playlists the user doesn't want to hear of it, until the program starts again. */
+/** The playlists whose notice about missing guides was dismissed. Forgotten when the program ends. */
 export const dismissedCoverageNotices = state<ReadonlySet<number>>('dismissedCoverageNotices', new Set())
 
 export interface MissingGuide {
   playlistId: number
-  /** Which part of the channels has a guide, from 0 to 1. */
+  /** The share of the channels that have a guide, from 0 to 1. */
   share: number
-  /** What went wrong, if anything did. */
+  /** What went wrong at the last refresh, or null. */
   problem: Error | null
 }
 
-/** What there is to tell about the selected playlist: that less than half of its channels have a guide, or that it has run out. */
+/** Set when less than half of the selected playlist's channels have a guide, or when the guide has run out. */
 export const coverageToTell = provider('coverageToTell', (ref): MissingGuide | null => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data' || playlist.value === null) return null
@@ -49,7 +49,7 @@ export const coverageToTell = provider('coverageToTell', (ref): MissingGuide | n
   return isMissing ? { playlistId, share: share.value, problem } : null
 })
 
-/** Where refreshes fail, the old guide stays, until its last programme is over. */
+/** Whether the guide's last programme is over. While refreshes fail, the old guide stays until then. */
 function hasRunOut(ref: Ref<never>, playlistId: number): boolean {
   const span = ref.watch(guideSpan(playlistId))
   return span.status === 'data' && span.value !== null && span.value.end <= ref.watch(minuteClock)

@@ -15,7 +15,7 @@ import { guideProblem, writeSourceError } from './source_errors.ts'
 
 export interface EpgRefreshReport {
   channelsImported: number
-  /** Without those that were taken over from the old guide. */
+  /** Programmes that the sources have sent, without those copied from the old guide. */
   programmesImported: number
   durationMs: number
   /** What went wrong without stopping the refresh, such as a source that failed. */
@@ -27,14 +27,14 @@ export interface EpgRefreshReport {
 /** Tells the running step, and how many programmes are written. */
 export type GuideProgress = (step: ImportStep, done?: number) => void
 
-/** An added source that is being fetched. */
+/** The added source that is being fetched. */
 export interface FetchedSource {
   id: number
-  /** How many the source has brought so far for the playlist's channels. */
+  /** Programmes for the playlist's channels that the source has sent so far. */
   programmes: number
 }
 
-/** Reads a feed, packed or not. */
+/** Reads the channels and programmes of a feed, gzipped or not. */
 export type ReadGuide = (feed: AsyncIterable<Uint8Array>, request: GuideRequest) => AsyncIterable<GuideBatch>
 
 /** One refresh of a playlist's guide, from its sources to the database. */
@@ -47,12 +47,12 @@ export class GuideImport {
   readonly #isUnasked: boolean
   readonly #writer: GuideWriter
   readonly #errors: string[] = []
-  /** The playlist's: nobody could see the programmes of others. */
+  /** The playlist's channels. Programmes of others are left out, since nobody could see them. */
   #channelIds: ReadonlySet<string> = new Set()
   #sourceIds: ReadonlySet<number> = new Set()
   #enabledIds: ReadonlySet<number> = new Set()
   readonly #fetchedIds: number[] = []
-  /** The old guide fills the gaps then. */
+  /** A source has failed or ended early, so the old guide fills the gaps. */
   #isIncomplete = false
   #hasLostSource = false
   #parseMs = 0
@@ -75,7 +75,7 @@ export class GuideImport {
     this.#writer = new GuideWriter(runtime.database, playlistId, claim)
   }
 
-  /** Fails with an `EpgException` when no source has given a guide. The old one stays then. */
+  /** Throws an `EpgException` when no source has given a guide. The old guide stays then. */
   async run(): Promise<EpgRefreshReport> {
     const writer = this.#writer
     const { database } = this.#runtime
@@ -97,7 +97,7 @@ export class GuideImport {
       await this.#carryOver()
       success = await writer.publish(this.#enabledIds)
       this.#hasLostSource = !success
-      // Not before: a source that was just added is fetched again if this refresh dies.
+      // Only now, so that a source that was just added is fetched again if this refresh dies earlier.
       if (success) for (const id of this.#fetchedIds) await database.epgSources.markRefreshed(id, null)
       channelsMatched = await this.#finish()
     } catch (error) {
@@ -128,7 +128,7 @@ export class GuideImport {
     }
   }
 
-  /** Whether the playlist has got channels or sources meanwhile that were left out, or lost a source. */
+  /** Whether channels or sources were added while this refresh ran, or a source that it used was taken away. */
   async isOutdated(): Promise<boolean> {
     if (this.#hasLostSource) return true
     const { epgChannels, epgSources } = this.#runtime.database
@@ -137,7 +137,7 @@ export class GuideImport {
     return channelIds.some((id) => !this.#channelIds.has(id)) || sources.some(({ id }) => !this.#sourceIds.has(id))
   }
 
-  /** Nothing of this makes a published guide worse, so failures are only logged. */
+  /** Cleans up after a guide is published. Failures are only logged, since they make that guide no worse. */
   async #finish(): Promise<number> {
     const { database } = this.#runtime
     try {
@@ -151,7 +151,7 @@ export class GuideImport {
     }
   }
 
-  /** A guide that always fails would else leave its rows on the disk for good. */
+  /** Deletes what a failed refresh has written, or a guide that always fails would leave its rows there for good. */
   async #discard() {
     try {
       await this.#writer.cleanUp()
@@ -160,7 +160,7 @@ export class GuideImport {
     }
   }
 
-  /** The playlist's own guide comes last and fills the gaps. Fails when all of them do. */
+  /** Imports the added sources, then the playlist's own guide, which fills the gaps. Throws when all of them fail. */
   async #importSources() {
     const { database } = this.#runtime
     const row = await database.playlists.findPlaylistRow(this.#playlistId)
@@ -217,7 +217,7 @@ export class GuideImport {
       const readAt = performance.now()
       this.#parseMs += readAt - waitingSince
       await this.#writer.write(batch)
-      // A picture may be running, on a processor that has just enough for it.
+      // Rests as long as it has worked: a picture may be playing on a processor that is just fast enough for it.
       if (this.#isUnasked) await new Promise((resolve) => setTimeout(resolve, performance.now() - readAt))
       if (batch.isCutOff) {
         this.#isIncomplete = true
@@ -229,7 +229,7 @@ export class GuideImport {
     }
   }
 
-  /** A slow download may take longer than a claim lasts. */
+  /** Renews the claim with each chunk, since a slow download may take longer than a claim lasts. */
   async *#keepingClaim(feed: AsyncIterable<Uint8Array>) {
     for await (const chunk of feed) {
       await this.#claim.renew()
@@ -237,7 +237,7 @@ export class GuideImport {
     }
   }
 
-  /** No source has given a guide, and the old one may have what the user has taken away. */
+  /** Takes the programmes of deleted sources out of the old guide when no source has given a new one. */
   async #forgetLostSources() {
     const row = await this.#runtime.database.playlists.findPlaylistRow(this.#playlistId)
     if (!row?.isEpgOutdated) return
@@ -251,7 +251,7 @@ export class GuideImport {
     try {
       await this.#writer.carryOver({ everything, isTimeKnown: await isClockRight(this.#runtime) })
     } catch (error) {
-      // A new guide without a past to replay is worth having, one without a source's part isn't.
+      // Without past programmes to replay a new guide is still worth having; without a failed source's part it isn't.
       if (everything || error instanceof ClaimLost) throw error
       AppLogger.warn(`EPG import: playlist ${this.#playlistId} kept no catch-up past — ${String(error)}`)
     }

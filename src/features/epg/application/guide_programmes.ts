@@ -10,13 +10,13 @@ import { effectivePlaylistId } from '../../library/application/playlist_state.ts
 import { guideWindowAround, type GuideSpan, type TimeWindow } from './guide_window.ts'
 import { activeGuideRevision } from './on_air.ts'
 
-/** What the guide shows. Each opening begins around now. */
+/** The hours that the guide shows. Whenever it is opened, they begin around now. */
 export const guideWindowState = state<TimeWindow>('guideWindowState', () => guideWindowAround(new Date()))
 
-/** Only channels that have programmes in the window. */
+/** Whether the guide shows only channels that have programmes in its window. */
 export const epgOnlyFilterState = state('epgOnlyFilterState', false)
 
-/** None of an empty guide. Read again when a refresh is complete, not while it writes. */
+/** The time that a guide covers; null when it is empty. Read again when a refresh is complete, not while it writes. */
 export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, playlistId: number) => {
   const { epgProgrammes } = ref.watch(appDatabase)
   const revision = ref.watch(activeGuideRevision(playlistId))
@@ -39,10 +39,10 @@ export const lacksGuide = provider('lacksGuide', (ref: Ref<Async<boolean>>): Asy
   return found.status === 'data' ? data(!found.value) : withLast(found, ref.current())
 })
 
-/** Times in milliseconds. Two keys are the same only if all their channels are. */
+/** Which programmes to read, with times in milliseconds. Two keys are the same only if all their channels are. */
 interface GridProgrammesKey {
   readonly playlistId: number
-  /** As guides know them. */
+  /** The ids that guides use for the channels. */
   readonly channels: readonly string[]
   readonly from: number
   readonly until: number
@@ -61,7 +61,10 @@ const gridProgrammes = keyed('gridProgrammes', (ref: Ref<Async<ProgrammesByChann
   })
 })
 
-/** Sorted by start and id. Where two overlap, the first ends as the second begins; of two that start together, one stays. */
+/**
+ * Shortens a programme that overlaps the next one. Of two that start together, only the first stays. Expects them
+ * sorted by start and id.
+ */
 export function withoutOverlaps<P extends { start: Date; stop: Date }>(programmes: readonly P[]): P[] {
   const apart = programmes.filter(({ start }, i) => start.getTime() !== programmes[i - 1]?.start.getTime())
   return apart.map((programme, i) => {
@@ -83,7 +86,7 @@ export class GuideBlocks {
     this.#window = window
   }
 
-  /** With the programmes of the channel at that place; none beyond the list. */
+  /** The block with the programmes of the channel at `index`, or undefined beyond the list. */
   at(index: number): Provider<Async<ProgrammesByChannel>> | undefined {
     const block = Math.floor(index / blockSize)
     const first = this.#channels[block * blockSize]
@@ -98,12 +101,12 @@ export class GuideBlocks {
     }))
   }
 
-  /** After a failure. */
+  /** Reads the blocks again after a failure. */
   readAgain(c: Container) {
     for (const block of this.#blocks) if (block) c.invalidate(block)
   }
 
-  /** Blocks before and behind: they are to be there when the list gets to them. */
+  /** The blocks before and after the one at `index`, so that they can be read before the list gets there. */
   around(index: number): Provider<Async<ProgrammesByChannel>>[] {
     return [this.at(index - blockSize), this.at(index + blockSize)].filter((block) => block !== undefined)
   }
@@ -120,7 +123,7 @@ const channelsWithProgrammes = keyed(
   },
 )
 
-/** The guide's rows. */
+/** The channels that have a row in the guide. */
 export const guideChannels = provider('guideChannels', (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
   const channels = ref.watch(visibleLiveChannels)
   const playlist = ref.watch(effectivePlaylistId)

@@ -10,7 +10,7 @@ import {
   type TimeWindow,
 } from './guide_window.ts'
 
-// Also for the tables below, which are made before any test runs.
+// Set here rather than in a hook, since the tables below are made before any test runs.
 const zone = process.env['TZ']
 process.env['TZ'] = 'Europe/Paris'
 afterAll(() => {
@@ -18,7 +18,7 @@ afterAll(() => {
   else process.env['TZ'] = zone
 })
 
-/** In April 2026, in Paris: "3 14:10". */
+/** A time such as "3 14:10" in April 2026 in Paris. */
 const at = (text: string) => {
   const [day, time = '0:00'] = text.split(' ')
   const [hour, minute] = time.split(':')

@@ -12,7 +12,7 @@ export interface CurrentProgramKey {
   providerChannelId: string
 }
 
-/** Which guide readers use. It changes once when a refresh is complete, not with each batch that it writes. */
+/** The revision of the guide that readers use. Changes once when a refresh is complete, not with each written batch. */
 export const activeGuideRevision = keyed('activeGuideRevision', (ref, playlistId: number) =>
   fromDatabase(ref, (db) => db.epgProgrammes.selectActiveRevision, [playlistId]),
 )
@@ -23,7 +23,10 @@ const currentHour = provider('currentHour', (ref) => Math.floor(ref.watch(minute
   keepMs: 0,
 })
 
-/** From an hour ago to six hours ahead; read anew each hour, or a channel left on for an evening would run dry. */
+/**
+ * A channel's programmes from an hour ago to six hours ahead. Read again each hour, or they would run out on a channel
+ * that is left on for an evening.
+ */
 const programmesAround = keyed('programmesAround', (ref: Ref<Async<ChannelProgramme[]>>, key: CurrentProgramKey) => {
   const from = ref.watch(currentHour) * hourMs - hourMs
   const { epgProgrammes } = ref.watch(appDatabase)
@@ -33,7 +36,7 @@ const programmesAround = keyed('programmesAround', (ref: Ref<Async<ChannelProgra
   return fromPromise(ref, () => epgProgrammes.listChannelWindow(key.playlistId, key.providerChannelId, ...window))
 })
 
-/** What is on; none when the guide has nothing for this moment. */
+/** The programme that is on, or null when the guide has none for this moment. */
 export const watchCurrentProgramme = keyed(
   'watchCurrentProgramme',
   (ref, key: CurrentProgramKey): Async<ChannelProgramme | null> => {
@@ -42,7 +45,7 @@ export const watchCurrentProgramme = keyed(
   },
 )
 
-/** The next three. */
+/** The next three programmes of a channel. */
 export const watchUpcomingProgrammes = keyed(
   'watchUpcomingProgrammes',
   (ref, key: CurrentProgramKey): Async<ChannelProgramme[]> => {
@@ -51,7 +54,7 @@ export const watchUpcomingProgrammes = keyed(
   },
 )
 
-/** What is on, for the rows of a list: they ask one by one and are answered together. */
+/** The programme that is on, for the rows of a list: questions of many rows go to the database as one. */
 export const nowPlayingByChannel = keyed(
   'nowPlayingByChannel',
   (ref, key: CurrentProgramKey): Async<GridProgramme | null> => {
@@ -70,7 +73,7 @@ const programmesThisHour = keyed('programmesThisHour', (ref: Ref<Async<GridProgr
 
 type ProgrammesByChannel = ReadonlyMap<string, GridProgramme[]>
 
-/** One question for all channels that are asked for in the same moment. */
+/** Joins the questions for single channels that come in the same moment into one query. */
 const askedTogether = provider('askedTogether', (ref) => {
   const { epgProgrammes } = ref.watch(appDatabase)
   const open = new Map<string, { channels: string[]; answer: Promise<ProgrammesByChannel> }>()

@@ -7,7 +7,7 @@ export function airState({ start, stop }: { start: Date; stop: Date }, now: Date
   return now < start ? 'future' : now < stop ? 'live' : 'past'
 }
 
-/** Whether the channel's archive still has a past programme. An archive of no length has no limit. */
+/** Whether the channel's archive still has a past programme. An archive with a duration of 0 has no limit. */
 export function isCatchupAvailable(
   { tvArchive, tvArchiveDuration }: Pick<ListedChannel, 'tvArchive' | 'tvArchiveDuration'>,
   { start }: { start: Date },

@@ -10,7 +10,7 @@ export const guideProblem = byKey((playlistId: number) =>
   ),
 )
 
-/** A source's `lastError`: as data, because the user may read it in another language tomorrow. */
+/** Writes a source's `lastError`. It is kept as data, because the user may read it in another language tomorrow. */
 export function writeSourceError(error: EpgException): string {
   const { name, message, fields } = errorToData(error)
   return JSON.stringify({ name, message, fields } satisfies ErrorData)

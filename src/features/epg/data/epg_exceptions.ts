@@ -1,9 +1,9 @@
 import { sendableError } from '../../../core/errors/error_data.ts'
 
-/** A guide that can't be had. The playlist works without; any other failure of a refresh is a fault of ours. */
+/** A guide that can't be had. The playlist works without one. Any other error in a refresh is a fault of ours. */
 export abstract class EpgException extends Error {}
 
-/** The feed can't be had. */
+/** The feed couldn't be fetched, or was empty. */
 export class EpgFetchException extends EpgException {
   static {
     sendableError('EpgFetchException', this)

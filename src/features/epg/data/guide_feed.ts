@@ -4,12 +4,15 @@ import { refuseDripping } from '../../../core/network/response_body.ts'
 import type { EpgSource, Playlist } from '../../../database/records.ts'
 import { EpgFetchException, GuideTooLarge } from './epg_exceptions.ts'
 
-/** A feed longer than this as it is sent is refused. */
+/** The longest feed that is accepted, measured as it is sent. */
 const maxSentBytes = 128 * 1024 * 1024
-/** 5,000 channels with eight days are common. Nothing but the playlist's own channels is kept of them. */
+/**
+ * The longest feed that is accepted, measured unpacked. Guides of 5,000 channels and eight days are common, but only
+ * the playlist's own channels are kept of them.
+ */
 export const maxUnpackedBytes = 8 * maxSentBytes
 
-/** Where the playlist's own guide is: at the first address that the user hasn't put among the sources. */
+/** The address of the playlist's own guide: the first one that the user hasn't also added as a source. */
 export function ownGuideUrl(
   { epgUrl, kind, host, username, password }: Playlist,
   sources: readonly EpgSource[],
@@ -22,7 +25,7 @@ export function ownGuideUrl(
 
 function comparable(address: string): string {
   const url = URL.parse(address)
-  url?.searchParams.sort() // the same letters may be written in several ways, too
+  url?.searchParams.sort() // this also writes the same letters in the same way
   return url?.href ?? address
 }
 
@@ -34,7 +37,7 @@ export async function* fetchGuideFeed(http: HttpClient, url: string): AsyncGener
       await body.cancel()
       throw new EpgFetchException(`HTTP ${status} fetching EPG from ${redactUrl(url)}`, { status })
     }
-    // The client has already unpacked what the server has packed by itself.
+    // Where the server itself has packed the body, the HTTP client has already unpacked it.
     const maxBytes = headers['content-encoding'] ? maxUnpackedBytes : maxSentBytes
     if (Number(headers['content-length']) > maxBytes) {
       await body.cancel()

@@ -4,16 +4,16 @@ import { limitFeed, maxUnpackedBytes } from './guide_feed.ts'
 import { EndlessXml } from './xml_tokeniser.ts'
 import { XmltvParser, type XmltvChannel, type XmltvProgramme } from './xmltv_parser.ts'
 
-/** A piece of a feed, in its order. */
+/** A piece of a feed. Pieces come in the feed's order. */
 export interface GuideBatch {
   channels: XmltvChannel[]
   programmes: XmltvProgramme[]
-  /** The feed has ended before its time: a provider's script ran out of it, for one. */
+  /** The feed broke off before its end, for example because the provider's script ran out of time. */
   isCutOff?: boolean
 }
 
 export interface GuideRequest {
-  /** What messages call the feed. */
+  /** The feed's name in error messages. */
   source: string
   /** Programmes of other channels are left out. */
   channelIds: ReadonlySet<string>
@@ -28,10 +28,10 @@ export type Gunzip = (packed: Bytes) => Bytes
 const batchSize = 5000
 const batchBytes = 8 * 1024 * 1024
 
-/** Guides name channels that the playlist hasn't, but no more than these: millions of names would fill the memory. */
+/** How many channels are kept that the playlist lacks: some guides name millions, which would fill the memory. */
 const mostOtherChannels = 50_000
 
-/** Reads a feed, packed or not. */
+/** Reads a feed, gzipped or not. */
 export async function* readGuideFeed(
   feed: Bytes,
   { source, channelIds }: GuideRequest,

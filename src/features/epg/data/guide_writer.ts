@@ -7,11 +7,11 @@ import type { RefreshClaim } from './refresh_claim.ts'
 import { SourceTimetable, type Slot, type Times } from './source_timetable.ts'
 import type { XmltvChannel, XmltvProgramme } from './xmltv_parser.ts'
 
-/** For programmes whose channel no source has defined yet. Nobody reads this revision, and the next clean-up takes it. */
+/** The revision of programmes whose channel isn't defined yet. Nobody reads it, and the next clean-up deletes it. */
 const heldBack = -1
 
 const keptPastMs = 7 * 24 * 3_600_000
-/** Channels whose programmes are copied in one go. */
+/** How many channels have their old programmes copied in one transaction. */
 const carriedChannels = 20
 
 type PlacedProgramme = XmltvProgramme & { stop: number }
@@ -23,9 +23,9 @@ interface GuideChannel {
   id: number
   revision: number
   programmes: number
-  /** When the channel has programmes from sources that have ended. */
+  /** The times that earlier sources have filled. */
   taken: Times
-  /** What the present source has sent of it. */
+  /** The programmes that the present source has sent for this channel. */
   timetable: SourceTimetable<XmltvProgramme> | null
 }
 
@@ -38,13 +38,13 @@ export class GuideWriter {
   readonly #playlistId: number
   readonly #claim: RefreshClaim
   readonly #channels = new Map<string, GuideChannel>()
-  /** Programmes that end earlier than they were written, or are about to be. */
+  /** Placed programmes that have to end earlier. They are shortened after each insert, which may write some of them. */
   #shortened: ShortenedProgramme[] = []
   readonly counts = { channels: 0, programmes: 0, duplicates: 0, programmesOfUnknown: 0 }
-  /** In the database. */
+  /** Time spent on writing to the database. */
   spentMs = 0
   #oldRevision = 0
-  /** Whose programmes are written now; none for the playlist's own guide. */
+  /** The source whose programmes are being written, or null for the playlist's own guide. */
   sourceId: number | null = null
 
   constructor(database: WorkerDatabase, playlistId: number, claim: RefreshClaim) {
@@ -66,7 +66,7 @@ export class GuideWriter {
     }
   }
 
-  /** The first source with a channel, or with programmes at a time, wins. */
+  /** Writes a batch. Where sources overlap, the first one with a channel, or with a programme at that time, wins. */
   write({ channels, programmes }: GuideBatch) {
     return this.#write((db) => {
       for (const channel of channels) this.#define(db, channel)
@@ -79,7 +79,7 @@ export class GuideWriter {
     })
   }
 
-  /** To be called behind the last programme of each source. */
+  /** Places the last programmes of a source. To be called at the end of each source. */
   endSource() {
     return this.#write((db) => {
       const placed: (PlacedProgramme | null)[] = []
@@ -95,8 +95,9 @@ export class GuideWriter {
   }
 
   /**
-   * Takes from the old guide what the new one would lack: past programmes of channels that can replay them, or, when a
-   * source has failed, all that nobody else had. Without the right time nobody knows what is past: then all of it may be.
+   * Copies from the old guide what the new one lacks: past programmes of channels that can replay them, or with
+   * `everything`, when a source has failed, all that fits into gaps. While the clock is wrong, any programme may be a
+   * past one, so none is left out for its time.
    */
   async carryOver({ everything, isTimeKnown }: { everything: boolean; isTimeKnown: boolean }) {
     const now = Date.now()
@@ -122,7 +123,7 @@ export class GuideWriter {
     }
   }
 
-  /** From here on readers see the new guide. False, and they don't, when the user has taken one of its sources away. */
+  /** Lets readers see the new guide. Does nothing and returns false if the user has taken one of its sources away. */
   publish(sourceIds: ReadonlySet<number>): Promise<boolean> {
     return this.#write((db) => {
       if (!sourceIds.isSubsetOf(enabledIds(db.epgSources.selectSources(this.#playlistId)))) return false
@@ -201,7 +202,7 @@ export class GuideWriter {
       return withLargeCache(db.connection, () => action(db))
     })
     this.spentMs += performance.now() - startedAt
-    // The thread has others to answer, and the rest of the feed to take in.
+    // The thread also has to answer other calls, and to take in the rest of the feed.
     await yieldToEventLoop()
     return result
   }

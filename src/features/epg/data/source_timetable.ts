@@ -1,4 +1,4 @@
-/** In seconds since 1970, as the database keeps them. */
+/** A programme's times in seconds since 1970, as the database keeps them. */
 export interface Slot {
   start: number
   /** Null where the source doesn't tell. */
@@ -7,32 +7,32 @@ export interface Slot {
 
 type Placed<S> = S & { stop: number }
 
-/** When programmes run that don't overlap, in order. Two lists of numbers, because a guide has millions of them. */
+/** The times of programmes that don't overlap, in order. Two lists of numbers, because a guide has millions of them. */
 export interface Times {
   starts: number[]
   stops: number[]
 }
 
 /**
- * Finds places for the programmes that a source has for one channel, so that none overlap. Each ends where the next
- * begins, and so has to wait for that one. `taken` is what earlier sources have filled.
+ * Finds free times for the programmes that a source has for one channel. Each ends where the next one begins, so it is
+ * only placed once that is known. `taken` holds the times that earlier sources have filled.
  */
 export class SourceTimetable<S extends Slot> {
   readonly #taken: Times
   readonly #onShortened: (start: number, stop: number) => void
-  /** Of all its programmes, those included that got no place: they stop as they start. */
+  /** The times of all programmes that the source has sent. Those that found no free time stop as they start. */
   readonly #own: Times = { starts: [], stops: [] }
   #latest: S | null = null
-  /** How many found their time taken. */
+  /** How many programmes found their time taken. */
   refused = 0
 
-  /** Programmes needn't come in order: `onShortened` is told when one that had its place ends earlier. */
+  /** Programmes may come out of order. `onShortened` is called when one that already has its place must end earlier. */
   constructor(taken: Times, onShortened: (start: number, stop: number) => void) {
     this.#taken = taken
     this.#onShortened = onShortened
   }
 
-  /** Answers the programme that has its place now, this one or an earlier one, with its own or an earlier end. */
+  /** Returns the programme that now has its place and its `stop`, if any. That may be an earlier one than `slot`. */
   add(slot: S): Placed<S> | null {
     const { starts, stops } = this.#own
     const { start } = slot
@@ -55,10 +55,10 @@ export class SourceTimetable<S extends Slot> {
     return this.#place(slot, index, next)
   }
 
-  /** For when there are no more: the next source finds all of them in `taken`. Answers like `add`. */
+  /** Places the source's last programme, and adds all its times to `taken` for the next source. Returns like `add`. */
   end(): Placed<S> | null {
     const { starts, stops } = this.#own
-    // Nobody knows how long the latest one lasts if it doesn't tell.
+    // No programme follows the latest one, so it is left out unless the source tells when it ends.
     const placed = this.#latest && this.#place(this.#latest, starts.length - 1, Infinity)
     for (let own = 0; own < starts.length; own++) {
       if (stops[own]! > starts[own]!) insert(this.#taken, starts[own]!, stops[own]!)
@@ -82,7 +82,7 @@ export class SourceTimetable<S extends Slot> {
   }
 }
 
-/** The index of the first number that isn't lower; the list's length when all are, as is usual. */
+/** The index of the first number that isn't lower than `lowest`. Usually all are, and it is the list's length. */
 function firstFrom(numbers: readonly number[], lowest: number): number {
   let low = 0
   let high = numbers.length

@@ -1,12 +1,12 @@
 import { decodeEntities } from '../../../core/text/entities.ts'
 
-/** Is told of the document's elements, in their order. */
+/** Receives the document's elements in their order. */
 export interface XmlReceiver {
   open(name: string): void
   close(name: string): void
 }
 
-/** A tag or text that is longer never ends: something in the document is broken. */
+/** The longest tag or text that is accepted, in characters. A longer one never ends, because the document is broken. */
 export const longestPiece = 1024 * 1024
 
 export class EndlessXml extends Error {}
@@ -17,14 +17,14 @@ export class EndlessXml extends Error {}
  */
 export class XmlTokeniser {
   readonly #receiver: XmlReceiver
-  /** The last chunk, behind what had to wait for it. */
+  /** The last chunk, behind what earlier chunks have left unread. */
   #xml = ''
-  /** All before it has been told. */
+  /** Where reading goes on in `#xml`. The receiver has got everything before. */
   #at = 0
   #tagEnd = 0
   #nextReference = 0
   #text: string | null = null
-  /** While it is set, no text is collected. */
+  /** While this is set, no text is collected. */
   skipsText = false
 
   constructor(receiver: XmlReceiver) {
@@ -43,7 +43,7 @@ export class XmlTokeniser {
     return text
   }
 
-  /** Tells the attributes of the element that is being opened. */
+  /** Passes the attributes of the element that is being opened to `tell`. */
   readAttributes(tell: (name: string, value: string) => void) {
     const xml = this.#xml
     let at = this.#at
@@ -62,7 +62,7 @@ export class XmlTokeniser {
   }
 
   push(chunk: string) {
-    // Joined like this it is one text, not two that are put together at each look.
+    // `join` makes one text. With `+` it would stay in two parts, which makes each look into it slower.
     const xml = [this.#xml.slice(this.#at), chunk].join('')
     this.#xml = xml
     this.#at = 0
@@ -75,7 +75,7 @@ export class XmlTokeniser {
       let end: number
       if (first === slash) {
         end = open + 2 + name.length
-        // Most elements hold text alone, so the name is the one that was opened last.
+        // Most elements hold only text, so what closes is usually the element that was opened last.
         if (end >= xml.length || xml.charCodeAt(end) !== greater || !xml.startsWith(name, open + 2)) {
           end = xml.indexOf('>', open)
           if (end < 0) break
@@ -97,7 +97,7 @@ export class XmlTokeniser {
         const [start, stop] = sections.find(([start]) => xml.startsWith(start, open))!
         const inside = open + start.length
         end = xml.indexOf(stop, inside)
-        // A few characters more may make another section of it.
+        // "<!" may also be the beginning of "<![CDATA[", whose rest is still to come.
         if (end < 0 || (start === '<!' && xml.length - open < cdata.length)) break
         this.#addText(open)
         if (start === cdata && this.#text !== null && !this.skipsText) this.#text += xml.slice(inside, end)
@@ -136,7 +136,7 @@ const questionMark = 0x3f
 const blank = 0x20
 
 const cdata = '<![CDATA['
-/** How sections begin and end; the first that fits. */
+/** How comments, literal texts and declarations begin and end. The first row that fits counts. */
 const sections = [
   ['<!--', '-->'],
   [cdata, ']]>'],
@@ -157,8 +157,8 @@ function endOfName(xml: string, from: number): number {
 }
 
 /**
- * Where the tag's ">" stands; -1 when it is still to come. A ">" may stand in an attribute's value, a "<" may not: the next
- * one is known.
+ * Where the tag's ">" stands, or -1 when it is still to come. An attribute's value may contain a ">" but no "<", so the
+ * tag ends before `next`, where the next "<" stands.
  */
 function endOfTag(xml: string, from: number, next: number): number {
   const limit = next < 0 ? xml.length : next

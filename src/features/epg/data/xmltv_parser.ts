@@ -25,8 +25,8 @@ export interface XmltvProgramme {
 }
 
 /**
- * Reads those parts of an XMLTV document that the guide keeps. Incomplete entries are skipped and counted. The texts of
- * programmes on channels that nobody wants aren't even looked at: most guides are for many more channels than a playlist.
+ * Reads those parts of an XMLTV document that the guide keeps. Incomplete entries are skipped and counted. Programmes
+ * of unwanted channels are passed over unread: most guides are for many more channels than a playlist has.
  */
 export class XmltvParser implements XmlReceiver {
   readonly #xml = new XmlTokeniser(this)
@@ -39,7 +39,7 @@ export class XmltvParser implements XmlReceiver {
   #context: 'credits' | 'star-rating' | null = null
   /** The element whose text is being collected. */
   #captured: string | null = null
-  /** Of a channel or programme that is still open, without its first chunk. */
+  /** How many characters a channel or programme has that is still open, without its first chunk. */
   #entryLength = 0
   #badAttributes = 0
   #emptyTitles = 0
@@ -64,11 +64,11 @@ export class XmltvParser implements XmlReceiver {
     this.#xml.push(chunk)
     const entry = this.#programme ?? this.#channel
     this.#entryLength = entry && entry === before ? this.#entryLength + chunk.length : 0
-    // Each tag inside takes memory.
+    // An entry that never closes would fill the memory, since each tag inside takes some.
     if (this.#entryLength > longestPiece) throw new EndlessXml()
   }
 
-  /** For when the document has ended, or broken off. */
+  /** To be called when the document has ended or broken off. */
   logSkipped() {
     const programmes = this.#badAttributes + this.#emptyTitles
     if (programmes === 0 && this.#channelsWithoutId === 0) return
@@ -102,7 +102,7 @@ export class XmltvParser implements XmlReceiver {
         case 'composer':
           if (this.#context === 'credits') this.#capture(name)
           return
-        // Addresses of a person's picture and page stand inside the name.
+        // A person's element may also hold the addresses of a picture and a page. They don't belong to the name.
         case 'image':
         case 'url':
           this.#xml.skipsText = this.#context === 'credits'
@@ -141,7 +141,7 @@ export class XmltvParser implements XmlReceiver {
 
   #endCapture() {
     this.#captured = null
-    // Beyond what XML itself escapes, many guides hold texts that were escaped for web pages.
+    // Decoded once more than XML asks for: many guides hold texts that were already escaped for web pages.
     return decodeEntities(this.#xml.takeText()).trim()
   }
 
@@ -216,7 +216,7 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
       programme.description ??= text || null
       break
     case 'value':
-      // "0/10" is what guides write for an unrated one.
+      // "0/10" is what guides write for an unrated programme.
       if (Number.parseFloat(text.replace(',', '.')) !== 0) programme.rating ??= text || null
       break
     case 'category':
@@ -228,12 +228,12 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
 }
 
 /**
- * `20260301203000 +0100` in seconds since 1970. The seconds may be missing; without an offset it is UTC; fields out of
- * range carry over.
+ * Reads a time such as `20260301203000 +0100` as seconds since 1970. The seconds may be missing, a time without an
+ * offset is in UTC, and fields out of range carry over.
  */
 export const parseXmltvTimeOrNull = (text: string | undefined) => timeOrNull(text ?? '')
 
-/** Most programmes begin when the one before them ends, on the same day and in the same zone. */
+/** Keeps the last result: most programmes begin when the one before ends, on the same day and in the same zone. */
 function rememberLast<T>(read: (text: string) => T): (text: string) => T {
   let last: { text: string; told: T } | null = null
   return (text) => {
@@ -270,7 +270,7 @@ const offsetSeconds = rememberLast((written) => {
   return sign === '+' ? seconds : -seconds
 })
 
-/** How many hours a named zone is ahead of UTC. Of several with one name the one with the most viewers counts. */
+/** How many hours a named zone is ahead of UTC. Of zones with the same name, the one with the most viewers counts. */
 const zoneHours: Record<string, number> = Object.fromEntries(
   Object.entries({
     '-10': 'HST',
@@ -300,7 +300,7 @@ const zoneHours: Record<string, number> = Object.fromEntries(
 
 const isDigit = (code: number) => code >= 0x30 && code <= 0x39
 
-/** Not a number when anything but digits stands there. */
+/** The two digits at `at` as a number, or NaN when anything else stands there. */
 function digitPair(text: string, at: number): number {
   const tens = text.charCodeAt(at) - 0x30
   const ones = text.charCodeAt(at + 1) - 0x30

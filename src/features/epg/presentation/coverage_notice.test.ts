@@ -51,7 +51,7 @@ test('a source that is added is fetched at once, and its row says how that goes'
   }
   await add('good')
   await page.getByText('Fetching the guide…').waitFor()
-  // While the first is still being fetched.
+  // The second source is added while the first is still being fetched.
   await add('bad')
   answering.resolve()
   await page.getByText('EPG download failed (HTTP 404).').waitFor()

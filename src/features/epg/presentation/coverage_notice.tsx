@@ -20,7 +20,7 @@ import { toolbarZone, type GuidePage } from './guide_page.ts'
 export const coverageZone = 'guide.coverage'
 const buttons = ['add', 'dismiss']
 
-/** Most channels have no guide: why the grid is empty, and what helps. */
+/** Tells that most channels have no guide, or why the guide has run out, and offers to add a source. */
 export function CoverageNotice({ page, playlistId, share, problem }: MissingGuide & { page: GuidePage }) {
   const c = useContainer()
   const navigator = useNavigator()
@@ -35,7 +35,8 @@ export function CoverageNotice({ page, playlistId, share, problem }: MissingGuid
     else navigator.open('/playlists')
   }
   const dismiss = () => c.update(dismissedCoverageNotices, (ids) => new Set([...ids, playlistId]))
-  // When it goes, by whatever it was, the user is in the guide again. Under another page it only waits.
+  // When the notice disappears, for whatever reason, its focus goes back to the guide. Under another page it is only
+  // hidden, and `coverageToTell` is still set.
   useLayoutEffect(
     () => () => {
       if (!c.read(coverageToTell) && focusRegistry.lookup(coverageZone)?.regionNode.hasFocus) page.focusLastRow()

@@ -16,7 +16,7 @@ export function GuideChannelTile({
   onSelect,
 }: {
   channel: ListedChannel
-  /** The one to type for the channel. */
+  /** The number that the user can type for the channel. */
   number: number | undefined
   metrics: GuideMetrics
   node: FocusNode

@@ -18,7 +18,7 @@ import { guideRows, type GuidePage } from './guide_page.ts'
 import { GuideRow, GuideRowChannel } from './guide_row.tsx'
 import { TimeAxis } from './time_axis.tsx'
 
-/** Channels from top to bottom, time in reading direction. */
+/** The guide's grid: channels from top to bottom, time in reading direction. */
 export function GuideGrid({
   page,
   channelId,
@@ -61,7 +61,7 @@ export function GuideGrid({
     page.show({ channels, scale })
     return () => page.show(null)
   }, [page, channels, scale])
-  // The page does it once.
+  // Only the first call moves the focus.
   useEffect(() => void page.enter(channelId).catch(reportError), [page, channelId])
   useEffect(() => {
     page.across.onScrolled = page.scrolledAcross
@@ -122,7 +122,7 @@ function useGuideScale(playlistId: number): GuideScale {
 
 const halfHourOf = (now: Date) => floorToHalfHour(now).getTime()
 
-/** Moves the line of the present each minute; the rows only look where it is. */
+/** Moves the line of the present each minute. The rows read its place from `--now`, so they needn't render. */
 function NowLineScope({ scale, children }: { scale: GuideScale; children: ReactNode }) {
   const now = useWatch(minuteClock)
   const { columnWidth, axisHeight, rowHeight } = scale.metrics

@@ -16,7 +16,7 @@ prepareTests(async () => {
   const ids = connection.values('SELECT provider_stream_id FROM channels WHERE playlist_id = ? ORDER BY id', [
     playlistId,
   ])
-  // The fifth channel has one programme a day; the sixth nothing for a day after what is on.
+  // The fifth channel has one programme a day. The sixth has none for a day after the one that is on.
   connection.run(
     `DELETE FROM epg_programs WHERE provider_channel_id = ?1 AND id NOT IN
        (SELECT min(id) FROM epg_programs WHERE provider_channel_id = ?1 GROUP BY start / 86400)`,
@@ -57,7 +57,7 @@ test('by remote: from what is on now through the days, to a past programme and b
   const onAir = await numberFocused(page, 3)
   expect(await focused(page).getAttribute('data-air')).toBe('live')
 
-  // Far enough for the guide to go on.
+  // Far enough to the right for the guide to turn to later hours.
   const shown = page.getByRole('button', { name: /^Day/ }).locator('xpath=following-sibling::div[1]')
   const before = await shown.textContent()
   for (let i = 1; i <= 20; i++) {
@@ -135,7 +135,7 @@ for (const { channel, kind } of [
   })
 }
 
-test('the list becomes shorter than the place of its user, and a sheet can’t be drawn: the guide stays', async () => {
+test('the guide stays when its list ends before the row in use, and when a sheet can’t be drawn', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run('DELETE FROM epg_programs WHERE CAST(substr(provider_channel_id, 8) AS INTEGER) >= 1000')
   connection.run("UPDATE epg_programs SET description = ? WHERE provider_channel_id = 'sample.999'", [Buffer.from('?')])

@@ -26,11 +26,11 @@ import { emptyZone, GuidePage, toolbarZone } from './guide_page.ts'
 import { GuideSkeleton } from './guide_skeleton.tsx'
 import { GuideToolbar } from './guide_toolbar.tsx'
 
-/** What is on, today and all week. */
+/** The guide's page: what is on today and all week. */
 export function GuideGridScreen({
   args: channelId,
 }: {
-  /** The channel whose row it begins in. */ args: number | null
+  /** The channel in whose row the focus begins. */ args: number | null
 }) {
   const c = useContainer()
   const { isCurrent } = usePage()
@@ -79,7 +79,7 @@ function GuideBody({
   const playlist = useWatch(effectivePlaylistId, latestOf)
   const channels = useWatch(guideChannels, latestOf)
   const isFiltered = useWatch(epgOnlyFilterState)
-  /** Whose programmes can't be read. */
+  /** The guide blocks whose programmes failed to load, or null. */
   const [failed, setFailed] = useState<GuideBlocks | null>(null)
   const openPlaylists = () => navigator.open('/playlists')
   const place = { page, above }
@@ -102,7 +102,7 @@ function GuideBody({
   }
   if (playlist.status === 'loading' || channels.status === 'loading') return <GuideSkeleton />
   const { value: list } = channels
-  // Channels of the playlist before may still be there.
+  // The list may still hold the channels of the playlist before.
   if (list.length > 0 && list[0]!.playlistId !== playlist.value) return <GuideSkeleton />
   if (failed) {
     const retry = () => {

@@ -13,11 +13,11 @@ export interface GuideMetrics {
   readonly columnWidth: number
   readonly axisHeight: number
   readonly logoSize: number
-  /** Free around the guide. */
+  /** Free space around the guide. */
   readonly inset: number
-  /** Of what is to be seen beside the channels. */
+  /** Width of the part of a row that is in view, beside the channels. */
   readonly timelineWidth: number
-  /** What a figure takes at most: measuring texts would hold up the page. */
+  /** Width that a letter or digit is thought to take: measuring texts would hold up the page. */
   readonly figureWidth: number
 }
 
@@ -28,7 +28,10 @@ function arrangementOf(screen: LayoutScreen): GuideArrangement {
   return screen.height < 400 ? 'low' : 'sideways'
 }
 
-/** In logical pixels. Lists must know their rows' height before anything is drawn, so larger texts are reckoned with. */
+/**
+ * The guide's sizes in logical pixels. They grow with the user's text size here, since lists must know their rows'
+ * height before anything is drawn.
+ */
 export function guideMetrics(screen: LayoutScreen): GuideMetrics {
   const arrangement = arrangementOf(screen)
   const scale = shownTextScale()
@@ -67,15 +70,15 @@ export function guideMetrics(screen: LayoutScreen): GuideMetrics {
 }
 
 /**
- * Where times stand in the guide. Places count from 1970, so that they stay the same however far the guide reaches and
- * wherever the rows begin.
+ * Where times stand in the guide, in pixels. They count from 1970, so that they stay the same however far the guide
+ * reaches and wherever the rows begin.
  */
 export class GuideScale {
   readonly metrics: GuideMetrics
   readonly bounds: GuideBounds
   /** The times whose programmes are drawn. */
   readonly drawn: TimeWindow
-  /** Behind the end of the guide. */
+  /** Width of the area behind the last minute of the guide. */
   readonly endWidth: number
 
   constructor(metrics: GuideMetrics, bounds: GuideBounds, window: TimeWindow) {
@@ -84,7 +87,7 @@ export class GuideScale {
     const viewMs = (metrics.timelineWidth / metrics.pixelsPerMinute) * 60_000
     const spare = this.widthOf(Math.max(0, viewMs - windowMs))
     this.endWidth = spare > 0 ? Math.min(220, spare) : 220
-    // A finger may be half a page further than the window.
+    // A finger may scroll half a page beyond the window, so more is drawn on both sides.
     const beyond = metrics.arrangement === 'television' ? 0 : Math.min(Math.max(0, viewMs - 3 * hourMs), 3 * hourMs)
     const end = window.start.getTime() + Math.max(windowMs, viewMs) + beyond
     this.drawn = {
@@ -105,7 +108,7 @@ export class GuideScale {
     return new Date((place / this.metrics.pixelsPerMinute) * 60_000)
   }
 
-  /** As far as it is drawn. */
+  /** Where a programme's tile stands, cut to the times that are drawn. */
   readonly placeOfProgramme = ({ start, stop }: { start: Date; stop: Date }): TilePlace => ({
     start: Math.max(this.placeOf(start), this.placeOf(this.drawn.start)),
     end: Math.min(this.placeOf(stop), this.placeOf(this.drawn.end)),
@@ -115,20 +118,20 @@ export class GuideScale {
     return this.placeOf(this.bounds.start)
   }
 
-  /** Of a row, from its first to its last minute. */
+  /** Width of a row from its first to its last minute. */
   get width(): number {
     return this.placeOf(this.bounds.end) - this.origin
   }
 }
 
-/** What a word of a title takes at most. */
+/** The width that a word of a title takes at most. */
 export function wordWidth(word: string, { figureWidth }: GuideMetrics): number {
   let figures = 0
   for (const letter of word) figures += letterWidths.get(letter) ?? 3
   return figures * figureWidth
 }
 
-/** In figures. */
+/** Widths of letters, in multiples of `figureWidth`. */
 const letterWidths = new Map(
   [
     { width: 1, letters: "fijlrt.,:;'!|" },

@@ -31,15 +31,15 @@ export const toolbarZone = 'guide.toolbar'
 export const toolbarMemory = { scope: 'guide', section: 'toolbar' }
 
 /**
- * What the guide turns to, while its rows draw that, out of sight and a few a frame: all at once would hold up the page.
- * `rows` of them have come to it.
+ * The window that the guide is about to turn to. Its rows draw it beforehand, out of sight and a few per frame: all at
+ * once would hold up the page. Rows with an index below `rows` draw it by now.
  */
 export const nextGuideView = state<{ view: { scale: GuideScale; blocks: GuideBlocks }; rows: number } | null>(
   'nextGuideView',
   () => null,
 )
 
-/** What the screen shows, for what keys and fingers do with it. */
+/** What the grid shows now. Keys and fingers act on it. */
 interface Shown {
   readonly channels: readonly ListedChannel[]
   readonly scale: GuideScale
@@ -49,9 +49,9 @@ interface Shown {
 export class GuidePage {
   readonly pool = new RowPool<ListedChannel>()
   readonly across = new RowsAcross()
-  /** After "Now" the window follows the clock. */
+  /** Whether the window follows the clock, as it does after "Now". */
   followsNow = true
-  /** The row that had the focus last, and whether that was on its channel. */
+  /** The channel whose row had the focus last. `isInColumn` tells whether the focus was on the channel itself. */
   channelId: number | null = null
   isInColumn = false
   readonly #c: Container
@@ -67,12 +67,12 @@ export class GuidePage {
     c.set(guideWindowState, guideWindowAround(new Date()))
   }
 
-  /** None while there are no rows. */
+  /** Remembers what the grid shows, or null while there are no rows. */
   show(shown: Shown | null) {
     this.#shown = shown
   }
 
-  /** The focus is there, or will be. */
+  /** Remembers the row that has the focus or is about to get it. */
   enterRow(channelId: number | null, isInColumn: boolean) {
     this.channelId = channelId
     this.isInColumn = isInColumn
@@ -80,16 +80,16 @@ export class GuidePage {
 
   #hasEntered = false
 
-  /** What stands in the place of the rows has the one thing that helps. */
+  /** Focuses the only button of the problem that is shown in place of the rows. */
   async focusProblem() {
     const isNewest = this.#moves.start()
-    // When it has helped, the guide begins anew.
+    // Once the problem is solved, the focus enters the rows as at the start.
     this.#hasEntered = false
     const zone = await focusRegistry.waitForTarget(emptyZone, { guard: isNewest })
     if (isNewest()) await zone?.requestFocus()
   }
 
-  /** Begins at the programme on air, in the row asked for or watched last. */
+  /** Focuses the programme on air, in the row that was asked for or else watched last. Only the first call does so. */
   async enter(askedFor: number | null) {
     if (this.#hasEntered) return
     this.#hasEntered = true
@@ -101,20 +101,20 @@ export class GuidePage {
     const wanted = [askedFor, watched].find((id) => typeof id === 'number' && known.has(id))
     if (!isNewest()) return
     await this.focusTime(new Date(), wanted ?? null)
-    // Up leads there, not to "Close", where the focus waited for the rows.
+    // Up leads to "Now" from here, not to "Close", where the focus waited for the rows.
     focusMemory.remember(toolbarMemory, 'now')
   }
 
-  /** What the user does wins over whatever the program is about to focus. */
+  /** Gives up a focus that the program was about to set, since the user has done something else. */
   readonly userActs = () => this.#moves.cancel()
 
-  /** Where the user was, for coming back from above; without rows it is what stands in their place. */
+  /** The zone in which the user was last. Without rows it is the one of the problem that is shown in their place. */
   get lastZone(): string {
     const channel = this.#shown?.channels[this.#lastIndex]
     return channel ? `${guideRows}${this.isInColumn ? '.column' : ''}.${channel.id}` : emptyZone
   }
 
-  /** Back into the grid, where the user was. */
+  /** Moves the focus back into the grid, where the user was. */
   focusLastRow() {
     focusRegistry.focusZone(this.lastZone).catch(reportError)
   }
@@ -123,13 +123,13 @@ export class GuidePage {
     this.pool.revealAmid(this.#lastIndex)
   }
 
-  /** To the day, "Now" and the filter, which stand above thousands of rows. */
+  /** Moves the focus to the toolbar, which may stand above thousands of rows. */
   openTools() {
     this.userActs()
     focusRegistry.focusZone(toolbarZone, 'now').catch(reportError)
   }
 
-  /** A finger leaves the focus behind: it is in the rows that it sees. */
+  /** The channel in whose row the user is. After scrolling with a finger that is a row in view, not the focused one. */
   get #channelHere(): number | null {
     if (this.#shown && !this.pool.isInView(this.#lastIndex)) {
       return this.#shown.channels[this.pool.firstInView + 1]?.id ?? this.channelId
@@ -141,7 +141,7 @@ export class GuidePage {
     return Math.max(0, this.#shown?.channels.findIndex(({ id }) => id === this.channelId) ?? 0)
   }
 
-  /** The programme at that time in the channel's row, else in the row that the user was in. */
+  /** Focuses the programme at that time in the channel's row, or else in the row in which the user is. */
   async focusTime(time: Date, channelId = this.#channelHere) {
     const isNewest = this.#moves.start()
     if (!this.#shown) return
@@ -155,7 +155,7 @@ export class GuidePage {
     if (isNewest()) await zone?.requestFocus()
   }
 
-  /** With a part of what came before. */
+  /** Scrolls to the time if it is out of view, and shows a part of what comes before it. */
   #showTime(time: Date) {
     const { across } = this
     const place = this.#shown?.scale.placeOf(time) ?? 0
@@ -167,7 +167,7 @@ export class GuidePage {
     return this.#shown?.scale.bounds ?? this.#c.read(guideWindowState)
   }
 
-  /** At the time of day at which the user is; today at the present. */
+  /** Shows that day at the same time of day as now in view, or today at the present time. */
   async goToDay(day: Date) {
     const now = new Date()
     const isToday = isSameCalendarDay(day, now)
@@ -184,7 +184,7 @@ export class GuidePage {
     this.followsNow = true
   }
 
-  /** At the end of a row the guide goes on, to what comes next there. False where the guide ends. */
+  /** Turns on from the end of a row to the programme after `lastStop`. False where the guide ends. */
   turnForward(channel: ListedChannel, lastStop: Date): boolean {
     const page = pageGuideWindow(this.#c.read(guideWindowState), this.bounds, true)
     if (!page) return false
@@ -192,7 +192,7 @@ export class GuidePage {
     return true
   }
 
-  /** However late that is: after a whole day's programme, or a gap. */
+  /** Turns to the channel's next programme, however late it begins: a gap or a long programme may come before. */
   async #turnToNext({ playlistId, providerStreamId }: ListedChannel, lastStop: Date, page: TimeWindow) {
     const isNewest = this.#moves.start()
     const { epgProgrammes } = this.#c.read(appDatabase)
@@ -203,7 +203,7 @@ export class GuidePage {
     else await this.turnTo(next.start < page.end ? page : guideWindowBefore(next.start, bounds), next.start)
   }
 
-  /** To the programme before a row's first one; where there is none, to its channel. */
+  /** Turns back to the programme before a row's first one. Where there is none, the row's channel gets the focus. */
   async turnBack(channel: ListedChannel, first: Pick<GridProgramme, 'start'>) {
     if (this.#isTurning) return
     const isNewest = this.#moves.start()
@@ -224,7 +224,7 @@ export class GuidePage {
     await this.turnTo(isNear ? page : guideWindowBefore(before.start, bounds), new Date(end - 60_000))
   }
 
-  /** A finger has come to the edge of the window. */
+  /** Turns the guide when a finger has scrolled to the edge of the window. */
   readonly scrolledAcross = (forward: boolean) => {
     this.userActs()
     if (!this.#shown) return
@@ -273,7 +273,7 @@ export class GuidePage {
   async #turn(window: TimeWindow, underFinger = false): Promise<boolean> {
     const isNewest = this.#turns.start()
     if (!this.#shown) {
-      // Nothing to wait for. A turn that was under way may have begun to draw its own.
+      // Without rows there is nothing to wait for. An earlier turn may have begun to draw its view.
       this.#c.set(guideWindowState, window)
       this.#c.set(nextGuideView, null)
       return true
@@ -313,7 +313,7 @@ export class GuidePage {
   }
 }
 
-/** Ends when the value is there, and fails when it can't be read. */
+/** Resolves when the value is there, and rejects when it can't be read. */
 function loaded<T>(c: Container, watched: Provider<Async<T>>): Promise<void> {
   return new Promise((resolve, reject) => {
     const look = () => {
@@ -322,7 +322,7 @@ function loaded<T>(c: Container, watched: Provider<Async<T>>): Promise<void> {
       stop()
       if (now.status === 'data') resolve()
       else {
-        // The next one who asks tries again.
+        // Whoever reads the value next tries again.
         c.invalidate(watched)
         reject(now.error as Error)
       }

@@ -66,7 +66,7 @@ export function GuideRowChannel({
   )
 }
 
-/** What a channel shows. */
+/** The programmes of a channel, in its row. */
 export const GuideRow = memo(function GuideRow({
   channel,
   index,
@@ -95,7 +95,7 @@ export const GuideRow = memo(function GuideRow({
   const cells = useMemo(() => (isEmpty ? [noGuide(scale)] : programmes), [isEmpty, programmes, scale])
   const next = useWatch(nextGuideView, (coming) => (coming && index < coming.rows ? coming.view : null))
   const ahead = useMemo(() => {
-    // The list may have grown since.
+    // The list may have grown since `next` was made, so that it has no block for this row.
     const block = next?.blocks.at(index)
     const coming = block && valueOr(c.read(block), null)?.get(channel.providerStreamId)
     if (!next || !coming) return null
@@ -163,13 +163,13 @@ export const GuideRow = memo(function GuideRow({
 const playLive = (navigator: Navigator, { playlistId, id }: ListedChannel) =>
   navigator.open(channelPlayerLocation(playlistId, id))
 
-/** In one line, by what its figures take at most: measuring a hundred texts would hold up the page. */
+/** Whether a text fits into one line of its tile. Estimated, since measuring a hundred texts would hold up the page. */
 function fits(text: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
   const { start, end } = placeOfProgramme(programme)
   return end - start >= 32 + text.length * metrics.figureWidth
 }
 
-/** However wide its letters are, so that it needn't be cut: each one that may be costs time with every key. */
+/** Whether a title surely fits into two lines, so that it needn't be cut off: that costs time with every key. */
 function fitsInTwoLines(title: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
   const { start, end } = placeOfProgramme(programme)
   const room = end - start - 24
@@ -192,7 +192,7 @@ function unfolds({ start, stop }: GridProgramme, scale: GuideScale): 'forward' |
   return scale.widthOf(scale.drawn.end.getTime() - start.getTime()) < unfoldedWidth ? 'back' : 'forward'
 }
 
-/** Hears the presses of all programmes of a row. */
+/** Handles the presses on all programmes of a row. */
 function PressedCells({
   programmes,
   ahead,
@@ -216,7 +216,7 @@ function PressedCells({
       if (pressed) onSelect(pressed)
     },
   })
-  /** The programme under the finger has the focus before it is opened; between them there is nothing. */
+  /** Focuses the programme under the finger before `press` opens it. A tap between programmes does nothing. */
   const focusTapped = (event: MouseEvent) => {
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
     const coming = ahead.find((programme) => cellKey(programme) === key)
@@ -231,7 +231,7 @@ function PressedCells({
   )
 }
 
-/** Over what is too narrow for a finger. */
+/** Invisible areas that make narrow programmes large enough for a finger. */
 function TouchTargets({
   programmes,
   scale,
@@ -274,7 +274,10 @@ const noGuide = ({ drawn }: GuideScale): NoGuide => ({ what: 'noGuide', start: d
 const isProgramme = (cell: Cell): cell is GridProgramme => !('what' in cell)
 const cellKey = (cell: Cell) => (isProgramme(cell) ? `t${cell.start.getTime()}` : cell.what)
 
-/** None until they are there; the old ones until new ones are, also when the list is put in another order. */
+/**
+ * The row's programmes, or undefined until they are loaded. Old ones stay until new ones are there, also when the list
+ * is put in another order.
+ */
 function useProgrammes(
   { providerStreamId }: ListedChannel,
   index: number,
@@ -292,13 +295,13 @@ function useProgrammes(
     if (isMissing) onFailed(blocks)
   }, [isMissing, blocks, onFailed])
   useEffect(() => {
-    // One row in ten is enough for the list not to run into what isn't there yet.
+    // Reads the blocks before and after this one ahead of time. One row in ten is enough for that.
     if (index % 10 === 0) for (const block of blocks.around(index)) c.read(block)
   }, [c, blocks, index])
   return last.current?.channel === providerStreamId ? last.current.programmes : undefined
 }
 
-/** When a programme of the row last started or ended. What is on has been on since, so the row needn't follow the clock. */
+/** When a programme of the row last started or ended. The row looks the same until the next does. */
 function useLastChange(programmes: readonly GridProgramme[]): Date {
   const last = useWatch(minuteClock, (now) =>
     programmes

@@ -9,7 +9,7 @@ const widths = [
   [100, 200, 120, 160, 110],
 ]
 
-/** In the guide's own sizes, so that nothing moves when it comes. */
+/** Stands in for the guide while it loads, in the same sizes, so that nothing moves when the guide comes. */
 export function GuideSkeleton() {
   const { axisHeight, rowHeight, columnWidth, logoSize } = useLayout(guideMetrics)
   return (

@@ -18,13 +18,13 @@ import styles from './guide_toolbar.module.css'
 
 const toolbarKeys = ['day', 'now', 'epgOnly', 'close']
 
-/** Which part of the guide is shown, and the ways to another one and out. */
+/** Tells which part of the guide is shown, and leads to other parts and out of the guide. */
 export function GuideToolbar({
   page,
   below,
 }: {
   page: GuidePage
-  /** A zone between this and the rows. */ below?: string
+  /** The zone between the toolbar and the rows. */ below?: string
 }) {
   const c = useContainer()
   const navigator = useNavigator()

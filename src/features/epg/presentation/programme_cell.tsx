@@ -4,12 +4,13 @@ import { useFocusRef } from '../../../ui/focus/react.tsx'
 import type { ProgramAirState } from '../application/programme_air.ts'
 import styles from './programme_cell.module.css'
 
-/** At most, of a narrow one that has the focus: its style says the same. */
+/** The greatest width of a narrow cell while it has the focus. The style sheet names the same number. */
 export const unfoldedWidth = 300
 
 /**
- * A hundred of them come with each page of the guide, so they only have the focus; presses are their row's. Whatever is cut
- * off or fades costs time with each key, so a time that doesn't fit is left out. Most stay when the guide goes on.
+ * A programme in the guide. A hundred cells come with each page, so a cell only has the focus, and its row handles
+ * presses. Text that is cut off or fades costs time with each key, so a time that doesn't fit is left out. Most cells
+ * stay when the guide turns, hence `memo`.
  */
 export const ProgrammeCell = memo(function ProgrammeCell({
   title,
@@ -25,10 +26,13 @@ export const ProgrammeCell = memo(function ProgrammeCell({
   time: string | null
   /** The title may be longer than its lines. */
   isCut: boolean
-  /** Too narrow to be read: with the focus it covers what comes next, or at the edge of the page what was before. */
+  /**
+   * Set when the cell is too narrow to be read. With the focus it then covers the next programme, or near the end of
+   * the window the one before.
+   */
   unfolds: 'forward' | 'back' | undefined
   air: ProgramAirState
-  /** In the row's zone. */
+  /** The cell's key in the zone of its row. */
   cellKey: string
   node: FocusNode
 }) {

@@ -27,7 +27,7 @@ import styles from './programme_sheet.module.css'
 
 type ProgrammeSheetAction = 'watch' | 'record' | 'catchUp'
 
-/** Tells what a programme is about, and plays or records it if the user says so: Back leads to the guide again. */
+/** Tells what a programme is about, and plays or records it if the user says so. Back leads to the guide again. */
 export async function openProgramme(
   c: Container,
   navigator: Navigator,
@@ -45,7 +45,7 @@ export async function openProgramme(
   }
 }
 
-/** Read once: the id is another programme's, or nobody's, after a guide refresh. */
+/** A programme's details. Read only once: after a guide refresh the id belongs to another programme, or to none. */
 const programmeDetails = keyed('programmeDetails', (ref: Ref<Async<ChannelProgramme | null>>, id: number) =>
   fromPromise(ref, () => ref.read(appDatabase).epgProgrammes.findProgrammeById(id)),
 )
@@ -113,7 +113,7 @@ function ProgrammeSheet({ channel, programme }: { channel: ListedChannel; progra
   )
 }
 
-/** "3/5". Guides that earlier versions stored have an age there. */
+/** A score such as "3/5". Guides that earlier versions stored have an age in its place. */
 const isScore = /^[\d.,]+\s*\/\s*\d/
 
 function ProgrammeActions({
@@ -124,7 +124,7 @@ function ProgrammeActions({
 }: {
   channel: ListedChannel
   programme: GridProgramme
-  /** What is offered fits this moment. */
+  /** The time for which actions are offered. */
   now: Date
   setNow: (now: Date) => void
 }) {
@@ -132,7 +132,7 @@ function ProgrammeActions({
   const close = useClosePopup<ProgrammeSheetAction>()
   const text = texts(useLanguage())
   const offered = airState(programme, openedAt)
-  /** What was offered may have passed since. */
+  /** Checks the time again, since the programme may have started or ended after its actions were offered. */
   const press = (action: ProgrammeSheetAction | 'remind') => {
     const now = new Date()
     const state = airState(programme, now)
@@ -172,7 +172,7 @@ function ProgrammeActions({
       icon={icon}
       tone={i === 0 ? 'accent' : 'surface'}
       className={styles.action}
-      // The first one that does something yet.
+      // "Set reminder" only shows a notice, so the focus starts on the first other action.
       autofocus={action !== 'remind' && (i === 0 || actions[0]![0] === 'remind')}
       onSelect={() => press(action)}
     />

@@ -10,7 +10,7 @@ const halfHourMs = 30 * 60_000
 
 const longestTime = new Date(2000, 0, 1, 12, 30)
 
-/** Each half hour, or where a time needs more room each whole one, and where a day begins its date. */
+/** The times above the rows: each half hour, or each hour if there is no room for more. Midnight shows the date. */
 export function TimeAxis({ scale }: { scale: GuideScale }) {
   const language = useLanguage()
   const clockTime = useClockTime()

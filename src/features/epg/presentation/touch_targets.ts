@@ -3,8 +3,8 @@ import type { TilePlace } from '../../../ui/lists/rows_across.ts'
 const least = 44
 
 /**
- * Where a finger hits the tiles that are narrower than 44 pixels: none for the others. They take what is free beside them,
- * and of wide neighbours what these can spare; two narrow ones share what lies between them.
+ * Where a finger hits the tiles that are narrower than 44 pixels; null for wider ones. A narrow tile takes the free
+ * space beside it and what its wide neighbours can spare. Two narrow ones share what lies between them.
  */
 export function touchTargets(places: readonly TilePlace[], row: TilePlace): (TilePlace | null)[] {
   const touched = places.map(({ start, end }) => {
@@ -14,7 +14,7 @@ export function touchTargets(places: readonly TilePlace[], row: TilePlace): (Til
   const widthOf = ({ start, end }: TilePlace) => end - start
   const isNarrow = (at: number) => at in touched && widthOf(touched[at]!) < least
   const spareOf = (at: number) => (widthOf(touched[at]!) - least) / (isNarrow(at - 1) && isNarrow(at + 1) ? 2 : 1)
-  /** Up to the neighbour, and into it if it is wide. */
+  /** The room up to the neighbour, and into it if that is wide. */
   const roomTo = (neighbour: number, gap: number) =>
     isNarrow(neighbour) ? Math.max(0, gap) / 2 : Math.max(0, gap) + spareOf(neighbour)
   return touched.map((tile, at) => {

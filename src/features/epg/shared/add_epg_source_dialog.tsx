@@ -10,12 +10,12 @@ import { useClosePopup } from '../../../ui/popups/popups.tsx'
 import styles from './add_epg_source_dialog.module.css'
 
 export interface NewEpgSource {
-  /** None when the user gave it no name. */
+  /** Null when the user gave the source no name. */
   displayName: string | null
   url: string
 }
 
-/** Open it with `showAppDialog<NewEpgSource>`. It doesn't judge the address. */
+/** Asks for a guide source's name and address. Open it with `showAppDialog<NewEpgSource>`, and check the address. */
 export function AddEpgSourceDialog() {
   const close = useClosePopup<NewEpgSource>()
   const text = texts(useLanguage())

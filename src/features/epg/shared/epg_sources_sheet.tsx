@@ -35,7 +35,7 @@ import { refreshGuideWithNotices } from './refresh_guide.ts'
 const sourcesZone = 'sheet.epgSources'
 const addZone = 'sheet.epgSources.add'
 
-/** Where a playlist's guide comes from. What is added is fetched at once, other changes count from the next refresh on. */
+/** Opens the list of a playlist's guide sources. New ones are fetched at once, other changes wait for a refresh. */
 export function openEpgSourcesSheet(navigator: Navigator, playlist: Playlist) {
   return showAppBottomSheet(navigator, () => <EpgSourcesSheet playlist={playlist} />, { height: tallSheet })
 }
@@ -47,7 +47,7 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
   const context = useWatch(messageContext)
   const sources = useWatch(playlistEpgSources(playlist.id), latestOf)
 
-  /** The list follows the database; only a failure has to be told. */
+  /** Changes the sources. The list follows the database, so only a failure has to be told. */
   const change = (action: (sources: AppDatabase['epgSources']) => Promise<unknown>, failed = '') => {
     action(c.read(appDatabase).epgSources).catch((error: unknown) => tellFailure(c, error, failed))
   }
@@ -126,7 +126,7 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
   const moveTo = (id: number, index: number) => reorder(ids.filter((other) => other !== id).toSpliced(index, 0, id))
   const moveUp = (zone: FocusZone, id: number) => {
     moveTo(id, ids.indexOf(id) - 1)
-    // The first one has no way up: the focus stays with the source all the same.
+    // The first source can't move further up, so the focus goes to the next button of the same source.
     if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
   }
   /** Removed sources stay in the list until the database has answered. */
@@ -136,7 +136,7 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
     const index = ids.indexOf(id)
     const stays = (other: number) => !leaving.current.has(other)
     const neighbour = ids.slice(index).find(stays) ?? ids.slice(0, index).findLast(stays)
-    // Beside it, not on another "Delete": the key may be pressed once too often.
+    // The focus goes to the neighbour's switch, not to its "Delete", since the key may be pressed once too often.
     if (zone.nodeFor(`source.${id}.delete`).hasFocus) {
       if (neighbour === undefined) focusRegistry.focusZone(addZone).catch(reportError)
       else zone.nodeFor(`source.${neighbour}.enabled`).requestFocus()
@@ -179,7 +179,7 @@ function EpgSourceRow({
 }: {
   source: EpgSource
   zone: FocusZone
-  /** None for the first one. */
+  /** Null for the first source. */
   moveUp: (() => void) | null
   moveTo: (index: number) => void
   setEnabled: (isEnabled: boolean) => void
@@ -207,14 +207,14 @@ function EpgSourceRow({
     end() {
       const { dataset, style, parentElement } = row.current!
       const middle = middleOf(row.current!)
-      // Rows differ in height.
+      // The new place is found by the rows' middles, since rows differ in height.
       moveTo(Array.from(parentElement!.children).filter((other) => middleOf(other) < middle).length)
       delete dataset.moving
       style.translate = ''
     },
   })
   const startDrag = (event: PointerEvent) => {
-    // Or the sheet would follow the finger too, and take it from the row.
+    // Otherwise the sheet would follow the finger too, and take it from the row.
     event.stopPropagation()
     drag.onPointerDown(event)
   }

@@ -30,7 +30,7 @@ const texts = defineTexts({
     es: 'Actualizando la guía…',
     ar: 'جارٍ تحديث EPG…',
   },
-  /** By the worker that does so from time to time. */
+  /** Shown when the background worker is already refreshing the guide. */
   isRefreshing: {
     en: 'The EPG is already being refreshed in the background.',
     fr: 'Le guide est déjà en cours d’actualisation en arrière-plan.',
