@@ -84,8 +84,13 @@ test('a film that is among the adults, too, leaves its genre at once when the lo
   const linked = titleDetails({ section: 'movies', id: 1, playlistId: 1, providerId: '1' })
   const stops = [openPage(shelf), linked].map((one) => c.listen<unknown>(one, () => {}))
   await vi.waitUntil(() => shown()?.length === 2 && valueOr(c.read(linked), null))
+  // The list that the lock allows is still on its way.
+  const { listCategoryTitles } = database.movies
+  const watching = vi.spyOn(listCategoryTitles, 'watch').mockReturnValue(() => {})
   await settings.set('parental.lock_enabled_v1', true)
   expect(shown()).toEqual(['Drama 1'])
+  expect(watching).toHaveBeenCalled()
+  watching.mockRestore()
   await vi.waitUntil(() => valueOr(c.read(linked), 'loading') === null)
   await settings.set('parental.lock_enabled_v1', false)
   await vi.waitUntil(() => shown()?.length === 2 && valueOr(c.read(linked), null))
