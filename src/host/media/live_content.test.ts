@@ -116,6 +116,32 @@ test('each part of a stream has the tracks of its own, also when the next part i
   expect(told.map((event) => event.type === 'tracks' && event.tracks[0]!.language)).toEqual(languages)
 })
 
+test('a joined stream keeps its time and its codecs through advertisements with another sound', async () => {
+  const make = (sound: string, at: number) => {
+    const sources = '-v error -f lavfi -i testsrc2=s=320x180:r=25 -f lavfi -i sine -t 2'
+    const encoding = `-c:v libx264 -preset ultrafast -c:a ${sound} -output_ts_offset ${at} -f mpegts -`
+    return execFileSync('ffmpeg', `${sources} ${encoding}`.split(' '), { maxBuffer: Infinity })
+  }
+  const told: string[] = []
+  const tell = ({ type }: MediaEvent) => void told.push(type)
+  const parts = sent([make('ac3', 0), make('aac', 2), make('ac3', 4)])
+  const content = new LiveContent({ ...context, tell }, parts, { isJoined: true })
+  const all = await Array.fromAsync(content.stream({ audio: null, subtitle: null, atSeconds: 0 }, never))
+  expect(await content.isOver()).toBe(true)
+  expect(all.at(-1)!.seconds).toBeCloseTo(6, 0)
+  expect(told.filter((type) => type === 'start')).toHaveLength(1)
+  const input = Buffer.concat(all.map(({ bytes }) => bytes))
+  const entries = '-v error -show_entries packet=codec_type,pts_time:stream=codec_name -of json -f mpegts -i pipe:0'
+  const { packets, streams } = JSON.parse(execFileSync('ffprobe', entries.split(' '), { input }).toString()) as {
+    packets: { codec_type: string; pts_time: string }[]
+    streams: { codec_name: string }[]
+  }
+  expect(streams.map(({ codec_name }) => codec_name)).toEqual(['h264', 'aac'])
+  const pictures = packets.filter(({ codec_type }) => codec_type === 'video').map(({ pts_time }) => Number(pts_time))
+  expect(pictures.length).toBeGreaterThan(145)
+  expect(Math.max(...pictures) - Math.min(...pictures)).toBeCloseTo(6, 0)
+})
+
 function interlacedStream(options = '') {
   const source = '-v error -f lavfi -i testsrc2=s=320x180:r=50 -t 2 -vf interlace=lowpass=0'
   const encoding = `-c:v libx264 -preset ultrafast -x264-params interlaced=1:cqm=jvt ${options}-f mpegts -`

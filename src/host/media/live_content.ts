@@ -26,12 +26,20 @@ const leavesOutForMs = 5000
 export class LiveContent implements MediaContent {
   readonly #context: SessionContext
   readonly #live: LiveStream
+  readonly #isJoined: boolean
+  /** How much of the page's stream was made of earlier programmes. */
+  #joinedSeconds = 0
   #programme: Programme | null = null
   #tracks: Tracks = noTracks
   #leftOutSeconds = 0
 
-  constructor(context: SessionContext, body: AsyncIterable<Uint8Array>) {
+  /**
+   * `isJoined`: all goes through ffmpeg, and the page gets one stream though codecs change, as around each advertisement.
+   * Else it asks for another stream then.
+   */
+  constructor(context: SessionContext, body: AsyncIterable<Uint8Array>, { isJoined = false } = {}) {
     this.#context = context
+    this.#isJoined = isJoined
     this.#live = new LiveStream(body)
     // Another track goes on from what was sent already, and so does ffmpeg with what the browser couldn't decode.
     this.#live.keptSeconds = context.request.bufferSeconds + mostVainSeconds.copied
@@ -50,19 +58,40 @@ export class LiveContent implements MediaContent {
   }
 
   async *stream(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
+    this.#joinedSeconds = 0
+    for (;;) {
+      let reached = this.#joinedSeconds
+      for await (const part of this.#convertProgramme(choice, signal)) {
+        reached = this.#joinedSeconds + part.seconds
+        yield { ...part, seconds: reached }
+      }
+      if (!this.#isJoined || signal.aborted) return
+      const before = this.present(choice)
+      if (!(await this.#nextProgramme()) || !canJoin(before, this.present(choice))) return
+      this.#joinedSeconds = reached
+    }
+  }
+
+  /** Ends when another programme follows. */
+  async *#convertProgramme(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
     const programme = await this.#nextProgramme()
     if (!programme) return
     const { tell, request } = this.#context
     const plan = await dropUnplayable(planTracks(this.#tracks.list, choice), request.decodes, tell)
     const chosen = this.#chosenParts(programme, plan, signal)
     const isRefused = choice.isRefused && (await isFfmpegInstalled())
-    if (!isRefused && !needsFfmpeg(plan, request.decodes)) return yield* chosen
+    if (!this.#isJoined && !isRefused && !needsFfmpeg(plan, request.decodes)) return yield* chosen
     const subtitles = programme.streams.find((_, i) => this.#tracks.list[i] === plan.subtitle)
     const teletextPage = subtitles?.page
     const conversion = conversionOf(plan, request.decodes, { areAlone: true, isRefused, teletextPage })
+    if (this.#isJoined && conversion.audio) conversion.audio.copies = false
     const teletext = conversion.subtitle?.teletextPage ? new TeletextEnds(subtitles!, programme.clockPid, tell) : null
     const mostVain = conversion.video?.copies ? mostVainSeconds.copied : mostVainSeconds.decoded
-    const hear = (event: MediaEvent) => (teletext ? teletext.tell(event) : tell(event))
+    const isFirst = this.#joinedSeconds === 0
+    const hear = (event: MediaEvent) => {
+      // The page counts from where its stream began.
+      if (isFirst || event.type !== 'start') (teletext ?? this.#context).tell(event)
+    }
     let hasBegun = false
     let isInVain = false
     async function* input() {
@@ -91,7 +120,7 @@ export class LiveContent implements MediaContent {
   }
 
   goBackTo(playedSeconds: number) {
-    this.#live.goBackTo(playedSeconds)
+    this.#live.goBackTo(playedSeconds - this.#joinedSeconds)
   }
 
   async serve(): Promise<void> {
@@ -124,3 +153,7 @@ export class LiveContent implements MediaContent {
     }
   }
 }
+
+/** A player waits for each kind that it has begun with. Subtitles are counted from where their stream began. */
+const canJoin = (before: TrackPlan, after: TrackPlan) =>
+  !before.video === !after.video && !before.audio === !after.audio && !before.subtitle && !after.subtitle

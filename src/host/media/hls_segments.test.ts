@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readHlsList } from '../../core/network/hls_list.ts'
+import { liveSegments } from './hls_segments.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** What comes of a channel whose lists are told as "first number: segments", or refused as "-". */
+async function segmentsOf(lists: readonly string[], refused: readonly string[] = []) {
+  const left = [...lists]
+  const refusals = [...refused]
+  const readList = async () => {
+    const [number, names = ''] = left.shift()!.split(': ')
+    if (number === '-') throw new Error('a refused list')
+    const segments = names.split(' ').map((name) => `#EXTINF:4,\n${name}`)
+    const end = left.length === 0 ? '#EXT-X-ENDLIST' : ''
+    const head = `#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXT-X-MEDIA-SEQUENCE:${number}`
+    return readHlsList([head, ...segments, end].join('\n'), 'http://host/')
+  }
+  async function* read({ address }: { address: string }) {
+    const name = address.slice('http://host/'.length)
+    const at = refusals.indexOf(name)
+    if (at >= 0) throw new Error(`${refusals.splice(at, 1)[0]} is refused`)
+    yield Buffer.from(name)
+  }
+  const all = Array.fromAsync(liveSegments(readList, read, new AbortController().signal), String)
+  all.catch(() => {})
+  await vi.runAllTimersAsync()
+  return (await all).join(' ')
+}
+
+test.each([
+  { when: 'lists go on', lists: ['7: a b c d', '8: b c d e', '9: c d e f'], come: 'b c d e f' },
+  { when: 'one list is refused', lists: ['7: a b c', '-', '9: c d e'], come: 'a b c d e' },
+  { when: 'the first list is refused', lists: ['-', '7: a b c'], come: 'a b c' },
+  { when: 'one list is old', lists: ['7: a b c', '6: z a b', '8: b c d'], come: 'a b c d' },
+  { when: 'a segment is missing', lists: ['7: a b c', '8: b c d'], refused: ['b', 'b'], come: 'a c d' },
+  { when: 'the newest one is late', lists: ['7: a b c', '8: b c d'], refused: ['c'], come: 'a b c d' },
+  { when: 'the provider counts anew', lists: ['70: a b c', '0: b c d', '1: c d e'], come: 'a b c d e' },
+  { when: 'its encoder starts anew', lists: ['70: a b c', '0: k', '0: k l'], come: 'a b c k l' },
+])('$when: each segment comes once', async ({ lists, refused, come }) => {
+  expect(await segmentsOf(lists, refused)).toBe(come)
+})
+
+test('a channel that is gone tells why', async () => {
+  await expect(segmentsOf(['7: a b c', '-', '-', '-', '-', '-', '-'])).rejects.toThrow('a refused list')
+})

@@ -1,0 +1,73 @@
+import type { HlsList, HlsSegment } from '../../core/network/hls_list.ts'
+import { pause } from '../../core/pause.ts'
+
+/** Players begin so many segments before the end of a live list. */
+const segmentsBehind = 3
+const leastPauseMs = 1000
+
+/**
+ * How long a provider may refuse lists and segments before the channel counts as gone. A single segment may be missing, and
+ * the next one comes only when that would have played.
+ */
+export const mostRefusedMs = (list: HlsList | null) => Math.max(4000, (list?.targetSeconds ?? 0) * 1500)
+
+/**
+ * The segments of a live list, one after the other, for as long as the channel is on. What is refused is passed over, until
+ * nothing else comes either: then the refusal is thrown.
+ */
+export async function* liveSegments(
+  readList: () => Promise<HlsList>,
+  read: (segment: HlsSegment) => AsyncIterable<Uint8Array>,
+  signal: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  let list: HlsList | null = null
+  /** The number of the segment to come, and the address of the one before. */
+  let next: number | null = null
+  let lastAddress = ''
+  /** When the first refusal came after the last segment. */
+  let refusedAt: number | null = null
+  const endure = (refusal: unknown) => {
+    refusedAt ??= performance.now()
+    if (signal.aborted || performance.now() - refusedAt > mostRefusedMs(list)) throw refusal
+  }
+  while (!signal.aborted) {
+    const askedAt = performance.now()
+    let hasNew = false
+    try {
+      list = await readList()
+    } catch (refusal) {
+      endure(refusal)
+    }
+    if (!list) {
+      await pause(leastPauseMs, signal)
+      continue
+    }
+    const { segments, firstNumber, isComplete, targetSeconds } = list
+    const end = firstNumber + segments.length
+    // A provider that starts anew counts from the beginning. A list that is just old overlaps with what has come.
+    if (next === null || end < next - segments.length) {
+      const known = segments.findIndex(({ address }) => address === lastAddress)
+      next = known < 0 ? Math.max(firstNumber, end - segmentsBehind) : firstNumber + known + 1
+    }
+    for (next = Math.max(next, firstNumber); next < end; next++) {
+      const segment = segments[next - firstNumber]!
+      let hasBegun = false
+      try {
+        for await (const chunk of read(segment)) {
+          hasBegun = true
+          yield chunk
+        }
+        refusedAt = null
+        hasNew = true
+      } catch (refusal) {
+        endure(refusal)
+        // Some providers list the newest one before it is there.
+        if (!hasBegun && next === end - 1) break
+      }
+      lastAddress = segment.address
+    }
+    if (isComplete) return
+    const pauseMs = Math.max(leastPauseMs, (targetSeconds ?? 0) * (hasNew ? 1000 : 500))
+    await pause(askedAt + pauseMs - performance.now(), signal)
+  }
+}
