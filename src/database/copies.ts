@@ -42,21 +42,21 @@ export function countOnce(db: Connection, table: 'movies' | 'series', playlistId
 }
 
 /**
- * The `copyNumber` of each entry of a new list. A map of all identities would take a tenth of a refresh, and most titles
- * stand in the list once: so a small table of hashes first tells which may come again.
+ * Gives the `copyNumber` of each entry of a new list. `identityAt` makes one text of an entry's name and number. For all entries
+ * that would take a tenth of a refresh, and most titles stand in the list once: so a small table of hashes first tells which may
+ * come again.
  */
-export function numberCopies<Entry>(
-  entries: readonly Entry[],
-  identityOf: (entry: Entry) => { name: string; number: string },
+export function numberCopies(
+  entries: readonly { readonly stream?: string | null }[],
+  identityAt: (place: number) => string,
 ): number[] {
   const uses = new Uint8Array(hashCount)
-  const hashes = entries.map((entry) => hashOf(identityOf(entry).number))
+  const hashes = entries.map(({ stream }) => hashOf(stream ?? ''))
   for (const hash of hashes) if (uses[hash]! < 2) uses[hash]!++
   const counts = new Map<string, number>()
-  return entries.map((entry, place) => {
-    if (uses[hashes[place]!]! < 2) return 0
-    const { name, number } = identityOf(entry)
-    const identity = `${number}\n${name}`
+  return hashes.map((hash, place) => {
+    if (uses[hash]! < 2) return 0
+    const identity = identityAt(place)
     const count = counts.get(identity) ?? 0
     counts.set(identity, count + 1)
     return count

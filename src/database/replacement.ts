@@ -14,6 +14,8 @@ export interface Replacement<T extends Table, Entry> {
   areNamesPlaces?: boolean
   /** Whose values tell the rows apart, as a rule. Where the table has folded names, they come from here. */
   nameColumn?: 'name' | 'title'
+  /** The provider's number: rows that have the same one, and the same name, are copies in several categories. */
+  copiesBy?: 'providerStreamId' | 'providerSeriesId'
   /** What the user decides about a row: it stays, whatever the new list says. */
   marks?: readonly (keyof RowOf<T>)[]
   /** The mark that no two rows may share. */
