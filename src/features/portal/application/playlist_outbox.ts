@@ -29,20 +29,21 @@ export interface PlaylistOutboxEntry {
 
 export interface OutboxRun {
   readonly entries: readonly PlaylistOutboxEntry[]
-  /** After that time there is more to send, such as a deletion that is still held back. */
+  /** When there is more to send, such as a deletion that is still held back. Null if nothing waits. */
   readonly nextMs: number | null
   /** Why the rest wasn't sent. */
   readonly failure?: unknown
 }
 
-/** At a time. What the portal refuses again and again keeps nothing else from going out. */
+/** How many playlists one run sends. Those that fail aren't counted, so that they keep nothing else from going out. */
 const mostSent = 10
-/** So long the user can still undo a deletion. */
+/** How long a deletion waits before it is sent: the user may still undo it. */
 const holdBackMs = 10_000
 
 /**
- * Sends the portal what this device has changed. The queue is the column `pending_op`, so it outlives the program. A deleted
- * playlist that waits for anything is one to be removed there. Each answer is settled only as far as the row is still what was sent.
+ * Sends the portal what this device has changed. The queue is the column `pending_op`, so it outlives the program. A
+ * deleted playlist that waits for anything has to be removed from the portal. An answer ends the waiting only if the
+ * playlist hasn't changed since it was sent.
  */
 export class PlaylistOutbox {
   readonly #runtime: WorkerRuntime
@@ -53,7 +54,7 @@ export class PlaylistOutbox {
     this.#api = api
   }
 
-  /** Ends early with what has been sent when the signal aborts. */
+  /** Sends what waits. When the signal aborts, returns early with what has been sent. */
   async run(signal?: AbortSignal): Promise<OutboxRun> {
     const entries: PlaylistOutboxEntry[] = []
     const waits: number[] = []
@@ -61,7 +62,7 @@ export class PlaylistOutbox {
     for (const row of await this.#runtime.database.playlists.listPending()) {
       const waitMs = row.deletedAt ? heldBackMs(row, Date.now()) : 0
       if (waitMs > 0) waits.push(waitMs)
-      // Without the user's word nothing new goes there.
+      // New playlists go to the portal only once the user has been told of it.
       else if (row.deletedAt || row.remoteId !== null || playlistsOnWebToldSetting.readFrom(this.#runtime.settings)) {
         if (entries.filter(({ outcome: past }) => past !== 'retryLater').length === mostSent) {
           waits.push(0) // the rest follows soon
@@ -109,7 +110,7 @@ export class PlaylistOutbox {
     return 'created'
   }
 
-  /** The portal holds no more playlists: this one stays on the device alone. */
+  /** Keeps a playlist on this device alone, because the portal holds no more. */
   async #giveUp(sent: PlaylistRow): Promise<PlaylistPushOutcome> {
     return (await this.#settle(sent, {})) ? 'serverFull' : 'retryLater'
   }
@@ -117,7 +118,7 @@ export class PlaylistOutbox {
   async #update(sent: PlaylistRow, remoteId: number, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
     try {
       const entry = await this.#api.update(remoteId, playlistFromRow(sent), signal)
-      // Whatever the portal made of it comes with its next list, and so does content that is still to come.
+      // If the portal has stored something else, its next list brings that. Null stays: content is still to come.
       const revision = isAsListed(sent, entry) ? entry.updatedAt : olderRevision
       await this.#settle(sent, { remoteUpdatedAt: sent.remoteUpdatedAt && revision })
       return 'sent'
@@ -133,7 +134,7 @@ export class PlaylistOutbox {
         return 'removedOnServer'
       }
       if (!isRefusal(error, 'playlist_locked')) throw error
-      // Its version comes back with the list.
+      // The portal's version comes back with its next list.
       await this.#change(sent.id, ({ deletedAt, pendingOp, remoteUpdatedAt }) => ({
         pendingOp: deletedAt ? pendingOp : null,
         remoteLocked: true,
@@ -144,14 +145,14 @@ export class PlaylistOutbox {
   }
 
   async #remove(sent: PlaylistRow, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
-    // It may have been created there by a request whose answer was lost.
+    // A playlist without an id may have been created there by a request whose answer was lost.
     const remoteId = sent.remoteId ?? (await this.#findCreated(sent.clientRef, signal))
     try {
       if (remoteId !== null) await this.#api.delete(remoteId, signal)
     } catch (error) {
       if (isRefusal(error, 'playlist_locked')) {
         await this.#runtime.database.transaction((db) => {
-          // One whose content has gone already comes anew with the portal's list.
+          // If its content is already gone, the playlist comes anew with the portal's list.
           db.playlists.restoreDeleted(sent.id)
           const link = { remoteId, remoteSource: sent.remoteSource ?? 'portal' }
           db.playlists.updatePlaylist(sent.id, { ...link, remoteLocked: true, pendingOp: null })
@@ -161,7 +162,7 @@ export class PlaylistOutbox {
       if (!isRefusal(error, 'playlist_not_found')) throw error
     }
     await this.#change(sent.id, ({ deletedAt }) =>
-      // Wanted back while it was removed there: then it goes there anew.
+      // If the user has undone the deletion meanwhile, the playlist is created there again.
       deletedAt
         ? { ...unlinked, pendingOp: null }
         : { ...unlinked, pendingOp: 'create', pendingSince: new Date(), clientRef: newClientRef() },
@@ -174,7 +175,7 @@ export class PlaylistOutbox {
     return (await this.#api.list(signal)).findLast((entry) => entry.clientRef === clientRef)?.remoteId ?? null
   }
 
-  /** Ends the waiting unless the user has changed the playlist again. */
+  /** Ends the playlist's waiting, unless the user has changed it again. Returns whether it did. */
   async #settle(sent: PlaylistRow, changes: Partial<PlaylistRow>): Promise<boolean> {
     return this.#runtime.database.transaction((db) => {
       const row = db.playlists.selectPlaylistById(sent.id)
@@ -192,7 +193,7 @@ export class PlaylistOutbox {
   }
 }
 
-/** Zero for one that is due. A clock that was set back must not hold it for years. */
+/** How long a deletion still waits; 0 when it is due. A date in the future doesn't count: the clock was set back. */
 function heldBackMs({ pendingSince }: PlaylistRow, now: number): number {
   const ageMs = now - (pendingSince?.getTime() ?? 0)
   return ageMs >= 0 && ageMs < holdBackMs ? holdBackMs - ageMs : 0
@@ -204,7 +205,7 @@ const isUnchanged = (a: PlaylistRow, b: PlaylistRow) =>
 const isRefusal = (error: unknown, code: PortalApiException['code']) =>
   error instanceof PortalApiException && error.code === code
 
-/** The portal refuses this playlist; others may still be taken. */
+/** Whether the portal refuses only this playlist, so that others may still be taken. */
 const concernsOnePlaylist = (error: unknown) =>
   isRefusal(error, 'playlist_reseller_managed') || isRefusal(error, 'playlist_validation_failed')
 

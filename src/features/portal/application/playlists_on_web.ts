@@ -23,13 +23,16 @@ export function startPortalSync(c: Container) {
     .catch((error: unknown) => AppLogger.warn(`reseller playlist sync failed: ${String(error)}`))
 }
 
-/** The notice on the hub goes only by its own "OK": whoever sees the onboarding again has left it standing. */
+/**
+ * Ends the onboarding, which has told the user of the web portal. When it was only shown again from the settings, the
+ * notice on the hub stays until the user presses its "OK".
+ */
 export async function endOnboardingForWeb(c: Container) {
   if (c.read(onboardingReplaySetting)) await writeSettingWithReadBack(c, onboardingReplaySetting, false)
   else await markPlaylistsForWeb(c)
 }
 
-/** The user knows now that his playlists are on the web too: those of this device go there. Without a portal he wasn't told. */
+/** Sends this device's playlists to the web, as the user now knows about it. Without a portal nobody has told him. */
 export async function markPlaylistsForWeb(c: Container) {
   if (portalApiAddress() === null || c.read(playlistsOnWebToldSetting)) return
   try {

@@ -7,7 +7,7 @@ export const deviceIdState = provider('deviceIdState', (ref: Ref<Async<string>>)
   fromPromise(ref, () => ref.read(platform).device.getDeviceId()),
 )
 
-/** Signs whoever opens it in to this device's playlists on the portal. */
+/** An address that signs whoever opens it in to this device's playlists on the portal. */
 export function portalLinkUrl(site: string, deviceId: string, key: string | null): string {
   const signedIn = key?.trim() ? `&k=${encodeURIComponent(key.trim())}` : ''
   return `${site}/portal/link?d=${encodeURIComponent(deviceId)}${signedIn}`

@@ -39,9 +39,9 @@ afterEach(async () => {
 
 let sync: PortalSync
 let repository: PlaylistRepository
-/** The portal's lists arrive once this has come. */
+/** The portal's lists arrive once this has resolved. */
 let listsMayArrive: Promise<void>
-/** As after a restart of the program. */
+/** Begins anew, as after a restart of the program. */
 function begin(address: string | null = portal.address, longestWaitMs?: number) {
   const guides = { refreshPlaylist: async () => ({ channelsImported: 0, programmesImported: 0 }) }
   const refreshes = new PlaylistRefreshes(runtime, guides)
@@ -68,7 +68,7 @@ const rowOf = (id: number) => runtime.database.playlists.selectPlaylistById(id)
 const names = async () => (await rows()).map(({ name }) => name)
 const listed = () => device.entries.map(({ name }) => name)
 const settled = () => vi.waitUntil(async () => (await runtime.database.playlists.listPending()).length === 0)
-/** A playlist that both sides have, with its content. */
+/** Adds a playlist that both the device and the portal have, with its content. */
 async function addShared(): Promise<{ id: number; entry: PortalEntry }> {
   const entry = addRemote()
   await sync.pullServerPlaylists()
@@ -76,7 +76,7 @@ async function addShared(): Promise<{ id: number; entry: PortalEntry }> {
   await vi.waitUntil(async () => (await rowOf(row!.id))?.remoteUpdatedAt)
   return { id: row!.id, entry }
 }
-/** Deletions are held back for the user's sake. */
+/** Makes a deletion old enough to be sent: it is held back for some seconds, so that the user can undo it. */
 const passHoldBack = (id: number) =>
   runtime.database.playlists.updatePlaylist(id, { pendingSince: new Date(Date.now() - 11_000) })
 
@@ -123,7 +123,7 @@ test('more playlists than are sent at a time all reach the portal', async () => 
   expect(listed().toSorted()).toEqual(all.toSorted())
 })
 
-test('what the portal refuses again and again keeps nothing else from it', async () => {
+test('a playlist that the portal keeps refusing holds up no other', async () => {
   for (let i = 0; i < 10; i++) {
     const { id } = addRemote({ name: `${i}`, manage_source: 'reseller' })
     const pending = { remoteSource: 'reseller', remoteId: id, pendingOp: 'update', pendingSince: new Date(0) }
@@ -156,7 +156,7 @@ test.each(['localhost', 'http://localhost/', ' localhost/c/ '])(
   },
 )
 
-test('a deletion of which no portal can be told costs no room for long, and is never undone', async () => {
+test('a deletion that the portal never hears of is purged after some weeks, and never undone', async () => {
   const { id, entry } = await addShared()
   const { channels, playlists } = runtime.database
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
@@ -341,7 +341,7 @@ test('a database that came from another device keeps its playlists, and stays li
   expect(await names()).toEqual(['Web', 'Mine', 'Third'])
   expect(await rowOf(id)).toMatchObject({ remoteId: null, remoteSource: null })
 
-  // From now on this device's list counts.
+  // From now on only this device's own list on the portal counts.
   other.entries.length = 0
   await sync.pullServerPlaylists()
   expect([await names(), device.entries.includes(entry)]).toEqual([['Web', 'Mine'], true])
@@ -364,7 +364,7 @@ test('a deletion from before the clock was set back is due', async () => {
   expect(listed()).toEqual([])
 })
 
-test('a list whose server has no account stays one', async () => {
+test('an M3U list stays one when its server has no account', async () => {
   provider.faults.set('notFound', { only: 'player_api' })
   const m3u_url = `${provider.address}/get.php?username=demo&password=demo&type=m3u_plus`
   const entry = addRemote({ kind: 'm3u_url', m3u_url, host: undefined, username: undefined, password: undefined })
@@ -488,7 +488,7 @@ test('many new playlists are imported a few at a time, and the one that the user
       path.includes('get_live_streams') ? [Number(headers['x-number'])] : [],
     )
   await sync.pullServerPlaylists()
-  // The same once more asks for nothing twice.
+  // Pulling the same list again fetches nothing twice.
   await sync.pullServerPlaylists()
   await vi.waitUntil(() => begun().length === 3)
   const chosen = (await rows())[9]!
@@ -504,7 +504,7 @@ test('many new playlists are imported a few at a time, and the one that the user
 
 test('what a restart interrupts is fetched again: films that were on their way, and a playlist that was renamed meanwhile', async () => {
   provider.faults.answer = async function (this: FaultSwitches, request, usual) {
-    // Until the program ends.
+    // The films don't arrive before the program ends.
     if (request.path.includes('get_vod_streams')) await untilAborted(request.signal)
     return FaultSwitches.prototype.answer.call(this, request, usual)
   }

@@ -23,7 +23,7 @@ export class PortalSync implements PortalSender {
   readonly #refreshes: ServerRefreshes
   readonly #api: PortalApi
   readonly #outbox: PlaylistOutbox
-  /** Aborted when the user asks for something: what runs by itself gives way, and begins anew after it. */
+  /** Aborted when the user asks for something: work that nobody waits for gives way, and begins again afterwards. */
   #ownWork = new AbortController()
   #lastTurn: Promise<unknown> = Promise.resolve()
   #nextRun: Promise<OutboxRun> | null = null
@@ -56,11 +56,11 @@ export class PortalSync implements PortalSender {
 
   async #sendChanges() {
     const { entries } = await this.requestRun()
-    // What the portal holds on to comes back with its list.
+    // Locked playlists, which the portal refuses to change or delete, come back with its list.
     if (entries.some(({ outcome }) => outcome === 'refusedLocked')) await this.pullServerPlaylists()
   }
 
-  /** Sends what waits. Whoever asks before the run has begun shares it. */
+  /** Sends the changes that wait. Whoever asks before the run has begun shares it. */
   requestRun(): Promise<OutboxRun> {
     this.#nextRun ??= this.#byItself((signal) => {
       this.#nextRun = null
@@ -70,8 +70,8 @@ export class PortalSync implements PortalSender {
   }
 
   /**
-   * Sends what waits, then makes this device's list agree with the portal's. Fails when the portal can't be asked. Whoever asks
-   * before it has begun shares it.
+   * Sends the changes that wait, then makes this device's list agree with the portal's. Throws when the portal can't be
+   * asked. Whoever asks before the pull has begun shares it.
    */
   async pullServerPlaylists() {
     if (!this.isOn) return
@@ -83,8 +83,8 @@ export class PortalSync implements PortalSender {
   }
 
   /**
-   * Pulls for a user who waits for it: ends when the content is there, too, and fails with what went wrong first, or because
-   * it was cancelled.
+   * Pulls for a user who is waiting: resolves when the content is there too, and rejects with what went wrong first, or
+   * because the user has cancelled.
    */
   async checkNow(onState: (state: UpdateCheckState) => void) {
     if (!this.#check) {
@@ -100,12 +100,12 @@ export class PortalSync implements PortalSender {
     }
   }
 
-  /** Imports that it has begun go on. */
+  /** Cancels `checkNow`. The imports that it has begun go on. */
   cancelCheck() {
     this.#check?.cancelling.abort()
   }
 
-  /** A page that was loaded anew may join. */
+  /** Whether `checkNow` is running, so that a page that was loaded anew can join it. */
   isChecking(): boolean {
     return this.#check !== null
   }
@@ -143,12 +143,12 @@ export class PortalSync implements PortalSender {
       const row = selected === null ? null : db.playlists.selectPlaylistById(selected)
       return { wanted: refreshes, lost: row?.deletedAt ? row : null }
     })
-    // It goes before the user's eyes.
+    // The selected playlist disappears before the user's eyes, so he is told why.
     if (lost) this.#tellSent([{ playlistId: lost.id, name: lost.name, outcome: 'removedOnServer' }])
     return { sent, refreshes: wanted.map((one) => this.#refreshes.refresh(one)) }
   }
 
-  /** None for a playlist that is on its way there already, or has gone. */
+  /** Sends a playlist to the portal at once. Null if it is already on its way there, or has been deleted. */
   async savePlaylist(id: number): Promise<SavedToPortal | null> {
     const { database } = this.#runtime
     if (!this.isOn || !(await markForPortal(database, id))) return null
@@ -170,12 +170,12 @@ export class PortalSync implements PortalSender {
     this.#sentWatchers.delete(emit)
   }
 
-  /** Waits for nothing else. */
+  /** Has the portal replace this device's key. Doesn't wait for running exchanges. */
   rotateKey(signal?: AbortSignal): Promise<void> {
     return this.#api.rotateKey(signal)
   }
 
-  /** The user has agreed: all playlists of this device go to the portal, the one used last first. */
+  /** Queues all playlists of this device for the portal, the one used last first. */
   async queueLocalPlaylistsForWeb(): Promise<number> {
     const count = await this.#runtime.database.transaction((db) => {
       const now = Date.now()
@@ -205,7 +205,10 @@ export class PortalSync implements PortalSender {
     return run
   }
 
-  /** Before anything is sent: the portal knows no such playlist, and that would count as deleted there. */
+  /**
+   * Sorts out playlists that came with another device's database, before anything is sent: the portal doesn't know them
+   * for this device, and they would count as deleted there.
+   */
   async #keepFromOtherDevice(signal?: AbortSignal) {
     const { database, platform } = this.#runtime
     const deviceId = await platform.device.getDeviceId()
@@ -241,7 +244,7 @@ export class PortalSync implements PortalSender {
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
     const turn = this.#lastTurn.then(work)
-    this.#lastTurn = turn.catch(() => {}) // whoever asked hears of it
+    this.#lastTurn = turn.catch(() => {}) // the caller gets the error
     return turn
   }
 }

@@ -8,7 +8,7 @@ import { insertPlaylist } from '../../catalogue/application/playlist_repository.
 import { isSameSource, sourceInForm, type PlaylistSource } from '../../catalogue/application/playlist_source.ts'
 import type { RemotePlaylist } from '../data/remote_playlist.ts'
 
-/** A playlist whose content has to come anew; then the portal's revision is what this device has. */
+/** A playlist whose content has to be fetched again. After that this device has the portal's `revision`. */
 export interface WantedRefresh {
   readonly id: number
   readonly name: string
@@ -18,7 +18,7 @@ export interface WantedRefresh {
 type RemoteEntry = RemotePlaylist & { readonly remoteId: number }
 
 /**
- * Makes the playlists that the portal knows agree with its whole list. What waits to be sent there wins over the portal's
+ * Makes this device's playlists agree with the portal's whole list. Changes that wait to be sent win over the portal's
  * version, and playlists that only this device has stay as they are.
  */
 export function applyServerPlaylists(
@@ -41,11 +41,14 @@ export function applyServerPlaylists(
   return refreshes
 }
 
-/** The database was copied from another device: its portal list says nothing of this one's. */
+/** Whether a playlist came with a database copied from another device, whose list on the portal is another one. */
 export const isOfOtherDevice = ({ remoteDevice }: StoredPlaylist, deviceId: string) =>
   remoteDevice !== null && remoteDevice !== deviceId
 
-/** What the portal doesn't have for this device is this device's alone from now on, and no deletion there. */
+/**
+ * Links playlists from another device to this one's list on the portal. Those that it lacks stay here, on this device
+ * alone, rather than count as deleted there.
+ */
 export function keepFromOtherDevice(db: DatabaseTransaction, entries: readonly RemotePlaylist[], deviceId: string) {
   const listed = new Set(entries.map(({ remoteId }) => remoteId))
   for (const row of db.playlists.listByRemoteSources(remoteSources)) {
@@ -60,7 +63,7 @@ export function keepFromOtherDevice(db: DatabaseTransaction, entries: readonly R
 
 export const remoteSources = ['portal', 'reseller']
 
-/** Of a playlist that only this device has. */
+/** The portal's columns for a playlist that only this device has. */
 export const unlinked = {
   remoteId: null,
   remoteDevice: null,
@@ -85,25 +88,29 @@ function applyEntry(
     remoteSource: entry.isOwn ? 'portal' : 'reseller',
     remoteLocked: entry.locked,
     ...(entry.clientRef !== null && { clientRef: entry.clientRef }),
-    // Later the user's own playlists keep what this device has.
+    // Only a new playlist takes the portal's headers. Later the user's own playlists keep those of this device.
     ...(!isThere && { customHeaders: entry.customHeaders }),
   }
   const isNew = !isThere || row.deletedAt !== null || differs(row, marks)
   if (isNew) db.playlists.updatePlaylist(id, marks)
   const current = isNew ? db.playlists.findPlaylistRow(id)! : row
-  // What this device has changed goes there first. A reseller's playlist takes no change: it still has to get his new login.
+  // What this device has changed goes to the portal first. A reseller's playlist can't be changed there, so it still
+  // gets the reseller's new login.
   const isSettled = current.pendingOp === null || !entry.isOwn
   return isSettled && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
 }
 
-/** There may be thousands, as a rule with nothing new, and each write reaches whoever watches them. */
+/**
+ * Whether the changes would change anything. There may be thousands of playlists, usually with nothing new, and each
+ * write wakes whoever watches them.
+ */
 const differs = (row: PlaylistRow, changes: Partial<PlaylistRow>) =>
   Object.entries(changes).some(([name, value]) => {
     const stored = row[name as keyof PlaylistRow]
     return stored !== value && JSON.stringify(stored) !== JSON.stringify(value)
   })
 
-/** This device created the entry, and never heard so. */
+/** Finds the playlist for which this device created the entry, but never got the portal's answer. */
 function adoptByReference(db: DatabaseTransaction, entry: RemoteEntry): PlaylistRow | null {
   if (entry.clientRef === null) return null
   const candidates = [...db.playlists.listUnlinkedWithClientRef()].filter(
@@ -115,35 +122,38 @@ function adoptByReference(db: DatabaseTransaction, entry: RemoteEntry): Playlist
   return db.playlists.selectPlaylistById(found.id)
 }
 
-/** What becomes of a playlist that waited to be created, now that the portal has it. */
+/** The changes to a playlist that waited to be created, now that the portal has it. */
 export function linkCreated(row: StoredPlaylist, entry: RemotePlaylist): Partial<PlaylistRow> {
   const link = { remoteId: entry.remoteId, remoteSource: 'portal', remoteUpdatedAt: olderRevision }
   if (row.deletedAt) return { ...link, pendingOp: row.pendingOp ?? 'delete', pendingSince: row.deletedAt }
-  // Edited meanwhile: that goes next.
+  // If the user has edited the playlist meanwhile, that is sent next.
   return { ...link, pendingOp: isAsListed(row, entry) ? null : 'update' }
 }
 
-/** Of a playlist whose content is here: the portal's version comes with its next list. None at all means that content is to come. */
+/**
+ * The revision of a playlist whose content is here, while the portal's version of its details comes with the next list.
+ * A revision of null means that the content is still to come.
+ */
 export const olderRevision = new Date(0)
 
 export function isAsListed(row: StoredPlaylist, entry: RemotePlaylist): boolean {
   return row.name === entry.name && isSameSource(playlistFromRow(row), entry)
 }
 
-/** In whole seconds, as they are stored. */
+/** Compares whole seconds, as the database stores them. */
 const hasRevision = ({ remoteUpdatedAt }: StoredPlaylist, revision: Date) =>
   remoteUpdatedAt !== null && Math.floor(remoteUpdatedAt.getTime() / 1000) === Math.floor(revision.getTime() / 1000)
 
 function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry): WantedRefresh | null {
   const local = playlistFromRow(row)
-  // How the user's own playlists are asked for stays as this device has it.
+  // The user's own playlists keep this device's headers and User-Agent.
   const source = sourceInForm(local.kind, entry)
   const isElsewhere = entry.isOwn && !isOnHostsOf(local, source)
   const network = entry.isOwn
     ? isElsewhere && { customHeaders: withoutLogin(local.customHeaders) }
     : { userAgent: entry.userAgent || defaultUserAgent, customHeaders: entry.customHeaders, epgUrl: entry.epgUrl }
   const wanted = { ...source, ...network }
-  // Older versions stored no fingerprint: then the content came with what stands in the row.
+  // Older versions stored no fingerprint. There the content came with the login that stands in the row.
   const imported = row.refreshedCredentialKey ?? (row.lastRefreshedAt && connectionFingerprint(local))
   const isThere = row.remoteUpdatedAt !== null && imported === connectionFingerprint({ ...local, ...wanted })
   const changes = {
@@ -157,7 +167,7 @@ function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry)
   return isThere ? null : { id: row.id, name: entry.name, revision: entry.updatedAt }
 }
 
-/** A login is for the server alone for which the user gave it, whatever the portal says later. */
+/** Whether the source stays on the servers that the user has entered. His login is for these alone. */
 function isOnHostsOf(local: PlaylistSource, source: PlaylistSource): boolean {
   const hostsOf = ({ host, m3uUrl }: PlaylistSource) => [host, m3uUrl].filter((address) => address !== null)
   return hostsOf(source).every((address) => hostsOf(local).some((known) => isSameHost(known, address)))

@@ -8,7 +8,7 @@ import { getPlaylist, refreshFirst } from '../../catalogue/application/playlist_
 import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
 import type { WantedRefresh } from './server_playlists.ts'
 
-/** The user's own refreshes and changes go on beside them, also on a weak device. */
+/** How many playlists are fetched at once. The user's own refreshes go on beside them, also on a weak device. */
 const mostAtOnce = 3
 
 interface Refresh extends WantedRefresh {
@@ -19,7 +19,7 @@ interface Refresh extends WantedRefresh {
 export class ServerRefreshes {
   readonly #runtime: WorkerRuntime
   readonly #refreshes: PlaylistRefreshes
-  /** The newest of each playlist, also while it runs. */
+  /** The newest refresh of each playlist, waiting or running. */
   readonly #newest = new Map<number, Refresh>()
   readonly #waiting = new Map<number, Refresh>()
   #running = 0
@@ -29,13 +29,13 @@ export class ServerRefreshes {
     this.#refreshes = refreshes
   }
 
-  /** Ends when the channels are there, with what went wrong, if anything did. The same revision is fetched once. */
+  /** Fetches a playlist's content, once for each revision. Resolves when the channels are in, or with what failed. */
   refresh(wanted: WantedRefresh): Promise<PortalPlaylistNotLoaded | null> {
     const { id, revision } = wanted
     const before = this.#newest.get(id)
     if (before?.revision.getTime() === revision.getTime()) return before.result.promise
     const refresh = { ...wanted, result: Promise.withResolvers<PortalPlaylistNotLoaded | null>() }
-    // Whoever waited for the older one gets this.
+    // Whoever waits for an older refresh of this playlist gets the result of the new one.
     this.#waiting.get(id)?.result.resolve(refresh.result.promise)
     this.#newest.set(id, refresh)
     this.#waiting.set(id, refresh)
@@ -57,7 +57,10 @@ export class ServerRefreshes {
     this.#running--
   }
 
-  /** Until films, series and guide are in, too, the revision isn't stamped: whatever interrupts it, the next list brings it again. */
+  /**
+   * Fetches the content, and notes its revision only once films, series and guide are in too. After an interruption the
+   * portal's next list then brings the revision again.
+   */
   async #run(refresh: Refresh) {
     const { id, name, result } = refresh
     try {
@@ -69,7 +72,7 @@ export class ServerRefreshes {
       await this.#refreshes.untilIdle(id)
       await this.#stamp(refresh, connectionFingerprint(playlist))
     } catch (error) {
-      // Deleted meanwhile.
+      // The playlist was deleted meanwhile.
       if (error instanceof PlaylistNotFound) return result.resolve(null)
       AppLogger.warn(`server playlist ${id}: refresh failed: ${String(error)}`)
       result.resolve(new PortalPlaylistNotLoaded(name, error))

@@ -17,7 +17,7 @@ import {
 import { readRemotePlaylist, type RemotePlaylist } from './remote_playlist.ts'
 
 const maxAnswerBytes = 8 * 1024 * 1024
-/** For a whole answer, however often it is asked for. */
+/** The time limit for a whole answer, with all retries. */
 const longestWaitMs = 30_000
 
 export interface PortalApiOptions extends Pick<RetryOptions, 'wait'> {
@@ -26,13 +26,13 @@ export interface PortalApiOptions extends Pick<RetryOptions, 'wait'> {
 
 export type SentPlaylist = Pick<Playlist, 'name' | 'kind' | 'host' | 'username' | 'password' | 'm3uUrl' | 'clientRef'>
 
-/** The device's own playlists on the web portal. */
+/** This device's playlists on the web portal. */
 export class PortalApi {
   readonly #runtime: WorkerRuntime
   readonly #address: string
   readonly #http: HttpClient
   readonly #longestWaitMs: number
-  /** Until it ends, a key stands in the settings that may be taken back. */
+  /** Settles once a new key is stored. Until then the settings hold a key that may be taken back. */
   #storing: Promise<unknown> = Promise.resolve()
 
   constructor(runtime: WorkerRuntime, address: string, options: PortalApiOptions = {}) {
@@ -51,7 +51,7 @@ export class PortalApi {
     })
   }
 
-  /** Asked twice with the same `clientRef`, the portal gives the entry that it has. */
+  /** Creates a playlist. Asked again with the same `clientRef`, the portal returns the entry that it already has. */
   create(playlist: SentPlaylist, signal?: AbortSignal): Promise<RemotePlaylist & { remoteId: number }> {
     if (!playlist.clientRef) throw new Error('A playlist is created with a client reference')
     const body = { ...bodyOf(playlist), client_ref: playlist.clientRef }
@@ -78,7 +78,7 @@ export class PortalApi {
     if (await this.#storeKey(key)) AppLogger.info('portal key stored for this device')
   }
 
-  /** Whoever is signed in with the old key is signed out once the new one is used. */
+  /** Replaces the key. Whoever is signed in with the old one is signed out once the new one is used. */
   async rotateKey(signal?: AbortSignal) {
     await this.#replaceKey(await this.#ask('/portal/key/rotate', { method: 'POST', signal }, readKey))
   }
@@ -97,7 +97,10 @@ export class PortalApi {
     AppLogger.info('portal key replaced (server issued a new one)')
   }
 
-  /** The portal gives a new key again until it is used: one that would be lost at the next start must not be. */
+  /**
+   * Stores a key, or returns false. The portal repeats a new key only until its first use, so a key that would be lost
+   * at the next start must not be used.
+   */
   async #storeKey(key: string): Promise<boolean> {
     const { settings } = this.#runtime
     const { key: name } = portalKeySetting
@@ -127,10 +130,10 @@ export class PortalApi {
     }
   }
 
-  /** In place of one that the portal takes no longer. Until it agrees to another one, its refusal stands. */
+  /** The key to use after the portal has refused one. If the portal gives no other, throws the refusal. */
   async #keyAfter(refused: string, refusal: PortalApiException, signal?: AbortSignal): Promise<string> {
     await this.#storing
-    // Else it was changed while the request was on its way.
+    // If they differ, the key was changed while the request was on its way.
     if (this.#key === refused) {
       const key = await this.#askForKey(signal).catch((error: unknown) => {
         throw error instanceof PortalApiException ? refusal : error

@@ -5,7 +5,7 @@ import { nameOrHost } from '../../catalogue/xtream_address.ts'
 
 /** A playlist as the portal has it. */
 export interface RemotePlaylist {
-  /** None only in an answer that is damaged. */
+  /** Null only in a damaged answer. */
   readonly remoteId: number | null
   readonly name: string
   readonly kind: PlaylistKind
@@ -17,14 +17,14 @@ export interface RemotePlaylist {
   readonly customHeaders: Readonly<Record<string, string>>
   readonly epgUrl: string | null
   readonly updatedAt: Date
-  /** Else a reseller manages the playlist for the user. */
+  /** False when a reseller manages the playlist for the user. */
   readonly isOwn: boolean
   readonly locked: boolean
-  /** What the device called the playlist when it created it there. */
+  /** The reference that the device gave the playlist when creating it on the portal. */
   readonly clientRef: string | null
 }
 
-/** Fails for an entry that isn't whole: half a login would replace a good one. */
+/** Reads an entry. Throws when it isn't whole, since half a login would replace a good one. */
 export function readRemotePlaylist(value: unknown): RemotePlaylist {
   if (!isObject(value)) throw new Error('the entry is no object')
   const read = <T>(key: string, is: (value: unknown) => value is T, absent: T | null): T => {
@@ -34,7 +34,7 @@ export function readRemotePlaylist(value: unknown): RemotePlaylist {
   }
   const orNull = <T>(key: string, is: (value: unknown) => value is T) =>
     value[key] == null ? null : read(key, is, null)
-  // One that is refused for its control characters would keep all others from coming.
+  // An address that is refused for its control characters would keep all other playlists from coming.
   const addressOrNull = (key: string) => {
     const text = orNull(key, isText)
     return text && withScheme(text.replaceAll(/\p{Cc}/gu, ''))

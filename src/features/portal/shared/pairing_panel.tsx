@@ -20,7 +20,7 @@ import { deviceIdState, portalLinkUrl } from '../application/portal_link.ts'
 import styles from './pairing_panel.module.css'
 import { UpdateCheckButton } from './update_check.tsx'
 
-/** How the user gets from here to his playlists on the web. Without a web address only the device's id helps him. */
+/** Shows how to reach the playlists on the web. Without a web address only the device's id is shown. */
 export function PairingPanel() {
   const text = texts(useLanguage())
   const context = useWatch(messageContext)
@@ -64,7 +64,7 @@ export function PairingPanel() {
   )
 }
 
-/** Where the panel has no room on the page. */
+/** Opens the panel in a sheet, for pages where it has no room. */
 export function ManageOnWebButton() {
   const navigator = useNavigator()
   const isUpright = useLayout(isNarrowPortrait)
@@ -78,13 +78,13 @@ export function ManageOnWebButton() {
   }
   return (
     <FocusSurfaceButton icon="link" label={text.manage} onSelect={open}>
-      {/* The page's title needs the room. */}
+      {/* Upright, the page's title needs the label's room. */}
       {isUpright ? <Icon name="link" size={20} /> : undefined}
     </FocusSurfaceButton>
   )
 }
 
-/** With the white border that cameras need. */
+/** A QR code with the white border that cameras need. */
 function QrCode({ content, label }: { content: string; label: string }) {
   const { data, size } = encode(content, { ecc: 'M', border: 4 })
   const modules = data.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : '')))

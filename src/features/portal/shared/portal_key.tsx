@@ -14,7 +14,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { portalSync } from '../application/playlists_on_web.ts'
 import { PortalKeyNotStored } from '../data/portal_errors.ts'
 
-/** The portal is being asked for a new key. Aborting it leaves the old one. */
+/** Set while the portal is being asked for a new key. Aborting leaves the old key. */
 export const portalKeyChange = state<AbortController | null>('portalKeyChange', null)
 
 /** Offers to copy the key or to have it changed, and does it. */

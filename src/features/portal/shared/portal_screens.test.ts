@@ -56,7 +56,7 @@ async function press(page: Page, key: string, then: string | RegExp) {
     .waitFor()
 }
 
-/** A test that runs alone finds none there. */
+/** Lets the playlists go to the portal, unless an earlier test has done so. */
 async function letPlaylistsGoThere() {
   const count = () => portal.devices.values().next().value?.entries.length ?? 0
   if (count() > 0) return
@@ -85,7 +85,7 @@ test('by remote: the notice is answered, the panel leads to the web, and the key
   await press(page, 'ArrowUp', 'OK')
   await press(page, 'ArrowUp', 'Search')
   await press(page, 'ArrowDown', 'OK')
-  // A busy machine may only now have asked for its key.
+  // On a busy machine the program may only now have asked for its key.
   await expect.poll(() => portal.devices.size).toBe(1)
   expect(device().entries).toEqual([])
   await press(page, 'Enter', 'Movies')
@@ -141,7 +141,7 @@ test('on a phone in Arabic: the panel is a sheet, and a refused change is told',
   await page.getByText('غيّرها على \u2066127.0.0.1\u2069 باستخدام رمز PIN.').waitFor()
 })
 
-/** Counts once the user can have read that the button says so now. */
+/** Presses "Cancel" until the button no longer says so: the first press may come too early to count. */
 const cancel = (page: Page) =>
   expect
     .poll(() =>
@@ -155,7 +155,7 @@ const cancel = (page: Page) =>
     )
     .toBe(0)
 
-test('a refused key is told as that, a silent portal can be left, and what was deleted there goes with a word', async () => {
+test('a refused key is told, a silent portal can be left, and a playlist deleted there leaves a notice', async () => {
   await letPlaylistsGoThere()
   const page = await program.open('/settings?section=about')
   const row = page.getByRole('button', { name: 'Portal access' })

@@ -46,7 +46,7 @@ export function UpdateCheckButton() {
   const text = texts(language)[now]
   const label = now === 'idle' ? text : `${text} · ${buttonTexts.cancel[language]}`
   useEffect(() => {
-    // One that began before the page was loaded anew goes on, and its user still waits.
+    // A check that began before the page was loaded anew goes on, and the user still waits for it.
     c.read(portalSync)
       .isChecking()
       .then((isChecking) => (isChecking ? checkForUpdates(c) : undefined))
