@@ -8,7 +8,7 @@ export interface BootTimelineEntry {
   readonly status: BootStepStatus
 }
 
-/** The steps of this start with their times, for the log and for whoever looks into a slow one. */
+/** The steps of the program's start with their times. The log has them too, to tell why a start was slow. */
 export class BootTimeline {
   entries: readonly BootTimelineEntry[] = []
   #startedAt: number | null = null
@@ -23,7 +23,7 @@ export class BootTimeline {
     this.record(label, 'inProgress')
   }
 
-  /** Closes the newest step of that name that was begun. */
+  /** Ends the newest step with this label that is still in progress. */
   complete(label: string) {
     const index = this.entries.findLastIndex((entry) => entry.label === label && entry.status === 'inProgress')
     if (index < 0) return this.record(label)

@@ -26,7 +26,7 @@ const texts = defineTexts({
 
 const retryMs = 500
 
-/** Covers the page once the host is gone, and starts it afresh when the host answers again. */
+/** Covers the page once its connection to the host is lost, and loads it afresh when a host answers again. */
 export function coverLostConnection(reason: LossReason) {
   const language = noticeLanguage()
   const { typeTitle } = buildTypeScale()
@@ -34,20 +34,20 @@ export function coverLostConnection(reason: LossReason) {
     language,
     lines: [{ text: texts(language)[reason], style: typeTitle, color: '#f7f7fa' }],
   })
-  // Another start of the program, which waited its turn, may go on with the one that has ended.
+  // Also if the program has ended: a second launcher that stood by may start the host again, at the same address.
   if (reason !== 'takenOver') return void setInterval(reloadWhenBack, retryMs)
-  // The other window may have ended the program since.
+  // If no host answers then, the program was ended in the other window.
   onAnswer(page, ['ok'], () => reloadWhenBack(() => coverLostConnection('ended')))
 }
 
 function reloadWhenBack(isGone = () => {}) {
-  // A forgotten tab would take the interface from the one that is looked at.
+  // Only one page can use the host: a forgotten tab would take it from the page that the user looks at.
   if (document.visibilityState === 'hidden') return
   fetch(location.href, { method: 'HEAD' }).then(
     (response) => {
       if (response.ok) location.reload()
       else isGone()
     },
-    isGone, // not back yet
+    isGone, // no host answers
   )
 }

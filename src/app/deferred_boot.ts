@@ -15,7 +15,7 @@ export interface BootStep {
   readonly run: () => Promise<unknown>
 }
 
-/** What may be slow or fail, and so waits until the first screen is there. */
+/** Steps of the start that may be slow or fail, and so wait until the first screen is there. */
 export const deferredBootSteps = (c: Container): readonly BootStep[] => [
   { label: 'sentry init', run: () => startCrashReportingIfAllowed(c) },
   {
@@ -24,20 +24,20 @@ export const deferredBootSteps = (c: Container): readonly BootStep[] => [
   },
   { label: 'purge soft-deleted playlists', run: async () => purgeDeletedPlaylists(c) },
   { label: 'failed recordings', run: async () => announceFailedRecordings(c) },
-  // It may wait long for an answer.
+  // Starts the sync without waiting for it: the portal may take long to answer.
   { label: 'portal sync', run: async () => startPortalSync(c) },
-  // The first player then starts at once. Elsewhere only stream tests use libmpv, and 74 MB would wait for them in vain.
+  // A loaded libmpv lets the first player start at once. With other engines only stream tests need it: not worth 74 MB.
   ...(playerBackend === 'libmpv' ? [{ label: 'libmpv init', run: () => c.read(platform).mpv.load() }] : []),
 ]
 
-/** Nobody waits for it: the clock may have to be set first. */
+/** Starts the purge without waiting for it: it may have to wait until the machine's clock is set. */
 function purgeDeletedPlaylists(c: Container) {
   c.read(playlistWork)
     .purgeOld()
     .catch((error: unknown) => AppLogger.warn('deleted playlists stay until the next start', error))
 }
 
-/** One after another. A step that fails is logged, and the next one runs. */
+/** Runs the steps one after another. A step that fails is logged, and the next one runs. */
 export async function runDeferredBootSteps(steps: readonly BootStep[], timeline: BootTimeline) {
   for (const { label, run } of steps) {
     timeline.begin(label)

@@ -55,14 +55,14 @@ test('a busy database is told once, however often it is asked, and the page stay
 
   await page.keyboard.press('ContextMenu')
   await page.getByRole('button', { name: 'Add to favorites' }).click()
-  // The menu tells what is so when it opens.
+  // A menu shows the state at its opening, so the change must be stored before it opens again.
   await expect.poll(() => connection.values('SELECT is_favorite FROM channels WHERE id = 2')).toEqual([[1]])
   connection.close()
   await page.keyboard.press('ContextMenu')
   await page.getByRole('button', { name: 'Remove from favorites' }).waitFor()
 })
 
-/** The next press runs into a fault. */
+/** Makes the next key press or touch fail. */
 const breakProgram = (page: Page) =>
   page.evaluate(() => {
     const fail = () => {
@@ -83,7 +83,7 @@ test('every key leads out of a broken program: back to its page, and home if tha
     await breakProgram(page)
     await page.keyboard.down('Enter')
     await page.getByText('Press OK or tap').waitFor()
-    // The key that has found the fault is still held: that is no answer.
+    // The key whose press has failed is still held. Its repeats don't count as the user's answer.
     await page.keyboard.down('Enter')
     await page.keyboard.up('Enter')
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)))
@@ -93,7 +93,7 @@ test('every key leads out of a broken program: back to its page, and home if tha
   }
 })
 
-test('so does a tap, but not the one that has found the fault', async () => {
+test('a tap leads out of a broken program, but not the touch that has broken it', async () => {
   const page = await program.open('/live', { device: 'phone', hasTouch: true, isMobile: true, locale: 'ar-EG' })
   await page.getByText('Sport 2 HD').first().waitFor()
   await breakProgram(page)

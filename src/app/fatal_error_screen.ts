@@ -18,7 +18,7 @@ const texts = defineTexts({
 })
 
 const startedAfreshKey = 'startedAfreshAt'
-/** What fails again so soon fails because of its page: the next start leads home. */
+/** A program that fails twice within this time does so because of the open page, so the next start leads home. */
 const soonMs = 60_000
 
 /**
@@ -48,10 +48,10 @@ export function showFatalErrorScreen() {
   window.addEventListener('popstate', startAfresh)
 }
 
-/** A press of one of the keys, or a tap. One that had begun before doesn't count: it may be what has failed. */
+/** Runs the action at a tap or at one of the keys. A press that had begun before doesn't count: it may have failed. */
 export function onAnswer(page: HTMLElement, keys: readonly KeyName[], action: () => void) {
   page.addEventListener('pointerdown', () => page.addEventListener('click', action), { once: true })
-  // Not for the event that is being handled now.
+  // The timeout leaves out the key event that is being handled now.
   setTimeout(() =>
     window.addEventListener('keydown', (event) => {
       const { key, phase } = keyPressOf(event)
@@ -60,10 +60,10 @@ export function onAnswer(page: HTMLElement, keys: readonly KeyName[], action: ()
   )
 }
 
-/** The one in which the page has spoken so far. */
+/** The language that the page has shown so far. */
 export const noticeLanguage = () => resolveLanguage(null, [document.documentElement.lang])
 
-/** A page of its own with a glyph and centred lines, drawn without anything else of the program. */
+/** Replaces the whole page by a glyph and centred lines. Needs no style sheet and no state, which may have failed. */
 export function showNotice({
   language,
   glyph,

@@ -9,8 +9,8 @@ import type { Navigator } from '../ui/navigation/navigator.ts'
 import { hideAppSnackBar } from '../ui/popups/snack_bar.tsx'
 
 /**
- * However the lock closes, all that was open closes with it: a sheet may name an adult channel and play it, a question may
- * have been asked after the PIN. Pages stay, and look themselves whether they may show what they show.
+ * Closes all sheets, questions and searches when the adult lock closes, for whatever reason: a sheet may name an adult
+ * channel and play it, and a question may have needed the PIN. Pages stay open: each checks itself what it may show.
  */
 export function closeAllWithLock(c: Container, navigator: Navigator): () => void {
   const closeAll = () => {

@@ -13,7 +13,7 @@ prepareTests(async () => {
 })
 afterEach(() => program.closePages())
 
-/** Waits until the focus is there: what has it, by its label or text. */
+/** Waits until the button with this label, or the row with this text, has the focus. */
 const focus = (page: Page, name: string) =>
   page
     .locator('[data-focused]')
@@ -155,7 +155,7 @@ test('a television starts in the channel watched last, with the channels behind 
   connection.close()
   const page = await program.open('/')
   await page.getByRole('heading', { name: 'Sport 2' }).waitFor()
-  // The first one closes the controls, as long as they are there.
+  // While the player's controls show, Back only closes them.
   for (const before = '/player/1/2'; before === (await page.evaluate(() => location.pathname));)
     await press(page, 'Escape')
   await focus(page, 'Sport 2 HD')
@@ -225,7 +225,7 @@ async function drag(page: Page, from: { x: number; y: number }, to: { x: number;
     const at = (a: number, b: number) => a + ((b - a) * i) / 10
     await touch('touchMove', [{ x: at(from.x, to.x), y: at(from.y, to.y) }])
   }
-  // It rests before it leaves: the next tap would only stop a list that still glides.
+  // The finger rests before it leaves: else the list would glide on, and the next tap would only stop it.
   await page.waitForTimeout(200)
   await touch('touchMove', [to])
   await touch('touchEnd', [])

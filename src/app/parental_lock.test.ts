@@ -6,8 +6,9 @@ import { prepareTests } from '../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../host/test_program.ts'
 import { openConnection } from '../platform/node/open_database.ts'
 
-// Of all that the playlist has, one half is called "Cartoon" and stands in categories "Adult Swim", the other half is
-// called "Secret", logos and posters too, and stands in adult categories. All of it is favourite, watched and archived.
+// Half of the playlist's channels, films and series are called "Cartoon" and stand in "Adult Swim" categories, which
+// aren't adult. The others stand in adult categories, and have "Secret" in their names and in the addresses of their
+// pictures. Everything is a favourite, was watched and has an archive.
 let program: TestProgram
 let playlistId = 0
 prepareTests(async () => {
@@ -46,7 +47,7 @@ afterEach(() => program.closePages())
 
 const shows = async (page: Page, word: string) => (await page.content()).includes(word)
 
-/** A new screen that lists something of the catalogue joins with a row. */
+/** Every screen that lists channels, films or series needs a row here. */
 test.each<{ screen: string; location: string; typed?: string }>([
   { screen: 'live TV', location: '/live' },
   { screen: 'films', location: '/vod' },
@@ -111,7 +112,7 @@ const press = async (page: Page, ...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key)
 }
 
-/** In live TV, by remote. */
+/** Opens the menu of an adult channel in live TV, by remote. */
 async function openChannelMenu(page: Page) {
   // The page opens with the category that was chosen last.
   await page.getByText('All channels').click()
@@ -128,7 +129,7 @@ const throughMenu = (entry: string) => async (page: Page) => {
   await page.getByRole('button', { name: entry }).click()
 }
 
-/** What can be opened with something adult joins with a row. */
+/** Every sheet and question that can show something adult needs a row here. */
 test.each<{ opens: string | RegExp; location: string; open: (page: Page) => Promise<void> }>([
   { opens: /^Secret/, location: '/live', open: openChannelMenu },
   { opens: 'Rename channel', location: '/live', open: throughMenu('Rename') },
@@ -169,7 +170,7 @@ test.each<{ opens: string | RegExp; location: string; open: (page: Page) => Prom
   await lock(true)
   await expect.poll(() => shows(page, 'Secret')).toBe(false)
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
-  // The remote goes on from somewhere.
+  // Without a focus the remote would be dead.
   await page.locator('[data-focused]').first().waitFor()
 })
 
@@ -187,7 +188,7 @@ test('marked channels are let go by the lock: nothing more is done to those that
   await page.locator('[data-focused]').first().waitFor()
 })
 
-/** Another window covers the program for an hour. */
+/** Acts as if another window had covered the program for an hour. */
 const leaveForAnHour = (page: Page) =>
   page.evaluate(() => {
     const turn = (state: DocumentVisibilityState) => {

@@ -27,22 +27,22 @@ import { televisionFlag } from '../ui/theme/screen.ts'
 
 const container = new Container()
 let root: Root | null = null
-/** From here on every open call fails, which is no fault of whoever made it. */
+/** The connection to the host is lost. Every open call fails from then on, and none of these failures is told. */
 let connectionLost = false
-/** A page tells that the program has failed. Whatever fails after that changes nothing. */
+/** The fatal error screen is shown already. Later failures are only logged and reported. */
 let isBroken = false
 
-/** The interface's entry point. */
+/** Starts the page. */
 export function main() {
   document.documentElement.lang = resolveLanguage(null, navigator.languages)
   configureLogger({ threshold: logThreshold(document.documentElement.dataset.log), print: printLine })
   window.addEventListener('error', (event) => {
-    // Images that don't load and observers that lag behind report here too, without an error and without harm.
+    // Images that don't load and resize observers that lag behind cause this event too, without an error or any harm.
     if (event.error != null) onUncaughtError(event.error, 'onerror')
   })
   window.addEventListener('unhandledrejection', ({ reason }) => onFailedAction(reason, 'onunhandledrejection'))
   window.addEventListener(actionFailed, (event) => onFailedAction((event as CustomEvent<unknown>).detail, 'onerror'))
-  // React would look for listeners with each of these, several dozen times a key press, and there are none.
+  // A key press causes several dozen of these events. React would look for listeners at each one, and there are none.
   for (const event of ['transitionrun', 'transitionstart', 'transitioncancel'])
     window.addEventListener(event, (told) => told.stopPropagation(), { capture: true })
   runStartupSequence().catch((error: unknown) => onUncaughtError(error, 'onunhandledrejection'))
@@ -57,27 +57,27 @@ function printLine(line: string) {
   if (unsentLines.push(line) === 1) queueMicrotask(sendLines)
 }
 
-/** What was logged before there was a connection waits for it. */
+/** Sends the logged lines to the host, once that is connected. If it fails, nothing is lost: the console has them, too. */
 function sendLines() {
-  if (host && unsentLines.length > 0) host.platform.log.print(unsentLines.splice(0)).catch(() => {}) // printed here
+  if (host && unsentLines.length > 0) host.platform.log.print(unsentLines.splice(0)).catch(() => {})
 }
 
-/** What an action, a key, a row or a sheet has run into costs that alone: it is told, and the page stays. */
+/** Handles the failure of an action, a key press, a row or a sheet: a notice tells it, and the page stays as it is. */
 function onFailedAction(error: unknown, mechanism: CrashMechanism) {
   if (!root || connectionLost || failureKind(error) !== 'broken') return onUncaughtError(error, mechanism)
   AppLogger.error(`an action failed: ${String(error)}`, error)
   reportCrash(container, error, mechanism, 'error')
-  // It has no sentence for the user.
+  // A general notice: errors of the kind "broken" have no sentence of their own.
   tellFailure(container, null)
 }
 
 /**
- * Decides what a failure means that nobody caught. What may pass is told, and all stays as it was; a broken program starts
- * afresh once the user says so.
+ * Handles an error that nobody caught. If it may pass, a notice tells it and the page stays as it is. Otherwise the
+ * program is broken, and starts afresh once the user says so.
  */
 function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
   if (connectionLost) return
-  // Without its screens there is nowhere to tell it, and nothing to go on with.
+  // Without screens there is no place for a notice, and nothing to go on with.
   const kind = root && mechanism !== 'react' ? failureKind(error) : 'broken'
   if (kind === 'cancelled') return AppLogger.info(`an action was cancelled: ${String(error)}`)
   if (kind === 'passing') {
@@ -94,7 +94,7 @@ function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
   showFatalErrorScreen()
 }
 
-/** What takes their place alone hears the keys, until the program is loaded anew. */
+/** Removes all screens. Until the page is loaded anew, only what is shown in their place hears the keys. */
 function leaveScreens() {
   tellProgramEnds()
   const left = root
@@ -104,7 +104,7 @@ function leaveScreens() {
 
 async function runStartupSequence() {
   bootTimeline.record('page ready')
-  // The first texts would stand in another font for a moment, and jump.
+  // Loaded before the first screen: its texts would show in another font for a moment, and jump.
   const font = document.fonts.load(`1em ${fontFamily}`).catch(() => {})
   bootTimeline.begin('connect to the host')
   const connected = await connectToHost((reason) => {
@@ -134,7 +134,7 @@ async function runStartupSequence() {
   bootTimeline.record('runApp scheduled')
   root = createRoot(document.getElementById('root')!, {
     onUncaughtError: (error) => onUncaughtError(error, 'react'),
-    // A row or a sheet is left out.
+    // Called for a row or a sheet that can't be drawn. `FailsAlone` has left it out.
     onCaughtError: (error) => onFailedAction(error, 'react'),
   })
   root.render(

@@ -14,7 +14,7 @@ import {
 
 type Screen = ReactElement<{ args?: unknown; title?: unknown }>
 
-/** What the screen at this location is given; null where there is none. */
+/** The arguments that the screen at this location gets, or null if the location has no screen. */
 function argsAt(location: string, extra?: unknown) {
   const navigator = new Navigator({ routes: appRoutes, buildShell: () => null, notFound: () => null })
   navigator.open(location, extra)

@@ -30,7 +30,7 @@ test('upright, a finger that moves on through a list folds the bar, and turning 
   expect(shown).toEqual(['compact', 'full', 'compact', 'full'])
 })
 
-test('sideways it makes way altogether, and comes back when the list has rested', () => {
+test('sideways the bar disappears, and comes back when the list has rested', () => {
   const { shown, bar } = makeBar(true)
   bar.scrolled(30, byFinger)
   bar.scrollEnded()

@@ -1,10 +1,10 @@
-/** How much of the phone's bar shows. Upright it folds to its icons, sideways it makes way altogether. */
+/** How much of the phone's bar shows. On an upright phone it folds to its icons, on its side the bar disappears. */
 export type PhoneBarState = 'full' | 'compact' | 'hidden'
 
 const foldsAfter = 24
 const returnsAfterMs = 1200
 
-/** The bar gives way while a finger moves on through a list, and comes back when it turns round. */
+/** Folds the phone's bar while a finger moves on through a list, and restores it when the finger turns round. */
 export class BarFolding {
   readonly #isSideways: () => boolean
   readonly #show: (state: PhoneBarState) => void
@@ -17,7 +17,7 @@ export class BarFolding {
     this.#show = show
   }
 
-  /** By so many pixels, down being positive. Only a finger folds the bar, not a list that moves for another reason. */
+  /** Called when a list has moved by so many pixels; down is positive. Only a finger folds the bar. */
   scrolled(by: number, { isAtTop, byFinger }: { isAtTop: boolean; byFinger: boolean }) {
     clearTimeout(this.#returning)
     if (isAtTop || by < 0) return this.restore()

@@ -1,8 +1,8 @@
 import { FocusNode, focusTree } from '../../ui/focus/focus_tree.ts'
 
 /**
- * The side rail or the phone's bar. Arrows stay inside it, and when it is left, the page has the focus again where it
- * had it before.
+ * The focus in the side rail or the phone's bar. Arrows stay inside. When the focus leaves, it returns to where it was
+ * on the page.
  */
 export class ChromeFocus {
   readonly scope = new FocusNode('shell.chrome', { isScope: true, skipTraversal: true })
@@ -21,7 +21,7 @@ export class ChromeFocus {
     })
   }
 
-  /** For each arrow: a page that was chosen just now, and still looks for its first item, must not take the focus away. */
+  /** Takes the focus back at each arrow key: a page that was chosen just now takes it once its first item is there. */
   stay() {
     if (focusTree.front === this.scope) return
     this.#page = focusTree.front
@@ -33,5 +33,5 @@ export class ChromeFocus {
   }
 }
 
-/** For `reveal` of its zone: all of it is always in view, so nothing is measured or scrolled. */
+/** The `reveal` of the rail's and the bar's focus zones. Their items are always in view: there is nothing to scroll. */
 export const stayInPlace = () => {}

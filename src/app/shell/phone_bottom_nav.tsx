@@ -34,7 +34,7 @@ export function PhoneBottomNav({ branch, shell }: { branch: number; shell: RefOb
   const [state, restore] = useBarFolding(shell, branch)
   if (isTyping) return null
 
-  // Items before the branches: home.
+  // The first item, home, is no branch.
   const current = branch + 1
   const isHidden = isSideways && state !== 'full'
   const select = (index: number) => {
@@ -100,7 +100,7 @@ export function PhoneBottomNav({ branch, shell }: { branch: number; shell: RefOb
   )
 }
 
-/** Marks where the user is. The edge ahead arrives first, so it stretches on its way. */
+/** Marks the current item. It stretches on its way to another item, since its front edge moves first. */
 function Lens({ at }: { at: number }) {
   const [last, setLast] = useState({ at, isForwards: true })
   if (last.at !== at) setLast({ at, isForwards: at > last.at })
@@ -119,7 +119,7 @@ export function phoneBarInset(): number {
   return phoneNavBarHeight() + margin + (Number.parseFloat(safeArea) || 0)
 }
 
-/** An icon and a line of text, which the user may have enlarged. */
+/** Has room for an icon and a line of text, which the user may have enlarged. */
 function phoneNavBarHeight(): number {
   return Math.max(64, Math.ceil(18 * shownTextScale() + 40))
 }
@@ -139,7 +139,7 @@ function useBarFolding(shell: RefObject<HTMLElement | null>, branch: number) {
       const { scrollTop } = target as Element
       const by = scrollTop - (scrolledTo.current.get(target as Element) ?? 0)
       scrolledTo.current.set(target as Element, scrollTop)
-      // A row of posters that moves sideways has nothing to do with it.
+      // A rail of posters that moves sideways scrolls by 0 here, and doesn't fold the bar.
       if (by !== 0) folding.scrolled(by, { isAtTop: scrollTop <= 0, byFinger })
     }
     const onScrollEnd = () => folding.scrollEnded()

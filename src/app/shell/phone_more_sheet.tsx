@@ -19,7 +19,7 @@ const items = [
   { name: 'search', location: '/search?focus=1' },
 ] as const
 
-/** The places that have no room in the phone's bar. */
+/** Opens the sheet with the pages that have no room in the phone's bar. */
 export function openPhoneMoreSheet(navigator: Navigator) {
   showAppBottomSheet<string>(navigator, () => <PhoneMoreSheet />).then(
     (location) => location !== undefined && navigator.open(location),

@@ -8,8 +8,8 @@ test.each([
   const frames = springFrames(from, to, speed)
   expect([frames[0], frames.at(-1)]).toEqual([from, to])
   expect(frames.every((progress) => progress >= 0 && progress <= 1)).toBe(true)
-  // From then on it is where it belongs, to the eye.
+  // After `mostFrames` nobody sees the rail move any more.
   expect(frames.findLastIndex((progress) => Math.abs(progress - to) > 0.02)).toBeLessThan(mostFrames)
-  // A fling goes on for a moment.
+  // A rail that was flung goes on in that direction for a moment.
   expect(frames[1]! > from).toBe(speed > 0 || to > from)
 })

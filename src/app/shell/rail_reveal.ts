@@ -2,7 +2,7 @@ import { state } from '../../core/state/container.ts'
 import { isRightToLeft } from '../../ui/focus/focus_zone.ts'
 import { reducedMotion } from '../../ui/motion/motion.ts'
 
-/** Where the side rail should be: 1 open, 0 away. Whoever writes it moves the rail. */
+/** Where the side rail should be: 1 is open, 0 is away. Setting this moves the rail. */
 export const railRevealTarget = state<0 | 1>('railRevealTarget', 0)
 
 export const railWidth = 280
@@ -12,12 +12,12 @@ const longestFrames = 60
 const [mass, stiffness, damping] = [1, 500, 28]
 
 /**
- * The way of a spring from one place to another, a value a frame, never outside 0 to 1. `speed` is in whole ways a
- * second.
+ * The positions of a spring on its way, one for each frame, always between 0 and 1. `speed` is the one at the start: 1
+ * would take it from 0 to 1 in a second.
  */
 export function springFrames(from: number, to: number, speed = 0): number[] {
   const frames = [from]
-  // Small steps, so that the sum stays close to the curve.
+  // Sixteen steps a frame keep the sum close to the spring's true curve.
   const step = frameMs / 1000 / 16
   for (let position = from; frames.length < longestFrames;) {
     for (let i = 0; i < 16; i++) {
@@ -31,8 +31,8 @@ export function springFrames(from: number, to: number, speed = 0): number[] {
 }
 
 /**
- * Moves the rail, and fades the handle that it leaves behind. Both are left to the compositor: a list of 50,000 rows
- * beneath is neither laid out nor painted again.
+ * Moves the rail, and fades the handle that shows while the rail is away. The compositor does both, so a list of 50,000
+ * rows beneath is neither laid out nor painted again.
  */
 export class RailReveal {
   readonly #rail: HTMLElement

@@ -17,7 +17,7 @@ import { ChromeFocus, stayInPlace } from './chrome_focus.ts'
 import { RailReveal, railRevealTarget, railWidth } from './rail_reveal.ts'
 import styles from './side_rail.module.css'
 
-/** From top to bottom. Those with a branch show it, the others lead out of the shell. */
+/** The rail's items from top to bottom. An item with a branch shows it inside the shell, the others lead out of it. */
 const items = [
   { name: 'home', branch: null },
   { name: 'live', branch: 0 },
@@ -39,7 +39,7 @@ export const focusSideRail = () => focusRegistry.lookup(zoneId)?.requestFocus() 
 
 const collapseMs = 200
 
-/** The way between the sections on televisions and tablets. It lies over the page and is away while nobody needs it. */
+/** The menu of sections on televisions and tablets. It lies over the page, and is away while it isn't used. */
 export function SideRail({ branch, revealRef }: { branch: number; revealRef: RefObject<RailReveal | null> }) {
   const c = useContainer()
   const navigator = useNavigator()
@@ -50,7 +50,7 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
   const handle = useRef<HTMLButtonElement>(null)
   const [focus] = useState(() => new ChromeFocus())
   const focusRef = useFocusRef<HTMLDivElement>(focus.scope)
-  /** The focus has left it, and it closes by itself in a moment. */
+  /** The timer that closes the rail a moment after the focus has left it. */
   const collapsing = useRef<ReturnType<typeof setTimeout> | null>(null)
 
   useLayoutEffect(() => {
@@ -95,7 +95,7 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
     else if (name === 'home') navigator.go('/home')
     else navigator.open(name === 'search' ? `/search?scope=${searchScopes[branch]}` : `/${name}`)
   }
-  // The category column of live TV stands beside the rail, whatever had the focus before.
+  // In live TV the focus goes to the categories, whatever had it before: they stand beside the rail.
   const toPage = () => {
     const categories = branch === 0 && focusRegistry.lookup('liveTv.categories')
     if (!categories || !categories.isReady() || !categories.requestFocus()) focus.leave()
@@ -161,10 +161,10 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
 }
 
 const edgeWidth = 24
-/** Pixels a millisecond. */
+/** In pixels a millisecond. The direction of a faster finger decides whether the rail opens, else its place does. */
 const flingSpeed = 0.8
 
-/** For the shell: a finger draws the rail out from the edge of the screen. */
+/** The shell's handlers with which a finger draws the rail out from the edge of the screen. */
 export function useRailSwipe(revealRef: RefObject<RailReveal | null>) {
   const c = useContainer()
   const start = useRef({ isAtEdge: false, progress: 0, crossedHalf: false })
