@@ -14,7 +14,7 @@ export interface PlaylistExpiryBanner {
   readonly expiresAt: Date | null
 }
 
-/** What the user has put away: that state with that date, for an ended account only for that day. */
+/** A notice that the user has dismissed, with its state and end date. For an ended account it counts for one day. */
 interface Dismissal {
   kind: string
   expiresAt: string | null
@@ -25,7 +25,7 @@ const playlistAlertDismissal = byKey((playlistId: number) =>
   setting<string, string | null>(`playlistAlert.dismissed.${playlistId}`, 'string', (stored) => stored ?? null),
 )
 
-/** Changes at midnight, so that the days left are right on a television that is never switched off. */
+/** The present date. Changes at midnight, so that the days left are right on a television that always runs. */
 const today = provider('today', (ref) => localDateText(ref.watch(minuteClock)), { keepMs: 0 })
 
 export const playlistExpiryBanner = provider('playlistExpiryBanner', (ref): PlaylistExpiryBanner | null => {
@@ -44,7 +44,7 @@ export const playlistExpiryBanner = provider('playlistExpiryBanner', (ref): Play
   return { playlistId: id, playlistName: name, state, daysLeft: accountDaysLeft(playlist), expiresAt }
 })
 
-/** True when it was stored; else the notice stays. */
+/** Dismisses the notice. False if that couldn't be stored: then the notice stays. */
 export function dismissExpiryNotice(c: Container, { playlistId, state, expiresAt }: PlaylistExpiryBanner) {
   const dismissal: Dismissal = {
     kind: state,
@@ -58,7 +58,7 @@ function readDismissal(stored: string | null): Dismissal | null {
   try {
     return stored === null ? null : (JSON.parse(stored) as Dismissal)
   } catch {
-    // Damaged: the notice shows once more.
+    // A damaged setting only makes the notice show once more.
     return null
   }
 }

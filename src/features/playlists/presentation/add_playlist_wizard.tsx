@@ -31,7 +31,7 @@ import { useLoginTest } from './login_test.ts'
 import { M3uPlaylistForm, XtreamPlaylistForm } from './playlist_forms.tsx'
 import { describeSourceKind, onboardingSourceKinds, type OnboardingSourceKind } from './source_kinds.ts'
 
-/** Leads through adding a playlist, unless there are as many as there may be. Ends when the user is done with it. */
+/** Leads through adding a playlist, unless there are as many as there may be. Resolves when the user has closed it. */
 export async function openAddPlaylist(navigator: Navigator, c: Container) {
   const playlists = c.read(playlistList)
   if (playlists.status === 'data' && playlists.value.length >= maxPlaylists) {
@@ -47,7 +47,7 @@ function wizardMetrics(screen: LayoutScreen): 'landscape' | 'portrait' | 'compac
   return isTvLayout(screen) || screen.height >= 900 ? 'large' : 'compact'
 }
 
-/** First what the user has, then its form. What was typed stays until the wizard closes. */
+/** Asks first what kind of source the user has, then for its details. What was typed stays until the wizard closes. */
 function AddPlaylistWizard() {
   const c = useContainer()
   const navigator = useNavigator()

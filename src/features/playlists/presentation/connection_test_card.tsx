@@ -14,7 +14,7 @@ import { XtreamAccountEnded } from '../../catalogue/import_errors.ts'
 import type { XtreamUserInfo } from '../../catalogue/application/playlist_repository.ts'
 import styles from './connection_test_card.module.css'
 
-/** How the login that is being typed does with its provider. */
+/** Tells whether the login that is being typed works. */
 export function ConnectionTestCard({
   isFormComplete,
   outcome,
@@ -22,7 +22,7 @@ export function ConnectionTestCard({
   retry,
 }: {
   isFormComplete: boolean
-  /** None while there is nothing to test, or the test is about to start. */
+  /** Null while there is nothing to test, or the test is about to start. */
   outcome: Async<XtreamUserInfo> | null
   keepsRetry: boolean
   retry: () => void
@@ -80,7 +80,7 @@ function accountSummaryText({ username, maxConnections, expires }: XtreamUserInf
   const parts = [
     username && text.account + username,
     maxConnections !== null && text.maxStreams + maxConnections,
-    // A date behind Arabic words would run backwards.
+    // Kept left to right, since a date behind Arabic words would run backwards.
     expires && `${text.expires}\u2066${formatAccountDate(expires)}\u2069`,
   ].filter(Boolean)
   return parts.length > 0 ? parts.join('  ·  ') : text.looksGood

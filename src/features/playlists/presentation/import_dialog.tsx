@@ -7,12 +7,12 @@ import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { playlistImportState } from '../../catalogue/application/playlist_import_state.ts'
 import { ImportFailurePage, ImportProgressPanel, ImportResultPage } from './import_pages.tsx'
 
-/** For whoever would open it a second time, or tell what it shows. */
+/** Whether the import dialog is in front: then nobody opens it a second time, or tells what it already shows. */
 export const isImportDialogOpen = state('isImportDialogOpen', false)
 
 /**
- * Shows the newest import: how it goes, then what came of it. It may be left at any time, the import goes on. Ends with
- * "failed" when the user has read that it did.
+ * Shows the newest import: how it goes, then what came of it. The user may leave at any time, and the import goes on.
+ * Answers "failed" when the user has read that it failed.
  */
 export function showImportDialog(navigator: Navigator, { isOverForm = false } = {}) {
   return showAppDialog<'failed'>(navigator, () => <PlaylistImportDialog isOverForm={isOverForm} />, { staysOpen: true })

@@ -46,7 +46,7 @@ function phaseCountLabel(phase: ImportPhase, count: number, language: Language):
   return label(count)
 }
 
-/** How much of the running step is done; none where nobody knows. */
+/** The part of the running step that is done, from 0 to 1. Null when that isn't known. */
 export function phaseFraction({ done, total }: PhaseProgress): number | null {
   return done === undefined || total === undefined || total < 1 ? null : Math.min(Math.max(done / total, 0), 1)
 }

@@ -13,8 +13,8 @@ import styles from './import_notices.module.css'
 import { importingText } from './import_pages.tsx'
 
 /**
- * A running import, along the lower edge of every page. A finger opens it from here; a remote control finds it in the
- * list of playlists.
+ * Shows a running import along the lower edge of every page. A finger opens the import from here; a remote control
+ * finds it in the list of playlists.
  */
 export function ImportProgressStrip() {
   const c = useContainer()
@@ -46,7 +46,7 @@ export function ImportResultSnackListener() {
       const result = c.read(playlistImportState)
       const hasEnded = wasImporting && result?.status !== 'loading'
       wasImporting = result?.status === 'loading'
-      // Whoever is watching has it before their eyes.
+      // While the dialog is in front, it shows the result itself.
       if (!hasEnded || !result || c.read(isImportDialogOpen)) return
       if (result.status === 'error' && result.error instanceof ImportCancelled) return
       const language = c.read(appLanguage)

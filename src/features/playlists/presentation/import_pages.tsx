@@ -47,7 +47,7 @@ export function ImportProgressPanel({ runInBackground }: { runInBackground: () =
           <FocusSurfaceButton
             label={text.cancel}
             className={styles.cancel}
-            // It takes effect when the running phase has ended.
+            // Cancelling takes effect when the running phase has ended.
             disabled={isCancelling}
             onSelect={cancel}
           />
@@ -79,7 +79,7 @@ function ImportPhaseRow({ phase, progress }: { phase: ImportPhase; progress: Pha
 
 const phaseIcons = { pending: 'waiting', complete: 'checked', failed: 'failed' } as const
 
-/** Without a fraction, also as long as nothing is done, it only shows that something goes on. */
+/** Shows how much is done. Without a fraction, it only shows that something goes on. */
 export function ProgressBar({ fraction }: { fraction: number | null }) {
   return (
     <div className={styles.track}>
@@ -106,7 +106,7 @@ export function ImportResultPage({ result, close }: { result: AddPlaylistResult;
   ].flatMap(({ count, some }) => (count > 0 ? some(count, formatCount(language, count)) : []))
   const warnings = [
     ...result.warnings.map((error) => text.partlyFailed + userMessageForError(error, context)),
-    // The playlist is there without them, which the user would otherwise find out on an empty page.
+    // The playlist is added even without films or series. The user would otherwise find out on an empty page.
     ...(['movies', 'series'] as const)
       .filter((phase) => progress[phase].status === 'failed')
       .map((phase) => `${importPhaseTitle(phase, language)}: ${phaseStatusText(phase, progress[phase], context)}`),
@@ -150,7 +150,7 @@ export function ImportFailurePage({
   close,
 }: {
   failure: unknown
-  /** What was typed is still there behind the dialog. */
+  /** Whether the form with what the user has typed is still open behind the dialog. */
   isOverForm: boolean
   close: () => void
 }) {

@@ -5,7 +5,7 @@ import { useContainer } from '../../../core/state/react.tsx'
 import { isXtreamFormComplete, xtreamDraft, type XtreamFormValue } from '../../catalogue/application/playlist_drafts.ts'
 import type { XtreamUserInfo } from '../../catalogue/application/playlist_repository.ts'
 
-/** How the login in the form does; none as long as it has not been tried as it stands there. */
+/** The test of the login in the form. `outcome` is null until the login has been tried as it stands there. */
 export interface LoginTest {
   outcome: Async<XtreamUserInfo> | null
   run: () => void
@@ -20,7 +20,7 @@ export function useLoginTest(
 ): LoginTest {
   const c = useContainer()
   const [last, setLast] = useState<{ login: string; outcome: Async<XtreamUserInfo> } | null>(null)
-  // The server is told neither the playlist's name nor its guide.
+  // The playlist's name and guide aren't sent to the server, so that changing them starts no new test.
   const form = useMemo(
     () => ({ name: '', epgUrl: '', host, username, password, userAgentPreset, customUserAgent }),
     [host, username, password, userAgentPreset, customUserAgent],
@@ -31,7 +31,7 @@ export function useLoginTest(
   const run = useCallback(() => {
     if (!isComplete) return
     setLast({ login, outcome: loading })
-    // The answer for a login that is no longer there is dropped.
+    // An answer is dropped if the login in the form has changed since.
     const tell = (outcome: Async<XtreamUserInfo>) => setLast((now) => (now?.login === login ? { login, outcome } : now))
     c.read(playlistWork)
       .testXtreamCredentials(xtreamDraft(form))

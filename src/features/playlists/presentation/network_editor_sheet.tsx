@@ -13,7 +13,7 @@ import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { HeadersSheet } from '../shared/headers_sheet.tsx'
 import { UserAgentPicker } from './user_agent_picker.tsx'
 
-/** What a playlist's requests say of themselves: their user agent, and headers that some providers insist on. */
+/** Edits what a playlist's requests say of their sender: User-Agent, and headers that some providers insist on. */
 export function NetworkEditorSheet({ playlist }: { playlist: Playlist }) {
   const c = useContainer()
   const text = texts(useLanguage())

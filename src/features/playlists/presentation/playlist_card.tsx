@@ -12,7 +12,7 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import styles from './playlist_card.module.css'
 import { PlaylistChannelsLine, PlaylistEpgLine, ProviderAccountBadge } from './playlist_status_lines.tsx'
 
-/** One playlist: where it comes from, how fresh it is, how the account behind it does. Pressing it offers its actions. */
+/** A playlist with its source, its age and its account's state. Pressing the card offers the playlist's actions. */
 export function PlaylistCard({
   playlist,
   node,
@@ -24,7 +24,7 @@ export function PlaylistCard({
   node: FocusNode
   openActions: () => void
   confirmSwipe: () => Promise<boolean>
-  /** Ends with whether the playlist is gone. */
+  /** Resolves with whether the playlist is gone. */
   remove: () => Promise<boolean>
 }) {
   const text = texts(useLanguage())
@@ -60,7 +60,7 @@ export function PlaylistCard({
   )
 }
 
-/** A finger pushes the card towards the start and out. It comes back unless it has been removed. */
+/** Lets a finger push the card out towards the start. It comes back unless its playlist has been removed. */
 function SwipeAway({
   isAllowed,
   confirm,

@@ -22,7 +22,7 @@ const questions = {
   reset: { title: 'resetTitle', message: 'resetMessage', yes: 'reset' },
 } as const
 
-/** Asks before something is lost. */
+/** Asks before a playlist, or the user's changes to its channels, are lost. True for a yes. */
 export async function confirmPlaylistLoss(
   navigator: Navigator,
   question: keyof typeof questions,
@@ -48,10 +48,10 @@ function LossDialog({ question, playlist }: { question: keyof typeof questions; 
   return <ConfirmDialog title={text[title]} message={lost} yes={text[yes]} isDestructive />
 }
 
-/** The portal takes no longer ones. */
+/** The longest name that the portal takes, in characters. */
 const longestPortalName = 240
 
-/** Open it with `showAppDialog<string>`: it answers the new name. */
+/** Asks for a playlist's new name. Open it with `showAppDialog<string>`, which answers the name. */
 export function RenamePlaylistDialog({ name, remoteSource }: Playlist) {
   const close = useClosePopup<string>()
   const text = texts(useLanguage())

@@ -86,7 +86,7 @@ export function XtreamPlaylistForm({ test, ...form }: FormProps<XtreamFormValue>
       <ConnectionTestCard
         isFormComplete={isXtreamFormComplete(value)}
         outcome={test.outcome}
-        // The focus waits on it for the answer.
+        // The focus stays on "Retry" until the answer is there.
         keepsRetry={isRetried}
         retry={() => {
           setRetried(true)
@@ -134,7 +134,7 @@ type AdvancedValue = Pick<XtreamFormValue & M3uFormValue, 'userAgentPreset' | 'c
 
 function AdvancedFields({ value, onChanged, addButton, name }: FormProps<AdvancedValue> & { name: string }) {
   const text = texts(useLanguage())
-  // Not to "Back to types", which lies as near.
+  // Down leads to the add button, not to "Back to types", which is just as near.
   const toAddButton: KeyHandler = ({ key, phase }) => key === 'down' && phase !== 'up' && addButton.requestFocus()
   return (
     <CollapsibleSection title={text.advanced} onKey={toAddButton}>
@@ -161,7 +161,7 @@ function AdvancedFields({ value, onChanged, addButton, name }: FormProps<Advance
 export const addressError = (address: string, message: string) =>
   address === '' || serverOf(address) ? undefined : message
 
-/** Of the fields that say where a playlist comes from. */
+/** Texts of the fields that say where a playlist comes from. */
 export const connectionTexts = {
   host: { en: 'Server URL', fr: 'URL du serveur', es: 'URL del servidor', ar: 'رابط الخادم' },
   username: { en: 'Username', fr: "Nom d'utilisateur", es: 'Usuario', ar: 'اسم المستخدم' },

@@ -82,7 +82,7 @@ function EpgCoverageChip({ id }: { id: number }) {
 
 const epgCoverageLevel = (share: number) => (share < 0.3 ? 'low' : share < 0.7 ? 'mid' : 'high')
 
-/** What the provider says of the user's account, once it has been asked. */
+/** What the provider says about the user's account, once the provider has been asked. */
 export function ProviderAccountBadge({ playlist }: { playlist: Playlist }) {
   const language = useLanguage()
   const text = texts(language)

@@ -46,7 +46,7 @@ async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)
 }
 
-/** Keeps back what the provider answers to such requests, until the returned function is called. */
+/** Holds back the provider's answers to addresses that contain `part`, until the returned function is called. */
 function holdBack(part: string) {
   const { promise, resolve } = Promise.withResolvers<void>()
   provider.faults.answer = async function (this: FaultSwitches, request, usual) {
@@ -56,7 +56,7 @@ function holdBack(part: string) {
   return resolve
 }
 
-/** Opens the playlist's actions and takes the one that stands so many rows down. */
+/** Opens the playlist's actions and takes the one that stands `rowsDown` rows below the first. */
 async function takeAction(page: Page, playlist: string, rowsDown: number, action: string) {
   await focus(page, playlist)
   await press(page, 'Enter')
@@ -68,7 +68,7 @@ async function takeAction(page: Page, playlist: string, rowsDown: number, action
 
 const field = (page: Page, name: string) => page.locator(`input[name=${name}]`)
 
-/** Like somebody with a real keyboard. */
+/** Types into the fields as with a real keyboard. */
 async function fill(page: Page, values: Record<string, string>) {
   for (const [name, value] of Object.entries(values)) {
     await field(page, name).focus()
@@ -95,7 +95,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
     await press(page, 'Enter')
     await page.locator('[role=group][data-open]').waitFor()
     await typeByRemote(page, text)
-    // The login is tried while the keyboard is still there.
+    // The login is tried while the screen's keyboard is still open.
     if (name === 'xtream_pass') await page.getByText('Connected').waitFor()
     await pressKey(page, 'done')
   }
@@ -129,7 +129,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   // A page that is loaded anew shows the import again.
   await page.goto(new URL('/playlists', page.url()).href)
   await page.getByText('Loading movies').waitFor()
-  // Below it stands the playlist, which may have been there first.
+  // The playlist below the import may have been drawn first, and then has the focus.
   if ((await page.locator('[data-focused]').getAttribute('aria-label')) === 'TV') await press(page, 'ArrowUp')
   await focus(page, 'Importing playlist…')
   await press(page, 'Enter')
@@ -197,7 +197,7 @@ test('what a provider refuses is told in the user’s language, and what was typ
   provider.faults.clear()
   await retry.click()
   await focus(page, 'Ajouter une playlist')
-  // It is no part of the login.
+  // The playlist's name is no part of the login, so the result of its test stays.
   await fill(page, { xtream_name: 'Salon' })
   expect(await add.getAttribute('aria-disabled')).toBeNull()
 })
@@ -205,12 +205,12 @@ test('what a provider refuses is told in the user’s language, and what was typ
 test('home and live TV show the playlist that was chosen, and name it', async () => {
   for (const name of ['A', 'B']) insertPlaylist(name)
   const page = await program.open('/home')
-  // Once, as soon as the page before has gone.
+  // The name is shown once, as soon as the page before has gone.
   const named = (name: string, times = 1) =>
     expect.poll(() => page.getByText(name, { exact: true }).locator('visible=true').count()).toBe(times)
   await named('A')
   const size = page.viewportSize()!
-  // Its first letter would say nothing.
+  // A phone has no room for the name, and shows nothing rather than its first letter.
   await page.setViewportSize({ width: 390, height: 844 })
   await named('A', 0)
   await page.setViewportSize(size)
@@ -292,7 +292,7 @@ test('the focus stays in sight when playlists come in, and near one that is dele
   const lowerEnd = () => page.locator('[data-focused]').evaluate((one) => one.getBoundingClientRect().bottom)
   await expect.poll(lowerEnd).toBeLessThan(720)
   release()
-  // Its message would take the place of the one with "Undo".
+  // The import's notice would take the place of the one with "Undo", so the test waits for it first.
   await page.getByText('Playlist imported').waitFor()
 
   await press(page, 'ArrowUp', 'ArrowUp', 'ArrowUp')
@@ -360,7 +360,7 @@ test('a playlist’s connection, headers and guide sources', async () => {
   await expect.poll(() => database.playlists.findPlaylistRow(id)).toMatchObject(settings)
 
   await open('EPG sources')
-  // Nobody answers there.
+  // No server answers at these addresses.
   const hosts = ['one.localhost', 'two.localhost']
   for (const host of hosts) {
     await focus(page, 'Add EPG source')

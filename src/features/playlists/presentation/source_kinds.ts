@@ -1,7 +1,7 @@
 import { defineLabels, type Language } from '../../../core/translations/languages.ts'
 import type { IconName } from '../../../ui/icons/glyphs.ts'
 
-/** What a user has who adds a playlist, in the order in which it is asked. */
+/** The kinds of source that a playlist can be added from, in the order in which they are offered. */
 export const onboardingSourceKinds = ['xtream', 'm3uUrl'] as const
 export type OnboardingSourceKind = (typeof onboardingSourceKinds)[number]
 

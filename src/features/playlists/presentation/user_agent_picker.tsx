@@ -11,7 +11,7 @@ import { showOptionPicker } from '../../../ui/popups/option_picker.tsx'
 import { customUserAgentPreset } from '../../catalogue/application/playlist_drafts.ts'
 import styles from './user_agent_picker.module.css'
 
-/** Which program the playlist's requests name as their sender: a known one, or the user's own text. */
+/** Lets the user choose which program a playlist's requests name as their sender: a known one, or a text of his own. */
 export function UserAgentPicker({
   preset,
   custom,

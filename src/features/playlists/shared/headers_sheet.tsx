@@ -21,7 +21,7 @@ interface EditedHeader extends HeaderRow {
   valueNode: FocusNode
 }
 
-/** Headers that some providers insist on, below what else the sheet is for. A failed save keeps what was typed. */
+/** Edits headers that some providers insist on, below the sheet's own `children`. A failed save keeps the texts. */
 export function HeadersSheet({
   title,
   subtitle,
@@ -34,15 +34,15 @@ export function HeadersSheet({
 }: {
   title: string
   subtitle: string
-  /** Of its fields. */
+  /** The beginning of the fields' names. */
   name: string
   headers: Headers
-  /** In the place of the headers, when there are none. */
+  /** Shown in place of the headers when there are none. */
   noHeaders: string
-  /** Of the field above them, if there is one. */
+  /** The node of the field above the headers, if there is one. */
   firstNode?: FocusNode
   onSave: (headers: Record<string, string>) => Promise<unknown>
-  /** Gets the keys of that field. */
+  /** Draws what stands above the headers. `firstKeys` handles the keys of the field of `firstNode`. */
   children: (firstKeys: KeyHandler) => ReactNode
 }) {
   const c = useContainer()
@@ -65,7 +65,7 @@ export function HeadersSheet({
   const change = (index: number, changes: Partial<HeaderRow>) =>
     setRows((all) => all.with(index, { ...all[index]!, ...changes }))
   const remove = (index: number) => {
-    // Else the last row would take the focus with it, to the button that closes the sheet.
+    // Otherwise the last row would take the focus with it, and the button that closes the sheet would get it.
     addNode.requestFocus()
     setRows(rows.toSpliced(index, 1))
   }

@@ -12,8 +12,8 @@ import styles from './playlist_expiry_strip.module.css'
 /** The strip's focus zone, for what stands below it. */
 export const expiryStripZone = 'expiryStrip'
 
-/** Across the top of a page while the provider's account has ended, or soon will. Else it takes no room. */
-export function PlaylistExpiryStrip({ below }: { /** The zone under it. */ below: string }) {
+/** A notice across the top of a page while the provider's account has ended or soon will. Otherwise takes no room. */
+export function PlaylistExpiryStrip({ below }: { /** The zone below the strip. */ below: string }) {
   const c = useContainer()
   const text = texts(useLanguage())
   const banner = useWatch(playlistExpiryBanner)
@@ -38,7 +38,7 @@ export function PlaylistExpiryStrip({ below }: { /** The zone under it. */ below
             tone="clear"
             onSelect={() => {
               dismissExpiryNotice(c, banner).catch(reportError)
-              // The button goes with the strip.
+              // The button disappears with the strip, so the focus moves on.
               focusRegistry.backToZone(below).catch(reportError)
             }}
             className={styles.dismiss}

@@ -6,7 +6,7 @@ import { tellSettingNotSaved } from '../../../ui/popups/setting_notice.ts'
 
 type PlaylistSettings = Pick<PlaylistRow, 'adultRegex' | 'epgRefreshInterval' | 'sortMode'>
 
-/** For settings that each playlist has for itself. One that can't be kept is told. */
+/** Saves a setting that each playlist has for itself. If that fails, tells the user and returns false. */
 export async function savePlaylistSetting(
   c: Container,
   id: number,

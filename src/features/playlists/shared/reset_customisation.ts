@@ -10,7 +10,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { confirmPlaylistLoss } from '../presentation/playlist_dialogs.tsx'
 
-/** Asks, then clears all that the user has made of the playlist's channels. */
+/** Asks, then clears everything that the user has changed in the playlist's channels. */
 export async function confirmAndResetCustomisation(
   { c, navigator }: { c: Container; navigator: Navigator },
   playlist: Playlist,
