@@ -5,11 +5,11 @@ import { platform } from '../platform/services.ts'
 import { appLanguage } from '../ui/language.ts'
 import { showAppSnackBar } from '../ui/popups/snack_bar.tsx'
 
-/** In the device's browser; a notice says when there is none. */
+/** Opens an address in the device's browser, or tells the user that this failed. */
 export function openInBrowser(c: Container, address: string) {
   const { device } = c.read(platform)
   device.openInBrowser(address).catch((error: unknown) => {
-    // Nothing more of the error: it may hold the address, and that a key.
+    // Only the error's name is logged: its message may hold the address, and the address a key.
     AppLogger.warn(`the browser did not open (${(error as Error).name})`)
     showAppSnackBar(c, texts(c.read(appLanguage)).noBrowser)
   })

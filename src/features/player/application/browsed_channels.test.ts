@@ -6,10 +6,10 @@ import { fixturePlayer } from '../../playback/application/fixture_player.ts'
 import { browseCategoryOf, browsedCategoryId } from './browsed_channels.ts'
 
 test.each([
-  { playing: 'one of a category', categoryId: 2, begins: 2 },
-  { playing: 'one without a category: all show', categoryId: null, begins: null },
-  { playing: 'one of a category that is gone: live TV’s shows', categoryId: 9, begins: 1 },
-])('the channels beside the picture begin at the one that plays, $playing', async ({ categoryId, begins }) => {
+  { playing: 'that channel’s own', categoryId: 2, begins: 2 },
+  { playing: 'it has none, so all channels show', categoryId: null, begins: null },
+  { playing: 'that is gone, so live TV’s shows', categoryId: 9, begins: 1 },
+])('the list beside the picture opens at the playing channel’s category: $playing', async ({ categoryId, begins }) => {
   await using tv = await fixturePlayer()
   await tv.db.transaction(({ connection }) =>
     connection.exec(`INSERT INTO categories (id, playlist_id, provider_category_id, name, kind)

@@ -7,12 +7,12 @@ import {
   visibleLiveCategories,
 } from '../../library/application/channel_lists.ts'
 
-/** What the user looks through while a channel plays; none stands for all. Only a pick makes it live TV's category. */
+/** The category of the list beside the picture, or null for all. Live TV takes it over when a channel is picked. */
 export const browsedCategoryId = state<number | null>('browsedCategoryId', null)
 
 export const browsedChannels = channelsOfCategory('browsedChannels', browsedCategoryId)
 
-/** Begins at the channel that plays, as long as the list may show it. */
+/** Opens the list beside the picture at the playing channel's category, or at live TV's if that is hidden or gone. */
 export function browseCategoryOf(c: Container, playing: ListedChannel | null) {
   const categories = latestOf(c.read(visibleLiveCategories))
   const isListed = (categoryId: number | null) =>

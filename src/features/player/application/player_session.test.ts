@@ -12,7 +12,7 @@ import { PlayerSession } from './player_session.ts'
 import { channelPreview, paneController } from '../../playback/application/players.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
-/** Where the page has been, with "left" or "home" at its end. */
+/** The page's locations, with "left", "home" or "refused" when the session asked for that. */
 let page: string[]
 let stop = () => {}
 let playsElsewhere = false
@@ -60,10 +60,10 @@ function open(args: Partial<PlayerRouteArgs>) {
 }
 
 const player = () => tv.c.read(paneController(0))
-/** What plays, once it is that. */
+/** Waits until the newest engine has opened this address. */
 const plays = (address: string) => expect.poll(() => tv.engines.at(-1)?.opened.at(-1)).toBe(`http://tv.test/${address}`)
 
-/** Until the engine of this number has its source. */
+/** Waits until the engine of this number has its source. */
 const opens = (count: number) => expect.poll(() => tv.engines[count - 1]?.opened.length).toBe(1)
 
 test('zapping goes round the channels that may be seen, at once, and takes the address with it', async () => {
@@ -178,7 +178,7 @@ test.each(['another page', 'a reload', 'a crash'])(
     await opens(2)
     tv.engine.start(7_200_000)
     await expect.poll(() => tv.engine.seeks).toEqual([5_400_000])
-    // Whoever opens it himself sees its beginning.
+    // A recording that the user opens anew starts at its beginning.
     stop()
     open(recording)
     await opens(3)
@@ -197,7 +197,7 @@ test('a film goes on where a receiver was that played on after its page had gone
   })
   for (const atSeconds of [60, 5400]) tv.casting.tell(at(atSeconds))
   tv.casting.tell(null)
-  // Also tomorrow, and in the list of what was begun.
+  // The place is stored, too, for "Continue watching" and the next start of the program.
   await expect.poll(() => tv.db.watchProgress.findPosition(1, 'movie', 1)).toBe(5_400_000)
   const film = { itemId: 1, movieId: 1 }
   for (const [i, seeks] of [5_400_000, 600_000].entries()) {
@@ -224,7 +224,7 @@ test('a page that was covered plays on, unless the user has gone on to another p
   expect(page.at(-1)).toBe('left')
 })
 
-test('what is locked while it plays gives way to home, also when the program comes back or the page does', async () => {
+test('what is locked while it plays gives way to the home page, also when it was paused or covered then', async () => {
   await tv.settings.set('parental.lock_enabled_v1', true)
   tv.c.set(adultContentUnlocked, true)
   await tv.db.transaction(({ connection }) => connection.exec(`UPDATE categories SET name = 'XXX' WHERE id = 1`))
@@ -298,7 +298,7 @@ test('while a receiver plays, channels go there with their headers, and live TV 
 test('a film goes on where the receiver left it, and one that the receiver never had where it was', async () => {
   open({ itemId: 1, movieId: 1, resumeMs: 60_000 })
   await plays('film.mkv')
-  // The last time another window has sent it.
+  // Null: the receiver never had the film. 90 s: this window has sent it there. 120 s: another window has.
   for (const atSeconds of [null, 90, 120]) {
     tv.casting.tell(fixtureCastSession)
     const { source, positionMs } = player()
@@ -346,13 +346,14 @@ test('a picture whose connection a recording has taken comes back after it', asy
   await recordings.transitionStatus(id, 'running', 'completed', now)
   await expect.poll(() => tv.engines.length).toBe(length + 1)
 
-  // Its buffer may last longer than the recording. What another device has taken stays taken.
+  // Without a new recording, another device has taken the connection: the player doesn't try again by itself.
   tv.engine.fail('concurrent')
   expect(player().state.phase).toBe('failed')
   const next = await recordings.insertRecording(recording)
   await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
   await player().reopen()
   tv.engine.start()
+  // The picture's buffer may last longer than the recording, so the failure comes after that.
   await recordings.transitionStatus(next, 'running', 'completed', now)
   await vi.waitUntil(() => !tv.c.read(isPlaylistRecording(1)))
   tv.engine.fail('concurrent')
@@ -379,13 +380,13 @@ test('back in live TV the preview has the last channel, also one that failed', a
   stop()
   await expect.poll(() => preview.state.channelId).toBe(contentId(tv.sources.sport))
 
-  // Whoever leaves at once hasn't seen the channel here yet,
+  // The page is left before its session has found the channel.
   expect(player().takeOver(preview)).toBe(true)
   open({ itemId: 2 }).returnToPreview()
   stop()
   await expect.poll(() => preview.state.channelId).toBe(contentId(tv.sources.sport))
 
-  // or the next one.
+  // The page is left right after a switch, before the next channel plays.
   await preview.stop()
   const third = open({ itemId: 1 })
   await plays('news.ts')

@@ -40,7 +40,7 @@ import { channelPreview, paneController } from '../../playback/application/playe
 import { neighbourOf, type ZapStep } from './zapping.ts'
 
 export interface PlayerSessionState {
-  /** What the player was asked to play; none while it is looked up, and when it is gone. */
+  /** What the session has last found to play. Null until the first search has succeeded. */
   readonly source: PlaybackSource | null
   /** The channel that plays or will in a moment, live or from its archive. */
   readonly channel: ListedChannel | null
@@ -48,23 +48,23 @@ export interface PlayerSessionState {
   readonly switches: number
 }
 
-/** The page around it. */
+/** What a session asks of its page. */
 export interface PlayerSessionPage {
-  /** The page shows something else now: a reload opens that. */
+  /** Tells the page what it shows now, so that a reload opens that. */
   setLocation(location: string): void
   leave(): void
-  /** True when the channel plays in another program now, as the user wants it. */
+  /** Opens the channel in another program if the user's settings say so. True when it plays there. */
   playsElsewhere(source: LiveChannelSource): Promise<boolean>
-  /** The receiver won't have the channel. */
+  /** Tells the user that the receiver refuses the channel. */
   tellRefused(): void
-  /** What it plays is locked now, and so is perhaps where the user came from. */
+  /** Opens the home page when the source is locked. The page behind the player may be locked, too. */
   goHome(): void
 }
 
 const placeForReload = 'qorvane.playerPlace'
 type PlaceForReload = [wanted: string | null, positionMs: number | null]
 
-/** For the first page that plays after it. */
+/** Reads and forgets the place that was stored for a reload: it is only for the first player page after that. */
 function takePlaceOfReload(): PlaceForReload {
   const kept = globalThis.sessionStorage?.getItem(placeForReload)
   if (!kept) return [null, null]
@@ -83,17 +83,18 @@ export class PlayerSession {
   #wanted: PlayerRouteArgs
   #visit: AbortController | null = null
   #stopLockWatch = () => {}
-  /** What the picture was last seen of, and the list in which that stood. */
+  /** The source whose picture came last. */
   #seen: PlaybackSource | null = null
+  /** The list when that picture came. A channel that is hidden while it plays has its neighbours from there. */
   #lastStoodIn: readonly ListedChannel[] = []
-  /** How far it was when another page came over this one, or the program was loaded anew. */
+  /** The position in the source when another page covered this one, or the program was loaded anew. */
   #leftAtMs: number | null = null
-  /** Only what the page was opened with goes to another program. */
+  /** True once a source was offered to another program: only the page's first one is. */
   #isOffered = false
-  /** The provider has no room for it now: it opens nothing. */
+  /** The provider has no connection left for this session, so it opens nothing. */
   isHeld: boolean
 
-  /** The second pane begins held, with a channel that is known already. */
+  /** `secondChannel` makes this the session of the second pane, which begins held. */
   constructor(
     c: Container,
     args: PlayerRouteArgs,
@@ -112,7 +113,7 @@ export class PlayerSession {
 
   readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
-  /** The page comes into view. Gives the way out, for when it is left or another page covers it. */
+  /** Plays, since the page is in view now. Returns a function to call when the page is left or covered. */
   start(): () => void {
     const isBack = this.#visit !== null
     const visit = (this.#visit = new AbortController())
@@ -129,13 +130,13 @@ export class PlayerSession {
       for (const stop of stops) stop()
       this.#stopLockWatch()
       this.#leftAtMs = this.#positionMs
-      // Whoever has ended it has told the player what to do.
+      // What aborts the visit before this has already told the player what to do.
       if (!visit.signal.aborted) this.#player.stop().catch(reportError)
       visit.abort()
     }
   }
 
-  /** To a neighbour in the list. */
+  /** Switches to the next or the previous channel of the list. */
   async zap(step: ZapStep) {
     const channels = await this.#channels()
     const staysInCategory = this.#c.read(activeLiveCategoryId) !== null
@@ -143,7 +144,7 @@ export class PlayerSession {
     if (next) this.switchTo(next)
   }
 
-  /** Only numbers that the user gave count. False when no channel has this one. */
+  /** Switches to the channel that the user gave this number. False when there is none. */
   async goToNumber(number: number): Promise<boolean> {
     const channel = (await this.#channels()).find(({ customNumber }) => customNumber === number)
     if (channel) this.switchTo(channel)
@@ -152,7 +153,7 @@ export class PlayerSession {
 
   switchTo(channel: ListedChannel) {
     const { state, isStandingBy } = this.#player
-    // What has gone to another program comes back.
+    // While the player stands by, the channel plays elsewhere or was stopped, and opens here again.
     const isThere = 'positionMs' in state && (!isStandingBy || this.isHeld) && channel.id === this.state.channel?.id
     this.#publish({ ...this.state, channel, switches: this.state.switches + 1 })
     if (isThere) return
@@ -163,13 +164,13 @@ export class PlayerSession {
     this.#open().catch(reportError)
   }
 
-  /** After a failure. What it plays may have another address by now. */
+  /** Opens the source again after a failure. It is looked up anew, since it may have another address by now. */
   async retry() {
     const source = await this.#find()
     if (source) await this.#player.reopen(source)
   }
 
-  /** Ends when the provider's connection is closed. */
+  /** Gives the provider's connection back. Resolves when that is closed. */
   async hold() {
     this.isHeld = true
     await this.#player.standBy()
@@ -179,18 +180,18 @@ export class PlayerSession {
     if (!this.isHeld) return
     this.isHeld = false
     const { source, isStandingBy } = this.#player
-    // Another channel may be on its way.
+    // While another channel is looked up, the player still has the source before.
     const isWanted = source && channelOf(source)?.id === this.state.channel?.id
     if (isStandingBy && isWanted) this.#player.resume().catch(reportError)
   }
 
-  /** The preview goes on with the channel, over the same connection if it can. Not when another player has it. */
+  /** Lets the preview go on with the channel, over the same connection if possible. Not while the player stands by. */
   returnToPreview() {
     if (this.#player.isStandingBy) return
     const preview = this.#c.read(channelPreview)
     const isMuted = this.#c.read(previewMuted)
     const { source } = this.#player
-    // What came from the preview is there before the page knows it.
+    // The player may already have a channel from the preview that this session hasn't found yet.
     const channel = this.state.channel ?? (source && channelOf(source))
     this.#visit?.abort()
     if (source && channelOf(source)?.id === channel?.id && preview.takeOver(this.#player, isMuted)) return
@@ -212,13 +213,13 @@ export class PlayerSession {
     else if (!(await this.#offer(source, signal))) await this.#player.open(source, place)
   }
 
-  /** None before there is something to go on with, and after its end. */
+  /** The position to go on from. Null without a source, at its beginning and after its end. */
   get #positionMs() {
     const { source, state } = this.#player
     return source && state.phase !== 'ended' ? findReachedMs(this.#c, this.#player) || null : null
   }
 
-  /** No address and no list names a place in a recording or a past programme. */
+  /** Stores the position for a reload, since nothing else remembers it for recordings and past programmes. */
   #keepPlaceForReload(): () => void {
     return beforeProgramEnds(() => {
       const place: PlaceForReload = [JSON.stringify(this.#wanted), this.#positionMs]
@@ -226,12 +227,12 @@ export class PlayerSession {
     })
   }
 
-  /** Where it goes on, unless the user has just said from where. */
+  /** Where the source starts: as the page's address says, else where the receiver or this page has left it. */
   #placeOf(source: PlaybackSource, receiverMs = takeFromReceiver(this.#c, source)): OpenOptions {
     return { resumeAtMs: this.#wanted.resumeMs ?? receiverMs ?? this.#leftAtMs }
   }
 
-  /** Whether there is nothing left to open here. */
+  /** Offers the page's first source to another program. True when nothing is left to open here. */
   async #offer(source: PlaybackSource, signal: AbortSignal): Promise<boolean> {
     const wanted = this.#wanted
     const isOffered = this.#isOffered
@@ -243,14 +244,14 @@ export class PlayerSession {
     return isTaken
   }
 
-  /** A film waits here until the receiver is done. */
+  /** Sends a live channel to the receiver. Anything else waits here until the receiver is done. */
   async #openOnReceiver(source: PlaybackSource) {
     await this.#player.standBy(source, this.#placeOf(source, null))
     if (source.kind !== 'live' || source !== this.state.source) return
     if (!(await playOnReceiver(this.#c, source)) && this.#c.read(isCasting)) this.#page.tellRefused()
   }
 
-  /** The receiver is done: what waits here goes on, where that has got to. */
+  /** Goes on here when the receiver is done, from where it got to. After the sleep timer the picture stays paused. */
   #takeBack() {
     const { source, isStandingBy, positionMs } = this.#player
     if (this.#c.read(isCasting) || !source || !isStandingBy) return
@@ -260,7 +261,10 @@ export class PlayerSession {
     isTaken.catch(reportError)
   }
 
-  /** None when it is gone or can't be read, which the player then tells, and when something else is wanted by now. */
+  /**
+   * Looks up what the page should play. Null when that is gone or can't be read, which the player then tells, and when
+   * the user has switched to something else meanwhile.
+   */
   async #find(): Promise<PlaybackSource | null> {
     const { signal } = this.#visit!
     const isNewest = this.#opens.start()
@@ -280,8 +284,8 @@ export class PlayerSession {
   }
 
   /**
-   * A recording may take the account's connection from the picture, which plays on from its buffer for a while, and a receiver
-   * that we had lost may still have it.
+   * Tries again when the recording or lost receiver that had the account's connection is done. The picture may fail
+   * only after that, since it plays on from its buffer for a while.
    */
   #returnWhenFree(): () => void {
     const isRecording = isPlaylistRecording(this.#wanted.playlistId)
@@ -301,7 +305,7 @@ export class PlayerSession {
     return () => stops.forEach((stop) => stop())
   }
 
-  /** Ends at once what is locked while it plays: nothing of it comes back with the program. */
+  /** Stops a source that is locked while it plays, and goes home. A paused one would come back with the program. */
   #watchLock() {
     this.#stopLockWatch()
     const { source } = this.state
@@ -322,7 +326,7 @@ export class PlayerSession {
     if (source === this.#seen) return
     this.#seen = source
     if (source?.kind === 'live') {
-      // The way to the next channel may be long: the picture comes first.
+      // The list of channels may take long to read, so it is read after the picture has come.
       this.#channels()
         .then((channels) => (this.#lastStoodIn = channels))
         .catch(reportError)
@@ -334,19 +338,19 @@ export class PlayerSession {
     }
   }
 
-  /** From here on a reload goes on where the film is, not where the address made it start. */
+  /** Takes the start out of the address, so that a reload goes on where the film is by then. */
   #forgetStart(location: string) {
     this.#wanted = { ...this.#wanted, resumeMs: null }
     this.#page.setLocation(location)
   }
 
   async #channels() {
-    // It may have failed only then.
+    // The list may have failed to load only once, so it is read again.
     if (this.#c.read(visibleLiveChannels).status === 'error') readLiveListsAgain(this.#c)
     return (await untilData(this.#c, visibleLiveChannels, this.#visit!.signal)) ?? []
   }
 
-  /** Whoever has gone on to another playlist doesn't want this one's channels any more. */
+  /** Leaves the page, and returns true, when the user has selected another playlist meanwhile. */
   #leaveOnPlaylistSwitch(): boolean {
     const { playlistId, recordingId } = this.#wanted
     const selected = this.#c.read(selectedPlaylistId)
@@ -358,12 +362,12 @@ export class PlayerSession {
 
   #publish(state: PlayerSessionState) {
     this.state = state
-    // A second channel may go again: the first one's page is the one that stays.
+    // Live TV later begins at the first pane's channel, since the second pane may be closed before.
     const isMain = this.#player === this.#c.read(paneController(0))
     if (isMain && state.channel && contentKind(this.#wanted) === 'live') {
       this.#c.set(pendingChannelFocus, state.channel.id)
     }
-    // It is drawn next: a slow television would ask for the stream only after that.
+    // Listeners draw the page at once, and on a slow television the request for the stream would wait for that.
     setTimeout(() => this.#changes.emit())
   }
 }

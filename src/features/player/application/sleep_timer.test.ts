@@ -44,7 +44,7 @@ test('the minutes that are left count down, through another channel, and then th
   stop()
 })
 
-test('it goes on while the machine sleeps, and gives the connection back; a key brings the channel as it is then', async () => {
+test('the timer runs while the machine sleeps, and closes the connection; a key opens the channel again', async () => {
   const player = tv.c.read(paneController(0))
   await player.open(tv.sources.news)
   tv.engine.start()
@@ -59,7 +59,7 @@ test('it goes on while the machine sleeps, and gives the connection back; a key 
   expect([player.state.phase, tv.engines.length, tv.engine.opened.length]).toEqual(['playing', 2, 1])
 })
 
-test('it lasts as long as it should, though the network sets the clock meanwhile', async () => {
+test('the timer lasts as long as it should, though the network sets the clock meanwhile', async () => {
   const player = tv.c.read(paneController(0))
   await player.open(tv.sources.news)
   tv.engine.start()
@@ -73,7 +73,7 @@ test('it lasts as long as it should, though the network sets the clock meanwhile
   expect(player.state.phase).toBe('paused')
 })
 
-test('a program that is loaded anew goes on counting', async () => {
+test('the timer goes on after the program was loaded anew', async () => {
   setSleepTimer(tv.c, 30)
   minutes(20)
   await tv[Symbol.asyncDispose]()
@@ -119,7 +119,7 @@ test('what a receiver plays ends too, and waits here where it was', async () => 
 test.each([
   { what: 'the same channel doesn’t play', next: 'news', phase: 'paused' },
   { what: 'another one is watched by somebody who is awake', next: 'sport', phase: 'playing' },
-] as const)('it ends while a stream opens: $what', async ({ next, phase }) => {
+] as const)('the timer ends while a stream opens: $what', async ({ next, phase }) => {
   const player = tv.c.read(paneController(0))
   setSleepTimer(tv.c, 30)
   minutes(29.99)

@@ -27,7 +27,7 @@ afterEach(async () => {
   vi.unstubAllGlobals()
 })
 
-/** News plays, with Sport beside it soon. */
+/** Opens News, and then adds Sport beside it. */
 async function open(limit: number | null) {
   await tv.db.transaction(({ connection }) =>
     connection.run('UPDATE playlists SET account_max_connections = ?', [limit]),
@@ -49,7 +49,7 @@ async function open(limit: number | null) {
 }
 
 const openEngines = () => tv.engines.filter(({ isDisposed, opened }) => !isDisposed && opened.length > 0)
-/** What is open at the provider; the pictures come then. */
+/** Waits until exactly these channels are open at the provider, and then lets their pictures come. */
 async function plays(...expected: string[]) {
   const channels = () => openEngines().map(({ opened }) => opened.at(-1)!.match(/(\w+)\.ts$/)![1])
   await expect.poll(channels).toEqual(expected)
@@ -87,7 +87,7 @@ test('with one connection the pane in focus has it, and never are two open', asy
   expect(tv.c.read(splitView).heldPaneId).toBe(0)
   split.focus(0)
   await plays('news')
-  // A channel counts from when it is chosen.
+  // The pane keeps the channel that was just chosen, though it has to wait before that opens.
   split.session.switchTo(tv.sources.sport.channel)
   split.focus(1)
   await plays('sport')
@@ -116,7 +116,7 @@ test('streams that end each other stop that after the second time', async () => 
   await plays('sport')
 })
 
-test('opened and closed again and again, also before there is a picture, it leaves one stream', async () => {
+test('a second pane that opens and closes again and again, also without a picture, leaves one stream', async () => {
   await open(1)
   for (let i = 0; i < 50; i++) {
     split.close(i % 3 === 0 ? 0 : 1)
@@ -146,7 +146,7 @@ test('a recording that ends the wrong one of two pictures gives the connection b
   })
   await expect.poll(() => openEngines().length).toBe(1)
   expect(tv.c.read(splitView).heldPaneId).toBe(1)
-  // Its buffer has lasted until now.
+  // The picture's buffer has lasted until now.
   openEngines()[0]!.fail('concurrent')
   await expect.poll(() => tv.engines.length).toBe(3)
   await plays('news')
@@ -172,7 +172,7 @@ test.each([
   expect([split.isOn, openEngines()[0]!.volume]).toEqual([false, 1])
 })
 
-test('casting ends it, and takes the channel that was heard along', async () => {
+test('casting ends the split view, and the receiver gets the channel that was heard', async () => {
   await open(null)
   await plays('news', 'sport')
   tv.c.read(castSession)

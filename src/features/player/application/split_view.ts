@@ -14,11 +14,11 @@ import { PlayerSession, type PlayerSessionPage } from './player_session.ts'
 import { watchTakenTurns } from './taken_turns.ts'
 
 export interface SplitViewState {
-  /** In the order in which they are shown. One alone fills the screen. */
+  /** The panes in the order in which they are shown. A single one fills the screen. */
   readonly paneIds: readonly number[]
   /** The pane that keys act on, and that is heard. */
   readonly focusedPaneId: number
-  /** This pane waits until the provider has room for it. */
+  /** The pane that waits until the provider has a connection for it, or null. */
   readonly heldPaneId: number | null
   /** The last pictures of panes that wait or begin anew, by the panes' ids. */
   readonly stills: readonly (Still | undefined)[]
@@ -36,9 +36,7 @@ export const focusedPaneId = provider('focusedPaneId', (ref) => ref.watch(splitV
 
 export const isSplit = provider('isSplit', (ref) => ref.watch(splitView).paneIds.length > 1)
 
-// Both are of the selected playlist, whose channels stand side by side.
-
-/** How many streams the selected playlist's provider allows at once; none when nobody knows. */
+/** How many streams the selected playlist's provider allows at once, or null when that isn't known. */
 export const streamLimit = provider('streamLimit', (ref) =>
   knownLimit(ref.watch(playlistById(ref.watch(selectedPlaylistId)))?.accountMaxConnections ?? null),
 )
@@ -50,23 +48,23 @@ export const runningRecordings = provider('runningRecordings', (ref) => {
 })
 
 /**
- * What a player page shows: one picture, or two channels side by side. Each pane has a session of its own; pane 0 is the
- * page's, and the one that stays.
+ * What a player page shows: one picture, or two channels side by side. Each pane has a session of its own. Pane 0 is
+ * always there; when the user closes it, it goes on with the channel of pane 1.
  */
 export class SplitView {
   readonly #c: Container
   readonly #page: PlayerSessionPage
   readonly main: PlayerSession
   #second: PlayerSession | null = null
-  /** While another page covers this one. */
+  /** The panes as they were when another page covered this one. */
   #left = single
   #stops: (() => void)[] = []
   #stopSecond = () => {}
-  /** Ends when the closed pane has left its provider. */
+  /** Resolves when the pane that was closed last has given its connection back. */
   #closing: Promise<void> = Promise.resolve()
-  /** Two streams have ended each other, whatever the limit. */
+  /** The two streams have ended each other: the provider allows only one, whatever limit it names. */
   #takesTurns = false
-  /** A recording has begun or ended, and no picture has failed since. */
+  /** A recording has begun or ended, so the next failure of the focused picture shares the connections anew. */
   #isRoomNew = false
   #isDue = false
   #isSettling = false
@@ -90,7 +88,7 @@ export class SplitView {
     return this.#second !== null
   }
 
-  /** The page comes into view. Gives the way out, for when it is left or another page covers it. */
+  /** Plays, since the page is in view now. Returns a function to call when the page is left or covered. */
   start(): () => void {
     this.#c.set(splitView, this.#left)
     this.#stops = [this.main.start()]
@@ -104,15 +102,15 @@ export class SplitView {
     }
   }
 
-  /** Beside the picture that plays. It has the focus then. */
+  /** Opens a channel beside the picture that plays, and gives it the focus. */
   add(channel: ListedChannel) {
     if (this.#second || this.#c.read(isCasting)) return
-    // A window of its own has room for one picture only.
-    if (this.#c.read(inPipMode)) document.exitPictureInPicture().catch(() => {}) // the user was quicker
+    // Picture in picture shows only one of the two.
+    if (this.#c.read(inPipMode)) document.exitPictureInPicture().catch(() => {}) // the user has just closed it
     const none = { movieId: null, episodeId: null, recordingId: null, resumeMs: null }
     const noProgramme = { catchupProgrammeId: null, catchupStart: null, providerChannelId: null }
     const args = { playlistId: channel.playlistId, itemId: channel.id, ...none, ...noProgramme }
-    // The address stays the first one's, and so does the way out.
+    // The second channel changes neither the page's address nor where Back leads.
     const goHome = () => this.close(1)
     const page = { ...this.#page, setLocation() {}, leave() {}, goHome, playsElsewhere: async () => false }
     this.#second = new PlayerSession(this.#c, args, page, channel)
@@ -127,7 +125,7 @@ export class SplitView {
     this.#settle()
   }
 
-  /** The pictures change places. */
+  /** Lets the two pictures change places. */
   swap() {
     this.#c.update(splitView, (now) => ({ ...now, paneIds: now.paneIds.toReversed() }))
   }
@@ -136,13 +134,13 @@ export class SplitView {
     this.keepOnly(1 - paneId)
   }
 
-  /** The pane fills the screen, over the same connection if it has one. */
+  /** Closes the other pane. This one fills the screen, over the same connection if it has one. */
   keepOnly(paneId: number) {
     const second = this.#second
     if (!second) return
     const [player, other] = panePlayers(this.#c)
     if (paneId === 1) {
-      // What doesn't play yet begins anew once its pane has left the provider.
+      // A channel that doesn't play yet can't be taken over. It begins anew once its pane has closed the connection.
       if (player!.takeOver(other!)) this.main.letPlay()
       else this.main.hold().catch(reportError)
       this.main.switchTo(second.state.channel!)
@@ -186,12 +184,12 @@ export class SplitView {
     this.#stopSecond = () => {
       for (const stop of stops.splice(0)) stop()
     }
-    // It may have been locked while another page covered this one.
+    // `start` has closed the pane at once if its channel was locked while another page covered this one.
     if (this.#second !== session) this.#stopSecond()
     settle()
   }
 
-  /** Who is heard, and how sharp the pictures are. */
+  /** Tells the players which of them is heard, and how sharp their pictures are. */
   #apply() {
     const { paneIds, focusedPaneId } = this.#state
     const isLowest = paneIds.length > 1 && this.#c.read(splitViewQualitySetting) === 'lowest'
@@ -209,7 +207,7 @@ export class SplitView {
     if (!this.#isSettling) this.#share().catch(reportError)
   }
 
-  /** The provider's connections go to the pane with the focus first. One stream has ended before another begins. */
+  /** Gives the provider's connections to the focused pane first. The other stream ends before this one begins. */
   async #share() {
     this.#isSettling = true
     try {
@@ -255,7 +253,7 @@ export class SplitView {
     this.#c.update(splitView, (now) => ({ ...now, stills: Object.assign([...now.stills], { [id]: still }) }))
   }
 
-  /** A recording may have ended the wrong one of the two pictures, which shows once its buffer is empty. */
+  /** Opens the focused picture again if it has lost its connection: a recording may have ended the wrong one. */
   #tryAgain() {
     const { state } = this.#c.read(paneController(this.#state.focusedPaneId))
     if (!this.#second || lastingFailure(state)?.kind !== 'concurrent') return

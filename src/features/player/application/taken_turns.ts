@@ -4,7 +4,7 @@ import type { PlayerController } from '../../playback/application/player_control
 const noticedMs = 15_000
 const mostTurns = 2
 
-/** Notices that two streams end each other: each one that begins breaks the other, which begins again, for ever. */
+/** Calls `found` when two streams keep ending each other: each one that begins breaks the other, which begins anew. */
 export function watchTakenTurns(players: readonly PlayerController[], found: () => void): () => void {
   const openedAt = players.map(() => -Infinity)
   const playedAt = players.map(({ state }) => ('positionMs' in state ? 0 : Infinity))

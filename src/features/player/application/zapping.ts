@@ -1,14 +1,14 @@
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 
-/** On to the next channel of the list, or back to the one before. */
+/** 1 leads to the next channel of the list, -1 to the one before. */
 export type ZapStep = 1 | -1
 
 type Place = Pick<ListedChannel, 'id' | 'categoryId'>
 
 /**
- * The neighbour in the list, which begins again at its end. A channel that was hidden or locked while it plays has the
- * neighbours of the place where it last stood; one that never stood anywhere leads to the first or last. None when the list
- * is empty.
+ * Finds the next or previous channel in the list, which begins again at its end. A channel that was hidden or locked
+ * while it plays has the neighbours of its last place in the list. From a channel that was never in the list, this
+ * leads to the first or last one. Null when the list is empty.
  */
 export function neighbourOf(
   playing: Place | null,
@@ -29,6 +29,6 @@ export function neighbourOf(
     if (category === null || channel.categoryId === category) return channel
     nearest ??= channel
   }
-  // The whole category is gone.
+  // No channel of the category is left.
   return nearest
 }

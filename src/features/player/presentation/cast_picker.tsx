@@ -14,7 +14,7 @@ import { paneController } from '../../playback/application/players.ts'
 import styles from './cast_picker.module.css'
 import { castTexts } from '../../playback/shared/cast_texts.ts'
 
-/** The receivers in the local network. The one that is chosen goes on with the source, and this screen rests. */
+/** Lists the receivers in the local network. The chosen one goes on with the source, and the player here stands by. */
 export function CastPicker({ source }: { source: PlaybackSource }) {
   const c = useContainer()
   const close = useClosePopup()
@@ -37,10 +37,10 @@ export function CastPicker({ source }: { source: PlaybackSource }) {
     if (hasSession) {
       const player = c.read(paneController(0))
       const { positionMs } = player
-      // Many accounts have one connection.
+      // Closes the stream here first, since many accounts allow only one.
       await player.standBy()
       const isTaken = await playOnReceiver(c, source, positionMs)
-      // Somebody may have ended it meanwhile.
+      // A session that was ended meanwhile isn't a refusal.
       if (isTaken || !c.read(isCasting)) {
         if (isOpen.current) close()
         return

@@ -16,7 +16,7 @@ import { castTexts } from '../../playback/shared/cast_texts.ts'
 import styles from './casting_panel.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
 
-/** Stands in for the picture while a receiver plays: what, where, and the ways to pause and end it. */
+/** Replaces the picture while a receiver plays: tells what plays and where, with buttons to pause and end it. */
 export function CastingPanel({ backLabel, onBack }: { backLabel: string; onBack: () => void }) {
   const text = castTexts(useLanguage())
   const c = useContainer()
@@ -80,7 +80,7 @@ export function CastingPanel({ backLabel, onBack }: { backLabel: string; onBack:
                 label={isPlaying ? text.pause : text.play}
                 className={classNames(styles.control, !canPause && !canSend && styles.idle)}
                 autofocus
-                // It keeps the focus: the next button ends all.
+                // Without an action the button still keeps the focus, or OK would land on the one that ends casting.
                 onSelect={canPause || canSend ? run(play) : undefined}
               >
                 <Icon name={isPlaying ? 'pause' : 'play'} size={28} />

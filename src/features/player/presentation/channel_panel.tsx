@@ -38,14 +38,14 @@ const listZone = 'player.channels'
 
 const focusZone = (zoneId: string) => void focusRegistry.focusZone(zoneId).catch(reportError)
 
-/** Another channel without leaving the picture; a step further the categories, which the list follows. */
+/** The list of channels beside the picture. The categories are one step further, and the list follows them. */
 export function ChannelPanel({
   isSecond = false,
   playingId,
   onPick,
   onClose,
 }: {
-  /** The channel is to play beside the one that plays. */
+  /** The picked channel will play beside the one that plays now, not in its place. */
   isSecond?: boolean
   playingId: number | null
   onPick: (channel: ListedChannel) => void
@@ -81,7 +81,7 @@ export function ChannelPanel({
     return true
   }
   const pick = (picked: ListedChannel) => {
-    // Live TV goes with the first one.
+    // Live TV takes over the category of the first pane only.
     if (!isSecond) selectLiveCategory(c, c.read(browsedCategoryId))
     onClose()
     onPick(picked)
@@ -132,7 +132,7 @@ function Categories() {
   )
 }
 
-/** Where no key leads to the categories. */
+/** Names the category and opens the list of them, for phones and tablets, which have no arrow keys. */
 function CategoriesHeader() {
   const language = useLanguage()
   const text = texts(language)
@@ -239,7 +239,7 @@ function ChannelRow({
   )
 }
 
-/** Has the focus where there is nothing to choose, so that arrows still lead away. */
+/** A text in place of an empty list. It can have the focus, so that arrows still lead away. */
 function Note({ node, children }: { node: FocusNode; children: string }) {
   const ref = useFocusRef<HTMLParagraphElement>(node)
   return (

@@ -6,15 +6,15 @@ import { keyPressOf } from '../../../ui/focus/keys.ts'
 
 const restMs = 3000
 
-/** What is seen over the picture: texts tell what plays and how far it is, and there may be buttons beside them. */
+/** What shows over the picture: nothing, the texts that tell what plays and how far it is, or also the buttons. */
 export type ShownControls = 'nothing' | 'texts' | 'all'
 
 /**
- * The controls come with any key or touch and go after 3 s without one. A finger finds all buttons. Keys find them by the
- * focus: while that is on the picture, a button would promise what the next key doesn't do.
+ * Shows the controls at any key or touch, and hides them after 3 s without one. A touch shows all buttons. A key shows
+ * them only when one of them has the focus, since keys act on the picture otherwise.
  */
 export class ControlsVisibility {
-  /** Around them. */
+  /** The focus node around the controls. */
   readonly node = new FocusNode('player-controls', { canRequestFocus: false, skipTraversal: true })
   readonly #isInFront: () => boolean
   #isAwake = true
@@ -38,7 +38,7 @@ export class ControlsVisibility {
     this.node.listen(() => this.#tell())
   }
 
-  /** Somebody is there. */
+  /** Shows the controls, for 3 s from now on. */
   wake(by: 'key' | 'finger') {
     this.#isAwake = true
     this.#isTouched = by === 'finger'
@@ -50,7 +50,7 @@ export class ControlsVisibility {
     this.#tell()
   }
 
-  /** Held, they don't go by themselves. Gives the way out, for when nobody sees them. */
+  /** While held, the controls don't hide by themselves. Returns a function that stops their timer. */
   hold(isHeld: boolean): () => void {
     this.#isHeld = isHeld
     this.#tell()
@@ -63,7 +63,7 @@ export class ControlsVisibility {
   }
 
   #tell() {
-    // Under a menu they stay as they are.
+    // While a menu has the focus, the buttons below it stay as they are.
     if (this.#isInFront()) this.#hasFocus = this.node.hasFocus
     clearTimeout(this.#timer)
     if (this.#isAwake && !this.#isHeld) this.#timer = setTimeout(() => this.hide(), restMs)
@@ -71,7 +71,7 @@ export class ControlsVisibility {
   }
 }
 
-/** Lets keys wake the controls. */
+/** Lets every key but Back show the controls. */
 export function useControlsVisibility(
   controls: ControlsVisibility,
   { isHeld, hasKeys }: { isHeld: boolean; hasKeys: boolean },

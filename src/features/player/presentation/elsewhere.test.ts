@@ -14,9 +14,9 @@ import { openConnection } from '../../../platform/node/open_database.ts'
 let program: TestProgram
 let provider: SampleProvider
 let receiver: SampleReceiver
-/** Other tests on this machine find it too. */
+/** The receiver's own name, since tests that run at the same time find the receiver too. */
 const room = `Room ${process.pid}`
-/** First in PATH. */
+/** The first folder in PATH, for stand-ins of other programs. */
 let programs: string
 
 prepareTests(async () => {
@@ -41,7 +41,7 @@ prepareTests(async () => {
     { playlistId: 1, providerStreamId: '1', title: 'First film', streamUrl },
   ])
   connection.close()
-  // The whole way works with accounts for one connection, whose providers notice late that it has ended.
+  // The account allows one connection, and the provider notices late that a stream has ended.
   provider.faults.set('lateEnd')
   return async () => {
     vi.unstubAllEnvs()
@@ -53,7 +53,7 @@ afterEach(() => program.closePages())
 const focused = (page: Page) => page.locator('[data-focused]').last().ariaSnapshot()
 const isPlaying = (page: Page) => page.evaluate(() => document.querySelector('video')?.paused === false)
 
-/** OK on what has this name, from wherever the user is. On the picture OK leads to the controls. */
+/** Moves the focus to what has this name, and presses OK. From the picture, OK leads to the controls. */
 async function press(page: Page, name: string, arrow: 'ArrowRight' | 'ArrowDown' = 'ArrowRight') {
   await expect
     .poll(async () => {
@@ -75,7 +75,7 @@ test('a film goes on in the living room and comes back, on an account for one co
   await page.getByText(`Casting to ${room}`).waitFor()
   await expect.poll(() => receiver.state).toBe('PLAYING')
   expect(receiver.loads[0]!.currentTime).toBeGreaterThanOrEqual(30)
-  // This device draws no more than it must.
+  // Meanwhile the page has a plain backdrop, which costs no drawing.
   const plain = page.locator('html[data-plain-backdrop]')
   await plain.waitFor({ state: 'attached' })
   expect(await page.getByText('Paused').count()).toBe(0)
@@ -90,7 +90,7 @@ test('a film goes on in the living room and comes back, on an account for one co
   await plain.waitFor({ state: 'detached' })
 })
 
-test('a stop is heard at once; what a silent receiver plays on with can be stopped later', async () => {
+test('“Stop casting” answers at once; a receiver that is silent and plays on can be stopped later', async () => {
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
   await press(page, 'Cast')

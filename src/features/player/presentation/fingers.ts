@@ -1,15 +1,15 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { HeldFinger } from '../../../ui/controls/held_finger.ts'
 
-/** Where a finger went down, and how large that is what it is on. */
+/** Where a finger went down on an element, and the element's size. */
 export interface FingerPlace {
-  /** From 0 at the left edge to 1 at the right one. */
+  /** From 0 at the element's left edge to 1 at its right edge. */
   readonly across: number
   readonly width: number
   readonly height: number
 }
 
-/** What a finger does that has clearly moved along one axis. Ways count from where it went down. */
+/** Follows a finger that has clearly moved along one axis. `way` is its distance from where it went down. */
 export interface FingerDrag {
   move?(way: number): void
   end(way: number, speed: number): void
@@ -17,17 +17,17 @@ export interface FingerDrag {
 }
 
 export interface FingerTarget {
-  /** None where it means nothing. */
+  /** Begins a drag. Null where a drag along this axis does nothing. */
   drag(axis: 'x' | 'y', from: FingerPlace): FingerDrag | null
   tap?(): void
-  /** Only where it means something, a tap waits for a second one. */
+  /** Null where a double tap does nothing. A single tap then takes effect without waiting for a second one. */
   doubleTap?: ((at: FingerPlace) => void) | null
   twoFingers?(): void
-  /** Rests for half a second where it went down. */
+  /** Called when a finger has rested for half a second where it went down. */
   hold?(): void
 }
 
-/** What a pointer event tells of it. */
+/** The part of a pointer event that `Fingers` reads. */
 export interface FingerEvent {
   readonly pointerId: number
   readonly isPrimary: boolean
@@ -38,10 +38,10 @@ export interface FingerEvent {
   readonly currentTarget: Pick<Element, 'getBoundingClientRect' | 'setPointerCapture'>
 }
 
-/** A resting finger trembles. */
+/** A finger within this many pixels counts as resting, since it always trembles. */
 const slop = 10
 const secondTapMs = 300
-/** So much of the end of its way tells how fast a finger was. */
+/** The last part of a drag, from which its speed is taken. */
 const speedMs = 100
 
 interface Gesture {
@@ -51,12 +51,12 @@ interface Gesture {
   readonly y: number
   axis: 'x' | 'y' | null
   drag: FingerDrag | null
-  /** Where the finger was when, along the axis. */
+  /** The finger's distances along the axis, with their times. */
   steps: { at: number; way: number }[]
   hasMoreFingers: boolean
 }
 
-/** Tells taps, drags and gestures of two fingers apart. Each gesture begins with the first finger and ends with the last. */
+/** Tells taps, drags and gestures of two fingers apart. A gesture lasts from the first finger to the last. */
 export class Fingers {
   readonly #target: () => FingerTarget
   readonly #down = new Set<number>()
@@ -73,7 +73,7 @@ export class Fingers {
       if (event.button !== 0) return
       if (event.isPrimary) this.#begin(event)
       this.#down.add(event.pointerId)
-      // Who drags already goes on with that.
+      // A second finger doesn't change a drag that has begun.
       if (this.#gesture?.axis === null && this.#down.size > 1) {
         this.#gesture.hasMoreFingers = true
         this.#held.end()
@@ -114,7 +114,7 @@ export class Fingers {
     },
   }
 
-  /** What the fingers were on is gone: nothing may follow from them any more. */
+  /** Cancels a tap or hold that is still waiting, since the element is gone. */
   forget() {
     clearTimeout(this.#firstTap)
     this.#held.end()
@@ -154,20 +154,20 @@ export class Fingers {
   }
 }
 
-/** In pixels a second. A finger that rests before it leaves isn't fast. */
+/** The speed of a finger when it left, in pixels a second. 0 when it rested before. */
 function speedOf(steps: Gesture['steps'], now: number): number {
   const last = steps.filter(({ at }) => now - at <= speedMs)
   const [first, end] = [last[0], last.at(-1)]
   return first && end && end.at > first.at ? ((end.way - first.way) / (end.at - first.at)) * 1000 : 0
 }
 
-/** Which way a finger has swiped, far or fast enough to be meant: 1 to the right or down, -1 to the left or up, else 0. */
+/** The direction of a swipe: 1 to the right or down, -1 to the left or up, 0 when it was too short and too slow. */
 export function swipeOf(way: number, speed: number): number {
   if (Math.abs(way) >= 48) return Math.sign(way)
   return Math.abs(speed) >= 600 ? Math.sign(speed) : 0
 }
 
-/** Handlers for what the fingers are on. */
+/** Gives the event handlers for an element on which fingers do something. */
 export function useFingers(target: FingerTarget) {
   const latest = useRef(target)
   useLayoutEffect(() => {
@@ -175,6 +175,6 @@ export function useFingers(target: FingerTarget) {
   })
   const [fingers] = useState(() => new Fingers(() => latest.current))
   useLayoutEffect(() => () => fingers.forget(), [fingers])
-  // The browser has a menu of its own for a finger that rests.
+  // The browser would open a menu of its own under a resting finger.
   return { ...fingers.handlers, onContextMenu: (event: { preventDefault(): void }) => event.preventDefault() }
 }

@@ -8,7 +8,7 @@ import { TestWindow } from '../../../host/test_window.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
 test.skipIf(!hasManagedScreen() || !findChromium())(
-  'picture in picture: it stays above other windows, and closed it is back in its place and plays on',
+  'picture in picture stays above other windows; when it is closed, the picture plays on in the page',
   async () => {
     const provider = await startProvider()
     onTestFinished(() => provider.close())
@@ -34,14 +34,14 @@ test.skipIf(!hasManagedScreen() || !findChromium())(
     const browser = await page.context().newCDPSession(page)
     const { windowId } = await browser.send('Browser.getWindowForTarget')
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } })
-    // It has a fifth of the screen's width and height.
+    // The small window has a fifth of the screen's width and height.
     await expect.poll(() => window.coveredShare()).toBeGreaterThan(0.03)
     const isAfloat = () => page.evaluate(() => document.pictureInPictureElement !== null)
     const close = async () => {
       if (await isAfloat()) window.click('Picture in picture', 300, 20)
       return isAfloat()
     }
-    // Its button comes with the mouse.
+    // Its close button only shows under the mouse.
     await expect.poll(close, { interval: 1000 }).toBe(false)
     await expect.poll(isPlaying).toBe(true)
   },

@@ -7,7 +7,7 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { paneController } from '../../playback/application/players.ts'
 import { PlayerIconButton } from './player_icon_button.tsx'
 
-/** On a phone: the picture goes on above other windows. */
+/** Opens picture in picture, on phones only: the picture goes on above other windows. */
 export function FloatButton() {
   const c = useContainer()
   const player = useWatch(paneController(0))

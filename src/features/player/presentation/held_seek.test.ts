@@ -13,7 +13,7 @@ function film(positionMs: number, durationMs = 5_400_000) {
   return { seeks, seek: new HeldSeek(() => ({ positionMs, durationMs, player })) }
 }
 
-/** A key that repeats ten times a second. */
+/** Holds a seek key, which repeats ten times a second. */
 function hold(seek: HeldSeek, direction: SeekDirection, ms: number) {
   seek.press(direction)
   for (let passed = 0; passed < ms; passed += 100) {
@@ -34,7 +34,7 @@ for (const { name, from, durationMs, direction, heldMs, seeks } of [
     heldMs: 2000,
     seeks: ['to 120'],
   },
-  { name: 'of unknown length', from: 0, durationMs: 0, direction: 1, heldMs: 400, seeks: ['to 20'] },
+  { name: 'held, length unknown', from: 0, durationMs: 0, direction: 1, heldMs: 400, seeks: ['to 20'] },
 ] as const) {
   test(`a seek key: ${name}`, () => {
     const { seek, seeks: made } = film(from * 1000, durationMs)
@@ -52,7 +52,7 @@ test('a seek key whose release nobody tells ends 700 ms after its last repeat; a
   vi.advanceTimersByTime(599)
   expect(seeks).toEqual([])
   vi.advanceTimersByTime(1)
-  // 8, 12 and 16 s.
+  // Three steps from 100 s on: 8, 12 and 16 s.
   expect([seeks, seek.state]).toEqual([['to 136'], null])
   seek.release(1)
   hold(seek, 1, 600)

@@ -3,16 +3,16 @@ import { Emitter } from '../../../core/state/emitter.ts'
 
 export const skipMs = 10_000
 const tickMs = 200
-/** Some remotes never tell that a key was released: then its repeats end. */
+/** A key counts as released so long after its last repeat, since some remotes never tell the release. */
 const restMs = 700
 
-/** On, or back. */
+/** 1 seeks forward, -1 back. */
 export type SeekDirection = 1 | -1
 
 export interface SeekPreview {
   readonly targetMs: number
   readonly startMs: number
-  /** 0 while nobody knows. */
+  /** 0 while the length isn't known. */
   readonly durationMs: number
 }
 
@@ -23,8 +23,8 @@ interface SeekPlace {
 }
 
 /**
- * A key that moves through a film: 10 s when pressed; held, a preview runs ahead, faster and faster, and one seek ends it. A
- * finger leads the preview itself.
+ * Moves through a film. A key press seeks by 10 s. While a key is held, a preview runs ahead, faster and faster, and
+ * the release makes one seek to it. A finger moves the preview itself.
  */
 export class HeldSeek {
   /** What `SeekPreviewCard` shows. */
@@ -62,20 +62,20 @@ export class HeldSeek {
     seeking.catch((error: unknown) => reportError(error))
   }
 
-  /** A finger shows how far from where the film is. */
+  /** Moves the preview so far from the film's position, for a finger that drags. */
   scrub(byMs: number) {
     const { startMs, durationMs } = this.state ?? this.#start()
     this.#show({ startMs, durationMs, targetMs: within(startMs + byMs, durationMs) })
   }
 
-  /** The finger has left: one seek. */
+  /** Seeks to the preview when the finger has left. */
   letGo() {
     const { state } = this
     this.drop()
     if (state) this.#place().player.seekTo(state.targetMs).catch(reportError)
   }
 
-  /** Nothing is sought. */
+  /** Ends the preview without a seek. */
   readonly drop = () => {
     clearInterval(this.#ticker)
     clearTimeout(this.#rest)

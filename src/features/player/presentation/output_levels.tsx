@@ -11,7 +11,7 @@ import {
 } from '../../playback/application/device_output.ts'
 import styles from './output_levels.module.css'
 
-/** How loud or bright the picture is, while a finger changes that. */
+/** Shows the volume or brightness while a finger changes it. */
 export function OutputLevelCard() {
   const changing = useWatch(changingLevel)
   return changing && <Card kind={changing} />
@@ -33,12 +33,12 @@ function Card({ kind }: { kind: OutputLevel }) {
   )
 }
 
-/** Lies over the page, and leaves with it. */
+/** Dims the page with a dark layer. When the page is left, the brightness is full again. */
 export function Darkness() {
   const c = useContainer()
   const brightness = useWatch(screenBrightness)
   useEffect(() => () => c.set(screenBrightness, 1), [c])
-  // Whoever has made it as dark as can be must still see the way back.
+  // Even at the lowest brightness a tenth of the light remains, so that the user sees how to undo it.
   return brightness < 1 && <div className={styles.darkness} style={{ opacity: 0.9 * (1 - brightness) }} />
 }
 

@@ -43,13 +43,13 @@ const icons = {
 } as const satisfies Record<string, IconName>
 type Choice = keyof typeof icons
 
-/** All that can be done with the picture that has the focus, alone or beside another. */
+/** Opens the menu of the focused picture, whether it is alone or beside another one. */
 export async function openPaneOptions(page: PlayerPage) {
   const { c, navigator, split, session, player } = page
   const paneId = c.read(focusedPaneId)
   const { channels } = c.read(appDatabase)
   const { source } = session.state
-  // Its mark may have changed since.
+  // The session's copy may be old: the favourite mark may have changed since.
   const channel = session.state.channel ? await channels.findById(session.state.channel.id) : null
   const error = lastingFailure(player.state)
   const offered: Record<Choice, boolean> = {
@@ -59,7 +59,7 @@ export async function openPaneOptions(page: PlayerPage) {
     swap: split.isOn,
     record: page.isLive && channel !== null,
     favorite: channel !== null,
-    // Takes the other's place.
+    // `FavoriteRow` shows one of the two, for which `favorite` stands in the list.
     unfavorite: false,
     audio: true,
     subtitles: true,
@@ -149,7 +149,7 @@ const isFavorite = keyed('isFavorite', (ref, channelId: number): Async<boolean> 
   ),
 )
 
-/** Follows the mark, which may change elsewhere while the menu is open. */
+/** Follows the favourite mark, which may change elsewhere while the menu is open. */
 function FavoriteRow({ channel, autofocus }: { channel: FavoriteChannel; autofocus: boolean }) {
   const close = useClosePopup<Choice>()
   const choice = valueOr(useWatch(isFavorite(channel.id)), channel.isFavorite) ? 'unfavorite' : 'favorite'

@@ -11,14 +11,17 @@ import { paneState } from '../../playback/application/players.ts'
 import { isSplit } from '../application/split_view.ts'
 import { lacksPicture, statusContent, type Situation, type StatusContent } from './status_content.ts'
 
-/** A panel stands in for the picture: what a receiver plays, or why there is none. Of two pictures each tells its own. */
+/**
+ * True while a panel replaces the single picture: it tells what a receiver plays, or why there is no picture. Two panes
+ * tell that themselves.
+ */
 export const isPictureCovered = provider(
   'isPictureCovered',
   (ref) => ref.watch(isCasting) || (!ref.watch(isSplit) && lacksPicture(ref.watch(paneState(0)))),
   { keepMs: 0 },
 )
 
-/** What stands in for a pane's picture; nothing while that plays or soon will. */
+/** The message in place of a pane's picture. Null while the picture plays or soon will. */
 export function usePaneStatus(
   paneId: number,
   source: PlaybackSource | null,

@@ -49,7 +49,7 @@ function picture({ isLive = true, layout = 'phone', dir = 'ltr' }: Partial<Pictu
     const event = { pointerId, isPrimary: pointerId === 1, button: 0, timeStamp: performance.now(), currentTarget }
     handlers[kind]({ ...event, clientX, clientY })
   }
-  /** In ten steps. */
+  /** Moves one finger, in ten steps. */
   const drag = (from: Place, to: Place, ms = 1000) => {
     touch('onPointerDown', from)
     for (let step = 1; step <= 10; step++) {
@@ -124,7 +124,7 @@ test('a finger that rests opens the options, and does nothing more; one that mov
   vi.advanceTimersByTime(520)
   touch('onPointerUp', middle)
   drag(middle, [150, 52])
-  // So slowly that it looks like resting.
+  // A finger that only trembles still taps, and one that moves slowly still swipes.
   drag(middle, [150, 91])
   drag(middle, [150, 52], 4000)
   expect(did).toEqual(['options', 'zap 1', 'controls', 'zap 1'])

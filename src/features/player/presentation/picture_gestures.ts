@@ -5,7 +5,7 @@ import { swipeOf, type FingerDrag, type FingerPlace, type FingerTarget } from '.
 import { skipMs } from './held_seek.ts'
 import type { PlayerPage } from './player_page.ts'
 
-/** The width of the screen. */
+/** How far a finger moves through a film that drags across the whole picture. */
 const scrubSeconds = 120
 
 /** What fingers do on the picture. */
@@ -83,7 +83,7 @@ function changeLevel(page: PlayerPage, level: OutputLevel, height: number): Fing
   return {
     move(way) {
       page.wakeControls()
-      // In steps of a hundredth: each one goes to the engine.
+      // Only steps of a hundredth count, since each change goes to the engine.
       const wanted = Math.round((before - way / height) * 100) / 100
       c.set(value, Math.min(Math.max(wanted, lowest), 1))
     },

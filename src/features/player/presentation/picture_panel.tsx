@@ -8,7 +8,7 @@ import type { PlayerPage } from './player_page.ts'
 import { runStatusAction } from './status_actions.ts'
 import { PlayerStatusPanel } from './status_panel.tsx'
 
-/** Stands in for a single picture: what a receiver plays, or why there is none. */
+/** Replaces a single picture: tells what a receiver plays, or why there is no picture. */
 export function PicturePanel({
   page,
   source,

@@ -21,7 +21,7 @@ import styles from './playback_stats_sheet.module.css'
 export const showPlaybackStats = (navigator: Navigator, title: string) =>
   showAppBottomSheet(navigator, () => <PlaybackStatsSheet title={title} />)
 
-/** What the engine measures, new each second. */
+/** Shows what the engine measures, updated each second. */
 function PlaybackStatsSheet({ title }: { title: string }) {
   const stats = useWatch(paneStats(useWatch(focusedPaneId)))
   const language = useLanguage()

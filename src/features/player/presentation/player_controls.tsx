@@ -26,7 +26,7 @@ import styles from './player_controls.module.css'
 import { PlayerIconButton } from './player_icon_button.tsx'
 import type { PlayerPage } from './player_page.ts'
 
-/** What plays, what is on there, and the time of day. */
+/** Shows the channel or film, the programme that is on, and the time of day. */
 export function PlayerTopBar({
   playing: { channel, source },
   isOverPicture,
@@ -60,13 +60,13 @@ export function PlayerTopBar({
 
 type Playing = Pick<PlayerSessionState, 'channel' | 'source'>
 
-/** The channel's name; without one, what plays. */
+/** The channel's name, else that of the film, series or recording. */
 export function titleOf({ channel, source }: Playing) {
   const traits = source && sourceTraits(source)
   return channel ? normalisedTitle(channel).title : (traits?.subtitle ?? traits?.title)
 }
 
-/** What a channel shows, live or from its archive. */
+/** The title of the programme that a channel shows, live or from its archive. */
 export function ProgrammeThere({ channel, source }: Playing) {
   if (source?.kind === 'catchup') return <ProgrammeTitle>{source.programme.title}</ProgrammeTitle>
   return source?.kind === 'live' && channel && <OnAir channel={channel} />
@@ -95,7 +95,7 @@ function TimeOfDay() {
   )
 }
 
-/** Pause, and for what has an end the way through it. */
+/** All buttons for the picture, and the timeline of what has an end. */
 export function PlayerBottomBar({
   playing: { channel, source },
   page,
@@ -111,7 +111,7 @@ export function PlayerBottomBar({
   const traits = source && sourceTraits(source)
   return (
     <footer data-below-notices={(!isUpright && !isTelevision) || undefined}>
-      {/* Where the top bar has another. */}
+      {/* Only if the top bar shows the subtitle in place of this title. */}
       {traits?.subtitle && traits.subtitle !== traits.title && (
         <h2 className={styles.large} dir="auto">
           {traits.title}
@@ -134,7 +134,7 @@ export function PlayerBottomBar({
           label={isPlaying ? text.pause : text.play}
           onSelect={() => page.player.togglePlayPause()}
         />
-        {/* On a television a key leads there. */}
+        {/* On a television, the Left key opens the channels. */}
         {isLive && !isTelevision && (
           <PlayerIconButton icon="channels" label={text.channelList} onSelect={() => page.openChannels()} />
         )}
@@ -155,7 +155,7 @@ export function PlayerBottomBar({
   )
 }
 
-/** While a finger or a key winds, it shows where to. */
+/** The position in the film. While a finger or key winds, this is where the film will go on. */
 function Timeline({ seek }: { seek: HeldSeek }) {
   const player = useWatch(paneController(0))
   const { positionMs, durationMs } = useWatch(paneTimes(0))

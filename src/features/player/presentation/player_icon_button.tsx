@@ -5,7 +5,7 @@ import type { IconName } from '../../../ui/icons/glyphs.ts'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import styles from './player_icon_button.module.css'
 
-/** A round button of the player's controls. It tells its name while it has the focus, and always where there is room. */
+/** A round button of the player's controls. Its name shows while it has the focus, and always on an upright phone. */
 export function PlayerIconButton({
   icon,
   label,

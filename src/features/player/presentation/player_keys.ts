@@ -39,7 +39,7 @@ function seekRows(
 
 /** The first row that fits wins. */
 export const playerKeys: readonly KeyRow<PlayerPage>[] = [
-  // A dead channel holds nobody: these lead out of it, too.
+  // The channel keys also work without a picture, to get away from a channel that doesn't play.
   { key: 'channelUp', run: (page) => page.zap(-1) },
   { key: 'channelDown', run: (page) => page.zap(1) },
   { key: 'menu', when: isSeen, run: (page) => page.openOptions() },
@@ -49,7 +49,7 @@ export const playerKeys: readonly KeyRow<PlayerPage>[] = [
   { key: 'right', when: onPane, run: goAcross },
   { key: 'up', when: onPicture, run: (page) => page.zap(-1) },
   { key: 'down', when: onPicture, run: (page) => page.zap(1) },
-  // Time runs as one reads.
+  // Time runs in the direction of reading.
   ...seekRows('left', onPicture, () => (isRightToLeft() ? 1 : -1)),
   ...seekRows('right', onPicture, () => (isRightToLeft() ? -1 : 1)),
   ...seekRows('rewind', isSeen, () => -1),

@@ -28,23 +28,23 @@ import { wayBack } from './way_back.ts'
 
 /** What the user has called up over the picture. */
 interface PlayerPageState {
-  /** A channel is looked for: to play in place of this one, or beside it. */
+  /** Set while the list of channels is open: the picked one will play in place of this channel, or beside it. */
   readonly wanted: 'instead' | 'beside' | null
-  /** How the picture fills the screen now; the number tells one change from the next. */
+  /** The picture's new format, while a notice names it. The number tells one change from the next. */
   readonly aspect: { readonly mode: AspectMode; readonly number: number } | null
 }
 
-/** The user has the picture elsewhere, or has stopped it: nothing is open for the pane with the focus. */
+/** True when no stream is open for the focused pane, since its picture plays elsewhere or was stopped. */
 export const isFocusedPaneResting = provider('isFocusedPaneResting', (ref) => {
   const paneId = ref.watch(focusedPaneId)
-  // The player stands by from one of its states on, and until another.
+  // `isStandingBy` isn't a provider, but changes only together with the pane's state.
   ref.watch(paneState(paneId))
   return ref.watch(paneController(paneId)).isStandingBy
 })
 
 /**
- * What the player's keys, fingers, buttons and menus act on, for as long as the page is open. Its getters tell what is there
- * at the moment of an act. What a screen shows of that is in providers, which it watches.
+ * What the player's keys, fingers, buttons and menus act on, for as long as the page is open. Its getters are for
+ * these actions, and tell how things are at that moment. Screens watch the providers instead.
  */
 export class PlayerPage {
   state: PlayerPageState = { wanted: null, aspect: null }
@@ -54,12 +54,12 @@ export class PlayerPage {
   readonly kind: PlaybackSource['kind']
   readonly split: SplitView
   readonly controls = new ControlsVisibility(() => this.navigator.top === this.#entry)
-  /** By the ids of their panes. */
+  /** The focus nodes of the pictures, by the ids of their panes. */
   readonly pictures = ['player-root', 'player-second'].map((label) => new FocusNode(label))
   readonly playNode = new FocusNode('player-play-pause')
   readonly number = new ChannelNumberEntry((typed) => this.session.goToNumber(typed))
   readonly heldSeek: HeldSeek
-  /** What the user has last done about a picture that is missing, until there is one again. */
+  /** The button that the user last pressed on the panel for a missing picture. Null again once a picture plays. */
   lastRemedy: { readonly contentId: number; readonly action: StatusActionId } | null = null
   readonly #entry: Entry
 
@@ -80,7 +80,7 @@ export class PlayerPage {
 
   readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
-  /** The page comes into view. Gives the way out. */
+  /** Plays, since the page is in view now. Returns a function to call when the page is left or covered. */
   start(): () => void {
     const stop = this.split.start()
     const stopListening = this.c.read(paneController(0)).stateChanges.listen(({ phase }) => {
@@ -94,7 +94,7 @@ export class PlayerPage {
     }
   }
 
-  /** What plays in the pane with the focus. */
+  /** The session of the focused pane. */
   get session() {
     return this.split.session
   }
@@ -107,30 +107,30 @@ export class PlayerPage {
     return this.pictures[this.c.read(focusedPaneId)]!
   }
 
-  /** With the focus on a button, arrows and OK belong to that. */
+  /** While this is false, a button or list has the focus, and arrows and OK act on that. */
   isPictureFocused() {
     return this.picture.hasFocus
   }
 
-  /** What plays has no time to move through, but other channels beside it. */
+  /** True for live channels: the user can zap, but not seek. */
   get isLive() {
     return this.kind === 'live'
   }
 
-  /** None where time can't be moved. */
+  /** Null for a live channel, and before it is known what plays. */
   get seek(): HeldSeek | null {
     const { source } = this.session.state
     return source && sourceTraits(source).finite ? this.heldSeek : null
   }
 
-  /** Fingers find on one of two pictures what they find on a phone's. */
+  /** The layout whose gestures work on the picture. Two pictures have those of a phone. */
   get layout(): 'television' | 'tablet' | 'phone' {
     const screen = this.c.read(layoutScreen)
     if (this.c.read(isSplit) || isNarrowLayout(screen)) return 'phone'
     return isTvLayout(screen) ? 'television' : 'tablet'
   }
 
-  /** Over the picture; an upright phone has them below it, where they stay. */
+  /** The controls over the picture. An upright phone has them below it instead, where they always show. */
   readonly shownControls = provider(
     'playerShownControls',
     (ref): ShownControls => {
@@ -145,12 +145,12 @@ export class PlayerPage {
     else this.wakeControls()
   }
 
-  /** For a finger. */
+  /** Shows the controls with all buttons, as any touch does. */
   wakeControls() {
     this.controls.wake('finger')
   }
 
-  /** All that can be done with the picture. */
+  /** Opens the menu of the focused picture. */
   openOptions() {
     openPaneOptions(this).catch(reportError)
   }
@@ -159,7 +159,7 @@ export class PlayerPage {
     this.#lookFor('instead')
   }
 
-  /** Beside the one that plays. */
+  /** Opens the list of channels, to pick one that plays beside this one. */
   addChannel() {
     this.#lookFor('beside')
   }
@@ -183,7 +183,7 @@ export class PlayerPage {
     refuseSeek(this.c, this.picture.element!)
   }
 
-  /** Does nothing where there are no channels, and neither does `typeDigit`. */
+  /** Switches to the next or previous channel. Films and recordings have none, so nothing happens then. */
   zap(step: ZapStep) {
     this.number.clear()
     if (this.isLive) this.session.zap(step).catch(reportError)
@@ -193,7 +193,10 @@ export class PlayerPage {
     if (this.isLive) this.number.type(digit)
   }
 
-  /** Ends the typing of a number, or leads to the controls. */
+  /**
+   * What OK does on the picture: it ends the typing of a number, or leads to the controls. On one of two pictures it
+   * opens the options, or tries again after a failure.
+   */
   confirm() {
     if (this.number.isTyping) this.number.commit()
     else if (!this.c.read(isSplit)) this.playNode.requestFocus()
@@ -201,7 +204,7 @@ export class PlayerPage {
     else this.openOptions()
   }
 
-  /** First the controls go. Without a picture, they are all there is to see. */
+  /** Hides the controls first, and leaves the next time. Without a stream they stay, being all there is to see. */
   goBack() {
     const canHide = !this.c.read(isSplit) && !this.c.read(isFocusedPaneResting)
     if (canHide && this.c.read(this.shownControls) !== 'nothing') this.controls.hide()
@@ -216,13 +219,13 @@ export class PlayerPage {
   }
 
   #close() {
-    // Something may lie on it.
+    // `close` also closes a menu or page that was opened above this page.
     if (this.navigator.locationBelow(this.#entry) !== null) this.navigator.close(this.#entry)
     else this.navigator.go(wayBack(this.kind, this.session.state.source).location)
   }
 
   #lookFor(wanted: PlayerPageState['wanted']) {
-    // Beside a channel goes any other one.
+    // The second channel may be of any category.
     if (wanted === 'beside') this.c.set(browsedCategoryId, null)
     else browseCategoryOf(this.c, this.session.state.channel)
     this.controls.hide()

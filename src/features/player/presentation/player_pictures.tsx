@@ -13,10 +13,10 @@ import { StatusNotice } from './status_notice.tsx'
 import { TouchPicture } from './touch_picture.tsx'
 import { ZapCards } from './zap_card.tsx'
 
-/** One picture or two, with what is told over them for a moment. */
+/** One picture or two, with the cards that appear over them for a moment. */
 export function PlayerPictures({ page }: { page: PlayerPage }) {
   const { aspect } = useSyncExternalStore(page.listen, () => page.state)
-  // It waits here while a receiver plays.
+  // While a receiver plays, the player here is paused, which would only confuse the user.
   const isElsewhere = useWatch(isCasting)
   return (
     <>

@@ -11,12 +11,12 @@ import { openConnection } from '../../../platform/node/open_database.ts'
 let program: TestProgram
 let provider: SampleProvider
 prepareTests(async () => {
-  // In News each fourteenth channel is the next.
+  // Every 14th channel is in News: channel 1 is followed by 15 and 29.
   const settings = { onboarding_completed_v1: true, 'liveTv.selectedCategory.1': '1' }
   ;[program, provider] = await Promise.all([TestProgram.start(settings), startProvider()])
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   connection.run(`UPDATE channels SET stream_url = ? || id || '.ts'`, [`${provider.address}/live/demo/demo/`])
-  // Live TV begins there, in its category.
+  // Live TV begins at the channel that was watched last.
   connection.run('UPDATE channels SET last_watched_at = ? WHERE id = 1', [new Date()])
   const film = { playlistId: 1, providerStreamId: '1', streamUrl: `${provider.address}/movie/demo/demo/1.mkv` }
   new AccessObjects(connection).movies.insertMovies([
@@ -51,7 +51,7 @@ test('from the preview to full screen and back the picture never breaks, over on
     look()
     Object.assign(globalThis, { seen })
   })
-  // The second press comes before the page does.
+  // The second Enter comes before the player's page does.
   for (const key of ['ArrowRight', 'Enter', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
   expect(await leavePlayer(page)).toBeLessThan(3)
@@ -59,7 +59,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   await expect.poll(() => page.evaluate(() => seen)).toEqual(['small', 'large', 'small'])
   expect(requests.length).toBe(0)
 
-  // Whoever has gone on to another channel finds that one there.
+  // After a switch in the player, live TV has the new channel.
   for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 1' }).waitFor()
   await page.keyboard.press('PageDown')
@@ -71,7 +71,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   expect(await isPlaying(page)).toBe(true)
   expect([provider.openStreams, requests.length]).toEqual([1, 1])
 
-  // Also one that never had a picture.
+  // That holds for a channel without a picture, too.
   provider.faults.set('notFound', { only: '/29.ts' })
   for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
@@ -94,7 +94,7 @@ test('Down plays the next channel, a channel key leads out of one that is gone, 
   await expect.poll(() => isPlaying(page)).toBe(true)
   expect(provider.openStreams).toBe(1)
 
-  // The address has followed.
+  // The page's address has changed with the channel, so a reload opens the new one.
   await page.reload()
   await page.getByRole('heading', { name: 'News 29' }).waitFor()
   await leavePlayer(page)
@@ -142,7 +142,7 @@ test('a notice stands between the buttons of a phone on its side', async () => {
   expect(notice.y + notice.height).toBeLessThan(below.y)
 })
 
-test('whoever leaves a channel and opens the next one at once sees that', async () => {
+test('a channel that is opened right after another one was left plays', async () => {
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
   await leavePlayer(page)
@@ -158,7 +158,7 @@ test('Left leads to the other channels and on to the categories; a pick plays, a
   const steps = [
     ['ArrowLeft', 'News 1 HD'],
     ['ArrowLeft', 'News'],
-    // The list beside it follows.
+    // The list of channels follows the focused category.
     ['ArrowDown', 'Sport'],
     ['ArrowRight', 'Sport 2 HD'],
     ['ArrowDown', 'Sport 16 HD'],
@@ -168,16 +168,16 @@ test('Left leads to the other channels and on to the categories; a pick plays, a
     await focus(page, reached!)
   }
   provider.faults.set('oneConnection', { only: '/16.ts' })
-  // Open as long as somebody holds it.
+  // This response takes the provider's only connection until it is cancelled.
   const elsewhere = await fetch(`${provider.address}/live/demo/demo/2.ts`)
   await page.keyboard.press('Enter')
   await focus(page, 'Retry')
-  // No further than what is seen.
+  // Right stops at the last button.
   for (const key of ['ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowLeft']) await page.keyboard.press(key)
   await focus(page, 'Other channels')
   await page.keyboard.press('Enter')
   await focus(page, 'Sport 16 HD')
-  // Whoever comes back is where they were, also where the channel has failed anew since.
+  // After a look elsewhere the focus is on the same button again, also when the channel has failed anew since.
   await page.keyboard.press('Escape')
   await focus(page, 'Other channels')
   for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
@@ -203,7 +203,7 @@ test('a second channel plays beside the first; arrows move the sound, and Back l
   await page.keyboard.press('ContextMenu')
   await page.getByRole('button', { name: 'Add channel' }).click()
   await focus(page, 'News 1 HD')
-  // All channels, and the way to each category.
+  // The list begins with all channels, and the categories stand beside it.
   await page.getByText('Cinema', { exact: true }).click({ trial: true })
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
   const focused = (name: RegExp) => page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
@@ -254,7 +254,7 @@ test('on an upright phone with larger text, a second channel that fails says so,
 test('keys on the picture tell what plays; buttons come with the focus and go with it, and a finger finds them all', async () => {
   const page = await program.open('/player/vod/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
-  // All goes after three seconds, and each act brings it back.
+  // The controls hide after three seconds, so each look begins with a key or touch.
   const shownBy = async (act: () => Promise<void>) => {
     await act()
     const hasButtons = await page.getByRole('button').first().isVisible()
@@ -282,7 +282,7 @@ test('radio shows whose sound that is, and a pause is told as long as it lasts',
   const page = await program.open('/player/1/1')
   await expect.poll(() => isPlaying(page)).toBe(true)
   const seen = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true })
-  // The controls may have gone by themselves, and Back would leave then.
+  // Enter comes first: if the controls have hidden by themselves, Escape alone would leave the player.
   for (const key of ['Enter', 'Escape']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 1' }).waitFor({ state: 'hidden' })
   await seen('UK | News 1').waitFor()
@@ -325,7 +325,7 @@ test('in a film: on with Right, another sound that the next film has too, anothe
   const before = await seconds()
   await page.keyboard.press('ArrowRight')
   await expect.poll(seconds).toBeGreaterThanOrEqual(before + 10)
-  // The bar goes with a finger that winds.
+  // The timeline follows a finger that drags across the picture.
   await page.mouse.move(600, 300)
   await page.mouse.down()
   await page.mouse.move(900, 300)

@@ -25,7 +25,7 @@ import { useSoundNotice } from './sound_notice.ts'
 import { UpNext } from './up_next.tsx'
 import { wayBack, wayBackTexts } from './way_back.ts'
 
-/** The picture, as large as it can be, and over it what is asked for: controls, the next channel, a word when it fails. */
+/** The player's page: the picture as large as possible, and over it the controls, the channels or a failure. */
 export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   const c = useContainer()
   const navigator = useNavigator()
@@ -59,13 +59,13 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     if (!isCovered && !showsChannels) picture.requestFocus()
   }, [picture, isCovered, showsChannels])
   useEffect(() => {
-    // Buttons that nobody sees have no focus.
+    // Hidden buttons don't keep the focus: it goes back to the picture.
     if (showsControls || isCovered || isUpright || showsChannels) return
     if (!nextNode.parent?.hasFocus) picture.requestFocus()
   }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
 
   const backLabel = wayBackTexts(language)[wayBack(page.kind, playing.source).label]
-  // Another one once the channels have closed: it has the focus where the user left it.
+  // The key mounts the panel anew when the channels close. Its autofocus then goes to the button that was pressed last.
   const panel = isCovered && (
     <PicturePanel key={String(showsChannels)} page={page} source={playing.source} backLabel={backLabel} />
   )
@@ -73,7 +73,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
     <PlayerTopBar playing={playing} isOverPicture={!isUpright} backLabel={backLabel} onBack={() => page.leave()} />
   )
   const bottomBar = <PlayerBottomBar playing={playing} page={page} />
-  // A finger has no other way out of a panel over the picture.
+  // Without a Back key, only the top bar leads away from a panel that covers the picture.
   const showsTopAlone = isCovered && !isElsewhere && !isTelevision
   return (
     <KeyRegion onKey={keyHandler(playerKeys, page)}>
@@ -87,7 +87,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
           <DarkPalette>
             <PlayerPictures page={page} />
             {!isUpright && panel}
-            {/* Out of sight, arrows would still lead there. */}
+            {/* Left out rather than hidden, since arrows would still lead there. */}
             {!isUpright && !hasTwo && (!isCovered || showsTopAlone) && (
               <ControlsOverPicture page={page} topBar={topBar} bottomBar={!showsTopAlone && bottomBar} />
             )}
@@ -113,7 +113,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   )
 }
 
-/** A top bar alone is there to stay. */
+/** The bars with the controls. A top bar without a bottom bar never hides. */
 function ControlsOverPicture({
   page,
   topBar,

@@ -8,10 +8,10 @@ import type { PlayerSession } from '../application/player_session.ts'
 import { ProgrammeThere, titleOf } from './player_controls.tsx'
 import styles from './radio_card.module.css'
 
-/** Stands in for the picture of what has none: whose sound that is, and what is on. */
+/** Replaces the picture of a stream that has only sound: tells the channel, and what is on. */
 export function RadioCard({ session, paneId }: { session: PlayerSession; paneId: number }) {
   const { channel, source } = useSyncExternalStore(session.listen, () => session.state)
-  // What is waited for stands in the same place.
+  // Until the stream plays, a notice stands in the same place.
   const isThere = useWatch(paneState(paneId), (state) => 'positionMs' in state)
   const title = titleOf({ channel, source })
   const size = useLayout((screen) => (isTvLayout(screen) ? 144 : 72))

@@ -7,7 +7,7 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 
 const shakeSteps = Array.from({ length: 25 }, (_, i) => i / 24)
 
-/** What is live has no time to move through: the picture shakes its head, or a sentence says so where nothing is to move. */
+/** Tells that a live channel has no time to seek in: the picture shakes, or with reduced motion a notice says so. */
 export function refuseSeek(c: Container, picture: HTMLElement) {
   focusHapticTick()
   if (reducedMotion()) return void showAppSnackBar(c, texts(c.read(appLanguage)).refused, { durationMs: 2000 })

@@ -3,7 +3,7 @@ import { formatClockDuration } from '../../../core/text/clock.ts'
 import { isRightToLeft } from '../../../ui/focus/focus_zone.ts'
 import styles from './seek_bar.module.css'
 
-/** How far a film is, and how long. A finger or mouse can take it elsewhere; it goes there when let go. */
+/** Shows a film's position and length. A finger or mouse can drag the position; the film follows on release. */
 export function SeekBar({
   label,
   positionMs,
@@ -12,7 +12,7 @@ export function SeekBar({
 }: {
   label: string
   positionMs: number
-  /** 0 while nobody knows. */
+  /** 0 while the length isn't known. */
   durationMs: number
   onSeek: (positionMs: number) => void
 }) {
@@ -60,7 +60,7 @@ export function SeekBar({
   )
 }
 
-/** As wide as the longest time beside it, so that nothing moves as time passes. */
+/** A time that is as wide as the film's whole length, so that nothing moves as time passes. */
 function TimeLabel({ ms, ofMs }: { ms: number; ofMs: number }) {
   return (
     <span className={styles.time} dir="ltr" style={{ minInlineSize: `${formatClockDuration(ofMs).length}ch` }}>

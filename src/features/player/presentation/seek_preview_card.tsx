@@ -4,7 +4,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import type { HeldSeek } from './held_seek.ts'
 import styles from './seek_preview_card.module.css'
 
-/** Where a film will go on when the key is released. */
+/** Shows where a film will go on when the key or finger is released. */
 export function SeekPreviewCard({ seek }: { seek: HeldSeek }) {
   const preview = useSyncExternalStore(seek.listen, () => seek.state)
   if (!preview) return null

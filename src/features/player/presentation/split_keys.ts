@@ -5,10 +5,10 @@ import { layoutScreen } from '../../../ui/theme/screen.ts'
 import { splitView } from '../application/split_view.ts'
 import type { PlayerPage } from './player_page.ts'
 
-/** Then one picture stands above the other. */
+/** True for a screen that is higher than wide: one picture stands above the other there. */
 export const isHigh = ({ width, height }: LayoutScreen) => height > width
 
-/** An arrow leads to the other pane, or down to the options. */
+/** Moves the focus to the other pane. Where there is none below, Down opens the options. */
 export function movePane(page: PlayerPage, direction: FocusDirection) {
   const { c, split } = page
   const { paneIds, focusedPaneId } = c.read(splitView)

@@ -123,7 +123,7 @@ function SplitPane({ id, page }: { id: number; page: PlayerPage }) {
   )
 }
 
-/** The last picture, until there is another. */
+/** The pane's last picture, shown until the next one comes. */
 function Still({ picture, isDark }: { picture: ImageBitmap; isDark: boolean }) {
   const draw = (canvas: HTMLCanvasElement | null) => {
     if (!canvas) return
@@ -133,7 +133,7 @@ function Still({ picture, isDark }: { picture: ImageBitmap; isDark: boolean }) {
   return <canvas ref={draw} className={styles.still} data-dark={isDark || undefined} />
 }
 
-/** Why a channel waits for the provider. */
+/** Tells why a channel waits: the provider allows no more streams. */
 function HeldNotice() {
   const text = texts(useLanguage())
   const limit = useWatch(streamLimit)

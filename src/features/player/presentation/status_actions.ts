@@ -12,7 +12,7 @@ import type { StatusActionId, StatusContent } from './status_content.ts'
 
 const noticeMs = 2000
 
-/** What the buttons of a status panel do. */
+/** Does what a button of a status panel says. */
 export function runStatusAction(page: PlayerPage, id: StatusActionId, { report }: StatusContent) {
   const { c, navigator, session } = page
   const text = texts(c.read(appLanguage))
@@ -31,7 +31,7 @@ export function runStatusAction(page: PlayerPage, id: StatusActionId, { report }
     diagnostics: () => navigator.open(settingsLocation('diagnostics')),
     playbackSettings: () => navigator.open(settingsLocation('playback')),
     contactProvider: () => tell(text.contact),
-    // The picture comes by itself then.
+    // The player's session opens the picture by itself once casting has ended.
     stopCasting() {
       tell(castTexts(c.read(appLanguage)).stopping)
       return c.read(platform).casting.endSession()

@@ -42,7 +42,7 @@ test.each<[string, Partial<StreamFailure>, Partial<Situation>, string]>([
     "This channel won't play on this device | The device says it handles this format. Turning hardware decoding off in Playback settings sometimes gets it going. | HTTP 404 · H.265 (HEVC) · 4K | Retry, Playback settings, Copy error",
   ],
   [
-    'the same of a track that was left out',
+    'no decoder could play the picture, so it was left out',
     { kind: 'pictureLeftOut', formatSupport: 'handled', ...hevc },
     {},
     "This channel won't play on this device | The device says it handles this format, but something went wrong opening it. | H.265 (HEVC) · 4K | Retry, Other channels, Copy error",
@@ -60,7 +60,7 @@ test.each<[string, Partial<StreamFailure>, Partial<Situation>, string]>([
     "This channel won't play on this device | This device doesn't know the format this stream uses. | Error 7 | Retry, Other channels, Copy error",
   ],
   [
-    'only the sound is the matter',
+    'only the sound can’t be decoded',
     { kind: 'codec', formatSupport: 'handled', formatMime: 'audio/ac3', formatHeight: 1080 },
     {},
     "This channel won't play on this device | This device can't play the sound on this stream. | AC-3 | Retry, Other channels, Copy error",

@@ -13,15 +13,15 @@ import { audioCodecLabel, unknownValue, videoCodecLabel } from '../../playback/a
 import { codecLabelFromMime } from '../../playback/media_types.ts'
 import { statusTexts } from './status_texts.ts'
 
-/** Why there is no picture, and what helps. */
+/** The content of a status panel: why there is no picture, and what may help. */
 export interface StatusContent {
   readonly title: string
   readonly message: string
-  /** For those who know: codes and codecs, in the same form in every language. */
+  /** Codes and codecs for experts, in the same form in every language. */
   readonly detail?: string | null
-  /** For the provider: all that is known of a failure. */
+  /** All that is known of a failure, for the user to copy and send to the provider. */
   readonly report?: string
-  /** The first one gets the focus. */
+  /** The first action gets the focus. */
   readonly actions: readonly StatusAction[]
   readonly footnote?: string
 }
@@ -46,24 +46,24 @@ export type StatusActionId =
 
 export interface Situation {
   readonly kind: PlaybackSource['kind']
-  /** Where Back leads. */
+  /** The text of the Back button, which names the page behind the player. */
   readonly backLabel: string
   readonly isOffline: boolean
   readonly hardwareDecoding: boolean
   /** The playlist's login is kept elsewhere and can't be changed here. */
   readonly isManaged: boolean
-  /** Something of the same account is recorded. */
+  /** A recording runs on the same account. */
   readonly isRecording: boolean
-  /** The name of one that still plays what was sent there earlier. */
+  /** The name of a receiver that still plays what was sent there earlier. */
   readonly leftReceiver: string | null
 }
 
-/** There is no picture, and soon won't be. */
+/** True when there is no picture and none is about to come. */
 export function lacksPicture(state: PlayerState): boolean {
   return lastingFailure(state) !== null || ['missing', 'unavailable', 'ended'].includes(state.phase)
 }
 
-/** What covers the picture in this state; nothing while it plays or soon will. */
+/** The panel that covers the picture in this state. Null while the picture plays or soon will. */
 export function statusContent(state: PlayerState, at: Situation, language: Language): StatusContent | null {
   const text = statusTexts(language)
   const offer = (...ids: (StatusActionId | false)[]) =>
@@ -139,7 +139,7 @@ function errorWords(error: StreamFailure, at: Situation, text: Texts): Pick<Stat
   }
 }
 
-/** As the table of failures has them, but for what only this place knows. */
+/** The failure table's buttons, adapted to the situation. */
 function errorButtons(error: StreamFailure, at: Situation): StatusActionId[] {
   const isLive = at.kind === 'live'
   const elsewhere = isLive ? 'otherChannels' : 'back'
@@ -165,13 +165,13 @@ function limitMessage({ mayPass }: StreamFailure, at: Situation, text: Texts): s
   return mayPass ? text.countedMessage : text.limitedMessage
 }
 
-/** Of a track that was left out all decoders have been tried. */
+/** True when software decoding may help. A picture is left out only after all decoders have been tried. */
 const mayDecodeOtherwise = (error: StreamFailure, { hardwareDecoding }: Situation) =>
   error.formatSupport === 'handled' && error.kind !== 'pictureLeftOut' && hardwareDecoding && !isSound(error)
 
 function connectionMessage(error: StreamFailure, { isOffline, kind }: Situation, text: Texts): string {
   if (isOffline) return text.offline
-  // Whatever the probe said: the provider has answered.
+  // `unavailable` is an answer of the provider, so the internet works, whatever the probe said.
   const reachability = error.kind === 'unavailable' ? 'reachable' : error.reachability
   if (reachability !== 'unknown') return reachability === 'reachable' ? text.reachable : text.unreachableMessage
   return kind === 'live' ? text.channelSilent : text.silent

@@ -10,7 +10,7 @@ import type { PlayerState } from '../../playback/application/player_state.ts'
 import { lacksPicture } from './status_content.ts'
 import styles from './status_notice.module.css'
 
-/** Why the picture doesn't move. All but a pause passes by itself. */
+/** Tells why the picture doesn't move. All reasons but a pause pass by themselves. */
 export function StatusNotice({ paneId }: { paneId: number }) {
   const state = useWatch(paneState(paneId), waitingState)
   const text = texts(useLanguage())
@@ -38,7 +38,7 @@ export function StatusNotice({ paneId }: { paneId: number }) {
   }
 }
 
-/** Of a picture that stands still the position is no news. */
+/** Stand for these states without their positions, so that a new position doesn't render the notice again. */
 const [stalled, paused] = [{ phase: 'stalled' }, { phase: 'paused' }] as const
 
 function waitingState(state: PlayerState) {
@@ -57,7 +57,7 @@ function Notice({ text }: { text: string }) {
   )
 }
 
-/** The tries that come fast, before a panel tells what is the matter. */
+/** How many tries come fast. After them, a panel tells what is wrong. */
 const fastTries = 5
 
 function Countdown({ dueAt, attempt }: { dueAt: Date; attempt: number }) {

@@ -7,8 +7,8 @@ import type { StatusActionId, StatusContent } from './status_content.ts'
 import styles from './status_panel.module.css'
 
 /**
- * Stands in for the picture: why there is none, and what helps. OK does the first of that at once; whoever comes back from
- * an action is there again.
+ * Replaces the picture: tells why there is none, and offers what may help. The focus is on the first button, or on the
+ * one that the user pressed last.
  */
 export function PlayerStatusPanel({
   content: { title, message, detail, actions, footnote },
@@ -49,7 +49,7 @@ export function PlayerStatusPanel({
       </div>
     </div>
   )
-  // Upright it stands below the picture, on the page.
+  // On an upright phone the panel stands below the picture, in the colours of the page.
   return isUpright ? panel : <DarkPalette>{panel}</DarkPalette>
 }
 

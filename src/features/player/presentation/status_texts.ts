@@ -1,7 +1,7 @@
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { stopCasting } from '../../playback/shared/cast_texts.ts'
 
-/** Why there is no picture, and what helps. */
+/** The texts of the status panels, which tell why there is no picture and what may help. */
 export const statusTexts = defineTexts({
   replay: { en: 'Replay', fr: 'Revoir', es: 'Ver de nuevo', ar: 'إعادة التشغيل' },
   goToLive: { en: 'Go to Live', fr: 'Aller au direct', es: 'Ir al directo', ar: 'الانتقال إلى البث المباشر' },

@@ -8,7 +8,7 @@ import type { PlayerPage } from './player_page.ts'
 import { RadioCard } from './radio_card.tsx'
 import styles from './player_screen.module.css'
 
-/** A single picture, under the fingers. It has the focus while nothing else is asked for. */
+/** A single picture that fingers can act on. It has the focus while no control, panel or list has. */
 export function TouchPicture({ page }: { page: PlayerPage }) {
   const ref = useFocusRef<HTMLDivElement>(page.pictures[0]!)
   const fingers = useFingers(pictureGestures(page))

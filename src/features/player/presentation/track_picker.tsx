@@ -15,13 +15,13 @@ import type { AudioTrack } from '../../playback/player_engine.ts'
 
 type TrackKind = 'audio' | 'subtitle'
 
-/** The viewer chooses what is heard, or read. */
+/** Lets the user choose a sound track or subtitles. */
 export async function pickTrack(navigator: Navigator, player: PlayerController, kind: TrackKind) {
   const chosen = await showAppBottomSheet<PickerOption<string>>(navigator, () => <TrackPicker kind={kind} />)
   if (chosen) await player.tracks.choose(kind, chosen.value)
 }
 
-/** Live streams name some of their tracks late. */
+/** Lists the tracks, and follows changes: live streams name some of their tracks late. */
 function TrackPicker({ kind }: { kind: TrackKind }) {
   const { list, selection } = useWatch(paneTracks(useWatch(focusedPaneId)))
   const language = useLanguage()

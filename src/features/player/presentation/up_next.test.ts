@@ -37,7 +37,7 @@ test('an episode leads to the next one, by OK or by itself, and not once the use
   await plays('S01E02')
   await expect.poll(() => page.evaluate(() => document.querySelector('video')!.currentTime)).toBeGreaterThan(0.5)
 
-  // The last of its season.
+  // S1E2 is the last episode of its season.
   await page.evaluate(() => (document.querySelector('video')!.currentTime = 57))
   await page.getByText('Next: S2E1 · Dusk').waitFor()
   await plays('S02E01')
@@ -68,7 +68,7 @@ test('back in the list of episodes, the focus is on the one that was seen last',
   await page.locator('[data-focused][aria-label="Play now"]').waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Show · S02E01' }).waitFor()
-  // It may go on where another test has left it: its time says nothing.
+  // The episode may start where another test has left it, so its time doesn't show that it plays.
   await page.locator('[aria-label="Pause"]').waitFor({ state: 'attached' })
   await leavePlayer(page)
   await page.locator('[data-focused][aria-label*="Dusk"]').waitFor()

@@ -53,7 +53,7 @@ export function UpNext({ source: { episode }, playNode }: { source: EpisodeSourc
 
 const shownForMs = 10_000
 
-/** None before the card's time. It follows the picture: a pause holds it. */
+/** The seconds until the episode's end, or null before the last ten. Taken from its position, so a pause stops them. */
 function secondsLeft(state: PlayerState): number | null {
   if (!('positionMs' in state) || !state.durationMs) return null
   const leftMs = state.durationMs - state.positionMs

@@ -2,13 +2,13 @@ import { defineLabels } from '../../../core/translations/languages.ts'
 import { movieDetailLocation, seriesDetailLocation } from '../../locations.ts'
 import type { PlaybackSource } from '../../playback/application/playback_source.ts'
 
-/** Where the user came from, as buttons name it, and the address for those who came by none: a link or the start. */
+/** Where Back leads, as buttons name it, and its address in case no page lies below: after a link or at the start. */
 export interface WayBack {
   readonly label: 'channels' | 'catchup' | 'movie' | 'movies' | 'episodes' | 'series' | 'recordings'
   readonly location: string
 }
 
-/** The page of a film or series is known once that is found. */
+/** Finds where Back leads. The page of a film or series is known only once `source` is. */
 export function wayBack(kind: PlaybackSource['kind'], source: PlaybackSource | null): WayBack {
   switch (kind) {
     case 'live':

@@ -13,16 +13,16 @@ import { NowProgressBar } from '../../live/shared/now_progress_bar.tsx'
 import type { PlayerSession } from '../application/player_session.ts'
 import styles from './zap_card.module.css'
 
-// As long as its movements in the style sheet take.
+// The length of the card's animations in the style sheet.
 const shownMs = 150 + 3500 + 320
 
-/** One for each channel that the user goes on to. */
+/** Shows a new card for each channel that the user switches to. */
 export function ZapCards({ session }: { session: PlayerSession }) {
   const { channel, switches } = useSyncExternalStore(session.listen, () => session.state)
   return switches > 0 && channel && <ZapCard key={switches} channel={channel} />
 }
 
-/** Names the channel that the user has just gone to, with what is on now and next. It goes by itself. */
+/** Names the channel that the user has just switched to, with what is on now and next. Disappears by itself. */
 function ZapCard({ channel }: { channel: ListedChannel }) {
   const [isOver, setOver] = useState(false)
   useEffect(() => {
