@@ -9,12 +9,12 @@ import { effectivePlaylistId } from '../../library/application/playlist_state.ts
 import type { BrowseSection, Shelf } from '../../vod/application/browse_section.ts'
 import { mixedList } from '../../vod/application/title_lists.ts'
 
-// Pictures of the selected playlist, for the hub's tiles and backdrop. Hidden and adult categories give none, whatever
-// the lock.
+// Pictures of the selected playlist, for the hub's tiles and backdrop. Hidden and adult categories give none, even
+// while the adult lock is open.
 
 const titlesToLookAt = 32
 
-/** Of each kind, those with the best pictures first. */
+/** Titles that have a picture, in the provider's order. */
 const titlesWithArt = keyed(
   'titlesWithArt',
   (ref, shelf: Shelf) =>
@@ -39,9 +39,9 @@ export interface HomeArt {
   readonly movies: readonly string[]
   /** The large pictures, and the small ones below them. */
   readonly series: { readonly lead: readonly string[]; readonly row: readonly string[] }
-  /** For the tile of an upright phone. */
+  /** Posters for the tile on an upright phone. */
   readonly seriesPosters: readonly string[]
-  /** Behind the page while its tile has the focus. */
+  /** The picture behind the page while the section's tile has the focus. */
   readonly backdrops: { readonly movies: string | null; readonly series: string | null }
 }
 
@@ -97,7 +97,7 @@ export const homeArt = provider('homeArt', (ref: Ref<Async<HomeArt>>): Async<Hom
     const { lead, row } = splitPosterFan(seriesArt)
     return {
       channels: channels.status === 'data' ? channels.value : (channels.last?.value ?? []),
-      // Of both more than are seen: some can't be had.
+      // More pictures than are shown, here and for series, since some fail to load.
       movies: pictures([...dated(newMovies), ...bestMovies, ...otherMovies], 16, posterFirst),
       series: { lead, row: [...row, ...seriesArt.slice(lead.length + row.length)] },
       seriesPosters: pictures(recentSeries, 10, posterFirst),
@@ -115,7 +115,7 @@ type Choice = (title: Pick<ListedTitle, 'posterUrl' | 'coverBigUrl'>) => string 
 const posterFirst: Choice = ({ posterUrl, coverBigUrl }) => posterUrl || coverBigUrl
 const coverFirst: Choice = ({ posterUrl, coverBigUrl }) => coverBigUrl || posterUrl
 
-/** Each address once. */
+/** The titles' pictures, each address once. */
 function pictures(titles: readonly ListedTitle[], most: number, choose: Choice): string[] {
   const found = new Set<string>()
   for (const title of titles) {
@@ -126,7 +126,7 @@ function pictures(titles: readonly ListedTitle[], most: number, choose: Choice):
   return [...found]
 }
 
-/** Up to four large pictures, and six small ones; with few pictures the small ones come first. */
+/** Splits pictures into up to four large and six small ones. With few pictures, all but one are small. */
 export function splitPosterFan(pictures: readonly string[]): HomeArt['series'] {
   const large = pictures.length === 0 ? 0 : Math.min(Math.max(pictures.length - 6, 1), 4)
   return { lead: pictures.slice(0, large), row: pictures.slice(large, large + 6) }
@@ -139,7 +139,7 @@ const seriesCount = keyed('seriesCount', (ref, playlistId: number) =>
   fromDatabase(ref, (db) => db.series.countSeries, [playlistId]),
 )
 
-/** Of the selected playlist; each as soon as it is known. Hidden ones count too. */
+/** The numbers of the selected playlist's entries, each as soon as it is known. Hidden ones count too. */
 export const homeCounts = provider('homeCounts', (ref): Readonly<Record<'channels' | BrowseSection, Async<number>>> => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data') {

@@ -2,7 +2,7 @@ import { portalApiAddress } from '../../../core/network/portal_address.ts'
 import { onboardingCompletedSetting, playlistsOnWebToldSetting } from '../../../core/settings/app_settings.ts'
 import { provider } from '../../../core/state/container.ts'
 
-/** The portal came after the user's onboarding, so he hasn't been told yet that his playlists go there. */
+/** Whether the hub has to tell the user that his playlists go to the portal, since the onboarding hasn't done so. */
 export const owesPortalNotice = provider(
   'owesPortalNotice',
   (ref) =>

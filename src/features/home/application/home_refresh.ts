@@ -8,10 +8,10 @@ export type RefreshOutcome =
   | { readonly kind: 'done'; readonly newChannels: number; readonly newCategories: number }
   | { readonly kind: 'noPlaylist' | 'network' }
 
-/** A refresh that the hub has started still runs. */
+/** Whether a refresh that the hub has started is still running. */
 export const homeRefreshBusy = state('homeRefreshBusy', false)
 
-/** What the last refresh has brought, until the hub has told it. */
+/** The result of the last refresh, until the hub has told it. */
 export const homeRefreshOutcome = state<RefreshOutcome | null>('homeRefreshOutcome', null)
 
 /** Refreshes the selected playlist, and ends when its films, series and guide are in too. Never fails. */
@@ -31,7 +31,7 @@ async function refreshSelected(c: Container): Promise<RefreshOutcome> {
   const work = c.read(playlistWork)
   try {
     const { newChannels, newCategories } = await work.refreshPlaylist(playlistId)
-    // What fails among the rest is in the log: the channels are what was asked for.
+    // Failures of films, series and guide are only logged: the user has asked for channels.
     await work.untilIdle(playlistId)
     return { kind: 'done', newChannels, newCategories }
   } catch (error) {

@@ -7,13 +7,13 @@ import type { Container } from '../../../core/state/container.ts'
 /** Lets the user into the program, now and at every later start. */
 export function finishOnboarding(c: Container) {
   const { key } = onboardingCompletedSetting
-  // Reads give true from here on. When it can't be stored, the user only sees the tour again at the next start.
+  // The setting reads as true from here on. If it can't be stored, the user only sees the tour again at the next start.
   confirmSettingPersisted(key, c.read(settingsStore).set(key, true)).catch((error) => {
     AppLogger.warn(`prefs: "${key}" could not be saved (${String(error)})`)
   })
 }
 
-/** A first yes to crash reports. Whoever has said no before, and sees this again, has to change the switch. */
+/** Allows crash reports, unless the user has refused them before. That he can only change in the settings. */
 export async function allowCrashReportsUnlessRefused(c: Container) {
   const stored = c.read(settingsStore).get(crashReportingOptInSetting.key)
   if (stored === undefined) await writeSettingWithReadBack(c, crashReportingOptInSetting, true)

@@ -45,7 +45,7 @@ const favoriteTitles = keyed(
   },
 )
 
-/** What the user has marked: channels, films and series, each in a section of its own. */
+/** The user's favourites: channels, films and series, each in a section of its own. */
 export function FavoritesScreen() {
   const { language } = useWatch(messageContext)
   const text = texts(language)
@@ -123,7 +123,7 @@ export function FavoritesScreen() {
 
 interface BodyProps<T> {
   list: Async<T[]>
-  /** Where the sections stand. */
+  /** The side on which the names of the sections stand. */
   railSide: 'above' | 'start'
 }
 

@@ -16,7 +16,7 @@ import { homeCounts } from '../../application/home_art.ts'
 import { homeLabels, restedHomeItem, type HomeItem, type HomeTile } from './home_items.ts'
 import styles from './home_screen.module.css'
 
-/** What the focused item is, and what it holds. A notice needs no caption, and leaves its room free. */
+/** Tells what the focused item is, and what it holds. Invisible while a notice has the focus, but keeps its room. */
 export function HomeCaptionLine() {
   const item = useWatch(restedHomeItem)
   const caption = useWatch(homeCaption)
@@ -42,7 +42,7 @@ export function HomeCaptionLine() {
   )
 }
 
-/** Only what the present item tells of is looked up. */
+/** The caption of the focused item. Only what that item tells of is looked up. */
 const homeCaption = provider('homeCaption', (ref): string => {
   const language = ref.watch(appLanguage)
   const text = texts(language)
@@ -108,7 +108,7 @@ function watchedPercent({ positionMs, durationMs }: { positionMs: number; durati
   return durationMs < 1 ? 0 : Math.trunc(Math.min(100, Math.max(0, (positionMs / durationMs) * 100)))
 }
 
-/** Of items whose caption never changes. */
+/** The captions that never change. */
 const fixedCaptions = defineLabels({
   catchup: {
     en: 'replay the last 7 days',
@@ -189,7 +189,7 @@ const texts = defineTexts({
       series: 'لا مسلسلات بعد — حدّث قائمتك',
     },
   },
-  // Behind their number.
+  // These words follow a number, which the Romance languages make them agree with.
   readyChannels: counted({
     en: 'ready to browse',
     fr: { zero: 'prêtes à parcourir', one: 'prête à parcourir', other: 'prêtes à parcourir' },

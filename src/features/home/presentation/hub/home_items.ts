@@ -7,17 +7,17 @@ import type { PaintedIconName } from '../../../../ui/icons/painted_icon.tsx'
 export const homeTiles = ['live', 'movies', 'series'] as const
 export type HomeTile = (typeof homeTiles)[number]
 
-/** The rail beside the tiles, from above; phones have the same places below them, in an order of their own. */
+/** The sections in the rail beside the tiles, from top to bottom. Phones have them below, in another order. */
 export const homeShortcuts = ['settings', 'playlists', 'catchup', 'favorites', 'guide', 'recordings'] as const
 export const phoneShortcuts = ['guide', 'favorites', 'catchup', 'recordings', 'playlists', 'settings'] as const
 export type HomeShortcut = (typeof homeShortcuts)[number] & PaintedIconName
 
 export type HomeItem = HomeTile | HomeShortcut | 'search' | 'refresh'
 
-/** What has the focus, or had it when the hub was left; none while that is a notice. */
+/** The item that has the focus, or had it when the hub was left. Null while a notice has the focus. */
 export const focusedHomeItem = state<HomeItem | null>('focusedHomeItem', 'movies')
 
-/** Colour, backdrop and caption follow when the keys rest: they cost a slow device more than the move itself. */
+/** The focused item once the keys rest. Colour, backdrop and caption follow it: they cost more than the move itself. */
 export const restedHomeItem = provider('restedHomeItem', (ref: Ref<HomeItem | null>) =>
   rested(ref, ref.watch(focusedHomeItem), 150),
 )

@@ -8,7 +8,7 @@ import type { DisplayCutout } from '../../../../platform/contracts.ts'
 import type { Size } from '../../../../ui/home_art/hero_art_layout.ts'
 import { isUpright, type LayoutMetrics } from '../../../../ui/layout/layout_metrics.tsx'
 
-/** Below these, words can't be read from the sofa. */
+/** The smallest sizes at which words can be read from the sofa. */
 const lowest = {
   clockSize: 26,
   badgeTextSize: 9,
@@ -20,13 +20,13 @@ const lowest = {
   captionTextSize: 11,
 } satisfies Partial<LayoutMetrics>
 
-/** In a hub that holds its tiles side by side, on a canvas of 1920, or less where that is no television's. */
+/** Sizes that follow the width of the page, with the least that each may be. */
 const ofWidth = { pageInset: 24, tileGap: 12, railWidth: 200 } satisfies Partial<LayoutMetrics>
 
-/** What stands in the rail. */
+/** Sizes of what stands in the rail. */
 const ofRail = ['actionPaddingInline', 'actionPaddingBlock', 'actionGlyphSize', 'actionGap', 'actionTextSize']
 
-/** The hub fills the screen: the tiles take what the bars leave, and what is in them grows with them. */
+/** Makes the hub fill the screen: the tiles take what the bars leave, and what is in the tiles grows with them. */
 export function fitHomeMetrics(metrics: LayoutMetrics, { width, height }: Size): LayoutMetrics {
   const { topBarHeight, topBarGap, pageInsetTop, pageInsetBottom, tileBandGapBelow, railWidth } = metrics
   const room = Math.max(0, height - pageInsetTop - topBarHeight - topBarGap - pageInsetBottom - tileBandGapBelow)
@@ -45,12 +45,12 @@ export function fitHomeMetrics(metrics: LayoutMetrics, { width, height }: Size):
   return Object.fromEntries(sizes) as LayoutMetrics
 }
 
-/** Beside the tiles. Elsewhere the shortcuts stand below them. */
+/** Whether the shortcuts stand in a rail beside the tiles, rather than below them. */
 export const hasHomeRail = (screen: LayoutScreen) => !isNarrowLayout(screen) && !isUpright(screen)
 
 /**
- * What a phone's hub keeps free around itself, besides its own inset. Both sides are the same, so that it stays in the
- * middle beside a camera.
+ * The space around a phone's hub, besides the hub's own inset. Both sides are the same, so that the hub stays in the
+ * middle when a camera takes up one side.
  */
 export function phoneMargins(
   screen: LayoutScreen,

@@ -16,13 +16,13 @@ import styles from './home_notice.module.css'
 
 const noticeZone = 'home.notice'
 
-/** For the zones above and below: while there is a notice, the way leads over it. */
+/** Leads the focus from the zones above and below to the notice, while there is one. */
 export const overNotice =
   (side: 'above' | 'below'): FocusNeighbours['resolve'] =>
   (direction) =>
     direction === side && focusRegistry.lookup(noticeZone) ? noticeZone : undefined
 
-/** Tells once that the playlists go to the portal, too. With "OK" they do. */
+/** Tells once that the playlists go to the portal too. They do so once the user presses "OK". */
 export function HomeNotice({ ref }: { ref: Ref<HTMLDivElement> }) {
   const c = useContainer()
   const text = texts(useLanguage())
@@ -30,7 +30,7 @@ export function HomeNotice({ ref }: { ref: Ref<HTMLDivElement> }) {
   const host = portalHost()!
   const accept = () => {
     markPlaylistsForWeb(c).catch(reportError)
-    // The button goes with the notice.
+    // The button disappears with the notice, so the focus moves on.
     focusRegistry.focusZone('home.tiles', 'movies').catch(reportError)
   }
   return (

@@ -39,7 +39,7 @@ export function HomeScreen() {
   const upright = useLayout(isUpright)
   const hasRail = useLayout(hasHomeRail)
   const c = useContainer()
-  // The page begins there. Later the focus finds its way back by itself, and the hub needn't render for it.
+  // The item on which the focus begins. Only read once: later the focus finds its way back by itself.
   const [first] = useState(() => c.read(focusedHomeItem) ?? 'movies')
   const cutout = valueOr(useWatch(displayCutout), noCutout)
   const margins = phoneMargins(useWatch(layoutScreen), cutout)
@@ -82,7 +82,7 @@ const displayCutout = provider('displayCutout', (ref: Ref<Async<DisplayCutout>>)
 )
 const noCutout: DisplayCutout = { left: 0, top: 0, right: 0, bottom: 0 }
 
-/** Sizes that fill whatever the strip above and the notice leave. */
+/** Gives the hub sizes that fill the room between the strip above and the notice. */
 function FittedToRoom({ taken, children }: { taken: number; children: ReactNode }) {
   const [box, ref] = useBoxSize<HTMLDivElement>()
   const upright = useLayout(isUpright)
@@ -104,7 +104,7 @@ function FittedToRoom({ taken, children }: { taken: number; children: ReactNode 
   )
 }
 
-/** Follows the focus; nothing else of the page renders with it. */
+/** The backdrop of the focused item. Stands apart, so that nothing else of the page renders when the focus moves. */
 function HomeBackdrop() {
   const item = useWatch(restedHomeItem)
   const backdrops = valueOr(useWatch(homeArt, latestOf), null)?.backdrops

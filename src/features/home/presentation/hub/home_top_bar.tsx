@@ -27,7 +27,7 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
   const c = useContainer()
   const labels = homeLabels(useLanguage())
   const { topBarHeight, topBarGap, wordmarkSize, buttonSize, buttonGlyphSize } = useLayoutMetrics()
-  // A finger needs more than the look.
+  // A finger needs a larger button than the eye.
   const size = Math.max(44, buttonSize)
   const isRefreshing = useWatch(homeRefreshBusy)
   const hasPlaylist = useWatch(playlistList, (list) => valueOr(list, []).length > 0)
@@ -48,7 +48,7 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
         neighbours={{ above: expiryStripZone, below: 'home.tiles', resolve: overNotice('below') }}
         onEdge={(direction) => {
           const rail = focusRegistry.lookup('home.rail')
-          // The rail stands right below that button, unless a notice does.
+          // The rail stands right below the refresh button, unless a notice is between them.
           if (direction !== 'below' || c.read(focusedHomeItem) !== 'refresh' || !rail || c.read(owesPortalNotice))
             return false
           return Boolean(rail.requestFocus('settings'))
@@ -89,7 +89,7 @@ function HomeClock() {
   const language = useLanguage()
   const { clockSize, badgeTextSize, isSpacious } = useLayoutMetrics()
   const [hours, rest = ''] = useClockTime()(now).split(':')
-  // The Spanish "p. m." holds a space of its own kind.
+  // The Spanish "p. m." holds a space of another kind, so that it stays whole.
   const [minutes, period] = rest.split(' ')
   return (
     <div className={styles.clock}>

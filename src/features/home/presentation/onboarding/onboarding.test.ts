@@ -30,7 +30,7 @@ test('OK alone leads a new user through the onboarding, and is a yes to crash re
 test('fingers go the same way, in Arabic too, and may swipe', async () => {
   const page = await gallery.open('onboarding', { device: 'phone', dir: 'rtl' })
   const place = (await page.getByRole('button', { name: 'ابدأ الآن' }).boundingBox())!
-  /** Where the button will be: it may still be on its way. */
+  /** Taps where the button will come to rest, since it may still be moving. */
   const tap = async (name: string) => {
     await page.getByRole('button', { name, exact: true }).waitFor()
     await page.touchscreen.tap(place.x + place.width / 2, place.y + place.height / 2)
@@ -38,7 +38,7 @@ test('fingers go the same way, in Arabic too, and may swipe', async () => {
   await tap('ابدأ الآن')
   const privacyNote = page.getByRole('heading', { name: 'ملاحظة بشأن الخصوصية' })
   await privacyNote.waitFor()
-  // Forwards is towards the right here.
+  // In Arabic, forwards is towards the right.
   await swipe(page, 100, 300)
   await page.getByRole('heading', { name: 'غيّر القناة بتمريرة' }).waitFor()
   await swipe(page, 300, 100)
@@ -47,7 +47,7 @@ test('fingers go the same way, in Arabic too, and may swipe', async () => {
   await tap('التالي')
   await tap('التالي')
   await tap('ادخل إلى التطبيق')
-  // Fingers need no focus.
+  // Without a remote control the button needn't get the focus.
   await page.getByRole('button', { name: completed, exact: true }).waitFor()
 })
 
@@ -76,7 +76,7 @@ test('the tour can be skipped, by its button above', async () => {
     await page.keyboard.press('Enter')
   }
   await expect.poll(() => focusedLabel(page)).toBe('Next')
-  // Back and OK at once: the tour hasn't even left.
+  // Back and OK are pressed at once, while the tour is still in view.
   await page.keyboard.press('Escape')
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => document.querySelector('[inert]') === null)
@@ -87,7 +87,7 @@ test('the tour can be skipped, by its button above', async () => {
   await expect.poll(() => focusedLabel(page)).toBe(completed)
 })
 
-/** The finger rests before it leaves: the browser would take the next tap for the end of a fling. */
+/** Swipes with a finger that rests before it leaves: the browser would take the next tap for the end of a fling. */
 async function swipe(page: Page, from: number, to: number) {
   const touch = await page.context().newCDPSession(page)
   const at = (x: number) => [{ x, y: 500 }]

@@ -142,7 +142,7 @@ function Drawing({ children }: { children: ReactNode }) {
   )
 }
 
-/** Evening over hills: what is on air. */
+/** What the drawn screens show: evening over hills. */
 function Landscape({
   id,
   x,

@@ -19,7 +19,7 @@ export function OnboardingScreen() {
   const [slide, setSlide] = useState(0)
   const goTo = (next: number) => setPlace({ page: next, left: page })
   useEffect(() => {
-    // The page that was left is gone once it has moved out of view.
+    // Removes the page that was left once it has moved out of view.
     const timer = setTimeout(() => setPlace((now) => ({ ...now, left: null })), motionOf().mediumMs + 50)
     return () => clearTimeout(timer)
   }, [page])

@@ -9,10 +9,10 @@ import styles from './onboarding.module.css'
 import { SearchDrawing, SettingsDrawing, ZapByRemoteDrawing, ZapBySwipeDrawing } from './onboarding_drawings.tsx'
 
 export const tourSlideCount = 3
-/** What the dots take above a phone's button, also when text is at its largest. */
+/** The height of the dots above a phone's button, also when text is at its largest. */
 const progressHeight = 48
 
-/** How to change channel, where the search is, where the settings are: in words for a remote, or for fingers. */
+/** Tells how to change channel, and where search and settings are, in words for a remote control or for fingers. */
 export function OnboardingTour({
   slide,
   onSlide,

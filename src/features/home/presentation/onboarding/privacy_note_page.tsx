@@ -8,7 +8,7 @@ import { allowCrashReportsUnlessRefused } from '../../application/onboarding.ts'
 import { PrivacyDrawing } from './onboarding_drawings.tsx'
 import styles from './onboarding.module.css'
 
-/** What leaves the device. "Continue" is the user's yes to crash reports. */
+/** Tells what leaves the device. "Continue" is the user's yes to crash reports. */
 export function PrivacyNotePage({ onContinue }: { onContinue: () => void }) {
   const c = useContainer()
   const text = texts(useLanguage())
@@ -17,7 +17,7 @@ export function PrivacyNotePage({ onContinue }: { onContinue: () => void }) {
     allowCrashReportsUnlessRefused(c).catch(reportError)
     onContinue()
   }
-  // "Nothing else" needs something before it.
+  // "Nothing else leaves your device" has to follow a sentence that says what does.
   const paragraphs =
     portal === null
       ? [text.crashReports, text.nothingElseLeaves]

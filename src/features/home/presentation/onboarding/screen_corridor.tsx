@@ -30,7 +30,7 @@ export function ScreenCorridor({ upright }: { upright: boolean }) {
 
 const rows = 4
 const columns = 5
-/** In units of the distance between the viewer and a wall. */
+/** Sizes of a drawn screen, in units of the distance between the viewer and a wall. */
 const screen = { depth: 0.54, width: 0.62, gap: 0.055 }
 
 const walls = corridor(false)
@@ -42,7 +42,7 @@ function corridor(upright: boolean) {
       const row = i % rows
       const column = Math.floor(i / rows)
       const seed = row * 2 + column * 5 + (side > 0 ? 3 : 0)
-      /** A point of the screen (0 to 1 across and down) as it is seen on the page. */
+      /** Where a point of a drawn screen (0 to 1 across and down) is seen on the page. */
       const seen = (across: number, down: number) => {
         const [away, along] = !upright ? [across, down] : [side < 0 ? down : 1 - down, across]
         const distance = 0.86 + column * screen.depth + away * (screen.depth - screen.gap)
@@ -60,7 +60,7 @@ function corridor(upright: boolean) {
         frame: `M${seen(0, 0.09)}Q${seen(0, 0)} ${seen(0.07, 0)}L${seen(0.93, 0)}Q${seen(1, 0)} ${seen(1, 0.09)}${floor}Z`,
         hills: `M${seen(0, 0.78)}Q${seen(0.25, peak)} ${seen(0.5, 0.74)}Q${seen(0.75, 1.1 - peak)} ${seen(1, 0.66)}${floor}Z`,
         sun: `M${sun.join('L')}Z`,
-        // The far ones fade away, so that nothing lies behind the words.
+        // Far screens fade away, so that nothing lies behind the words.
         opacity: [0.62, 0.44, 0.26, 0.12, 0.05][column]! * (0.7 + 0.3 * Math.sin(seed * 2.1)),
         colour: seed % colours.length,
       }
