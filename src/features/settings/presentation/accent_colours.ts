@@ -3,7 +3,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import { contrastRatio } from '../../../ui/theme/contrast.ts'
 import { paletteForMode } from '../../../ui/theme/palette.ts'
 
-/** ARGB, in the order in which they are offered. */
+/** The accent colours as ARGB, in the order in which they are offered. */
 export const accentColours = {
   ember: 0xffff6a2b,
   red: 0xffe5484d,
@@ -16,13 +16,13 @@ export const accentColours = {
 } as const
 export type AccentName = keyof typeof accentColours
 
-/** How well the colour can be told from the page, and a button's label from the colour. */
+/** The contrast of the colour with the page, and of a button's label with the colour. */
 export function accentContrast(mode: ThemeMode, colour: number) {
   const { accent, background, onAccentAlt } = paletteForMode(mode, colour)
   return [contrastRatio(accent, background), contrastRatio(onAccentAlt, accent)] as const
 }
 
-/** By the accessibility guidelines; none when it falls short of both. */
+/** The contrast's grade in the accessibility guidelines, or null when it falls short of both. */
 export const contrastGrade = (ratio: number) => (ratio >= 7 ? 'AAA' : ratio >= 4.5 ? 'AA' : null)
 
 export const accentNames = defineTexts<Record<AccentName, string>>({

@@ -17,7 +17,7 @@ export const accentZone = 'settings.appearance.accent'
 const names = Object.keys(accentColours) as AccentName[]
 const keyOf = (name: AccentName) => `accent.${accentColours[name].toString(16).padStart(8, '0')}`
 
-/** The focus shows a colour beside the rows; pressing it makes it the program's. */
+/** Offers the accent colours. The pane beside the rows shows the focused one; a press makes it the program's. */
 export function AccentPicker({ columns, above, below }: { columns: number; above: string; below: string }) {
   const c = useContainer()
   const language = useLanguage()
@@ -71,7 +71,7 @@ export function AccentPicker({ columns, above, below }: { columns: number; above
   )
 }
 
-/** How the program would look in that colour, and how well it could be read. */
+/** Shows how the program would look in that colour, and how well it could be read. */
 function AccentDetail({ name }: { name: AccentName }) {
   const language = useLanguage()
   const text = texts(language)

@@ -5,13 +5,13 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { SettingRow, type SettingRowProps } from './settings_rows.tsx'
 import styles from './settings_rows.module.css'
 
-/** Starts something that takes a while, once at a time. */
+/** A row that starts something that takes a while. Further presses do nothing until that has ended. */
 export function ActionRow({
   action,
   run,
   ...row
 }: Omit<SettingRowProps, 'trailing' | 'onSelect' | 'hasControls'> & {
-  /** What pressing does, and what is said meanwhile. */
+  /** What pressing does, and the text shown meanwhile. */
   action: { icon: IconName; label: string; busyLabel?: string }
   run: () => Promise<void>
 }) {

@@ -6,7 +6,7 @@ import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import type { PickerOption } from '../../../ui/popups/option_picker.tsx'
 import { SettingsPickerRow } from './settings_rows.tsx'
 
-/** Which program plays the channels that the user opens. */
+/** Sets which program plays the channels that the user opens. */
 export function DefaultPlayerRow() {
   const c = useContainer()
   const text = texts(useLanguage())

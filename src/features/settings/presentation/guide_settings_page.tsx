@@ -63,7 +63,7 @@ async function setEpgRefreshInterval(c: Container, interval: EpgRefreshInterval)
   if (isSaved) await applyEpgRefreshInterval(c.read(platform).backgroundWork, interval)
 }
 
-/** Leads to where more guides are added. */
+/** Tells how many channels have a guide, and opens the list of guide sources. */
 function GuideCoverageRow({ playlist }: { playlist: Playlist }) {
   const navigator = useNavigator()
   const language = useLanguage()

@@ -6,7 +6,7 @@ import type { PickerOption } from '../../../ui/popups/option_picker.tsx'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import { sectionZone, SettingsPickerRow, SettingsRows } from './settings_rows.tsx'
 
-/** Each in its own language, in the same order whatever the interface speaks. */
+/** The languages by their own names, in the same order whatever language the interface has. */
 const languages: readonly PickerOption<Language>[] = [
   { value: 'en', label: 'English' },
   { value: 'es', label: 'Español' },

@@ -18,7 +18,7 @@ import { choosePlaylist, playlistList } from '../../library/application/playlist
 import { refreshedText } from '../../playlists/shared/refreshed_text.ts'
 import { LongSettingsRows, sectionZone, SettingRow, SettingsNote, SettingsPickerRow } from './settings_rows.tsx'
 
-/** A playlist, or what stands below them. */
+/** A row of the page: a playlist, or one of the rows below the playlists. */
 type Row = Playlist | 'retry' | 'manage' | 'hiddenCategories' | 'default'
 
 const rowKey = (row: Row) => `playlists.${typeof row === 'string' ? row : `source.${row.id}`}`
@@ -140,7 +140,7 @@ function DefaultPlaylistRow() {
   )
 }
 
-/** The program shows it at once, also when the choice can't be kept. */
+/** Chooses the default playlist. The program shows it at once, also when the choice can't be stored. */
 function chooseDefaultPlaylist(c: Container, playlists: readonly Playlist[], id: number | null) {
   const playlist = choosePlaylist(playlists, [id])
   if (playlist) selectPlaylist(c, playlist.id)

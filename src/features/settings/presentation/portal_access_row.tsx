@@ -8,7 +8,7 @@ import { useNavigator } from '../../../ui/navigation/page.ts'
 import { openPortalKeyActions, portalKeyChange } from '../../portal/shared/portal_key.tsx'
 import { SettingRow } from './settings_rows.tsx'
 
-/** The key that signs users in to their playlists on the web. */
+/** Shows the key that signs users in to their playlists on the web, and offers to copy or change it. */
 export function PortalAccessRow({ site }: { site: string }) {
   const c = useContainer()
   const navigator = useNavigator()

@@ -20,7 +20,7 @@ export function SecondsStepperRow({
 }: Omit<SettingRowProps, 'subtitle' | 'current' | 'trailing' | 'onSelect' | 'hasControls'> & {
   setting: ReturnType<typeof boundedSetting>
   describe: (seconds: number) => string
-  /** In the explanation. */
+  /** The value as the explanation beside the rows tells it. */
   current: (seconds: number) => string
 }) {
   const c = useContainer()
@@ -28,7 +28,7 @@ export function SecondsStepperRow({
   const seconds = useWatch(setting)
   const { lowest, highest } = setting
   const step = (by: number) => {
-    // A held key may be ahead of what is drawn.
+    // Counts from the setting itself: a held key may be ahead of what is drawn.
     const next = c.read(setting) + by
     if (next >= lowest && next <= highest) saveSettingWithNotice(c, setting, next).catch(reportError)
   }

@@ -7,11 +7,11 @@ export interface SettingsLayout {
   readonly top: number
   readonly bottom: number
   readonly railWidth: number
-  /** Beside the rail, the screen's own edge left out. */
+  /** Space between the rail and the page. `side` is added to it, since the rail itself touches the screen's edge. */
   readonly railGap: number
   readonly columnWidth: number
   readonly panelGap: number
-  /** Of the pane that explains the row in focus; 0 where there is no room for one. */
+  /** Width of the pane that explains the row in focus; 0 where there is no room for one. */
   readonly panelWidth: number
 }
 
@@ -24,7 +24,7 @@ export function settingsLayout(screen: LayoutScreen, textScale = 1): SettingsLay
     Math.max(clamp(size * share, lowest, highest), television ? size * 0.025 : 0)
   const side = Math.min(edge(width, 0.033, 24, 80), width / 2)
   const inner = width - 2 * side
-  // The longest name, and what stands beside it.
+  // Room for the longest name of a section, and for what stands beside it.
   const namesWidth = 128 * textScale + 80
   const railWidth = Math.min(clamp(inner * 0.185, namesWidth, 400), inner)
   const gap = clamp(inner * 0.021, 16, 48)
@@ -44,7 +44,7 @@ export function settingsLayout(screen: LayoutScreen, textScale = 1): SettingsLay
   }
 }
 
-/** The look of the program has more to show beside its rows: colours, and the choices themselves. */
+/** Widens the pane of the appearance page, which has more to show there: colours, and the choices themselves. */
 export function appearanceLayout(layout: SettingsLayout): SettingsLayout {
   const { columnWidth, panelGap, panelWidth } = layout
   const all = Math.min(columnWidth + panelGap + panelWidth, 1300)

@@ -11,7 +11,7 @@ import { sectionIcons, sectionTexts } from './section_texts.ts'
 import { railZone, sectionZone } from './settings_rows.tsx'
 import styles from './settings_rail.module.css'
 
-/** The sections. The one in focus is shown at once; on an upright phone it has to be opened. */
+/** The list of sections. The focused section's page is shown at once; on an upright phone it has to be opened. */
 export function SettingsRail({
   section,
   onFocus,
@@ -58,7 +58,7 @@ export function SettingsRail({
   )
 }
 
-/** Without a label it is the way back. */
+/** An entry of the rail. Without a label it says "Back". */
 export function RailItem({
   icon,
   label,

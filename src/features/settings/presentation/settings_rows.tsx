@@ -21,15 +21,15 @@ export const railZone = 'settings.rail'
 export const sectionZone = (section: string) => `settings.section.${section}`
 const choicesZone = 'settings.choices'
 
-/** Key of the row that the pane explains; none while the user is among the sections. */
+/** Key of the row that the pane explains; null while the focus is among the sections. */
 export const explainedRow = state<string | null>('explainedRow', null)
 
-/** The pane beside the rows; none where there is no room for it. */
+/** The pane beside the rows; null where there is no room for it. */
 export const PaneContext = createContext<HTMLElement | null>(null)
 
 const RowContext = createContext<{ key: string; zoneId: string; node?: FocusNode }>({ key: '', zoneId: '' })
 
-/** Rows that the focus walks through, by their keys. What is false isn't there. */
+/** A section's rows, by their focus keys. A row that is false is left out. */
 export function SettingsRows({
   zoneId,
   rows,
@@ -61,7 +61,7 @@ export function SettingsRows({
   )
 }
 
-/** Thousands of rows, if need be: only those in sight exist. */
+/** Rows like those of `SettingsRows`, but thousands if need be: only those in view exist. */
 export function LongSettingsRows<Row>({
   zoneId,
   rows,
@@ -106,9 +106,9 @@ type CardProps = Omit<ComponentProps<typeof SettingsRowCard>, 'node'>
 export interface SettingRowProps extends CardProps {
   /** What the setting is for, if there is more to say than the row does. */
   help?: string
-  /** What the setting is at present, in the explanation. */
+  /** The present value, as the explanation tells it. */
   current?: string
-  /** In place of the explanation. */
+  /** Shown in the pane in place of the explanation. */
   pane?: ReactNode
 }
 
@@ -124,7 +124,7 @@ export function SettingRow({ help, current, pane, ...card }: SettingRowProps) {
   )
 }
 
-/** Shown in the pane for as long as that row is explained. It changes with the row's value. */
+/** Shows its children in the pane for as long as the pane explains the row of this key. */
 export function PaneContent({ rowKey, children }: { rowKey: string; children: ReactNode }) {
   const pane = use(PaneContext)
   const isExplained = useWatch(explainedRow, (key) => key === rowKey)
@@ -146,7 +146,7 @@ export function HelpCard({ title, body, current }: { title?: string; body?: stri
   )
 }
 
-/** On or off, changed by pressing the row. */
+/** A setting that is on or off, changed by pressing the row. */
 export function SettingsSwitchRow({
   setting,
   value,
@@ -159,7 +159,7 @@ export function SettingsSwitchRow({
   value: boolean
   /** What the row says while it is on, and while it is off. */
   states: readonly [on: string, off: string]
-  /** May refuse the new value. */
+  /** Asked before the new value is saved. False refuses it. */
   askFirst?: (value: boolean) => Promise<boolean>
   onSaved?: (value: boolean) => void
 }) {
@@ -182,7 +182,7 @@ export function SettingsSwitchRow({
   )
 }
 
-/** One of several: chosen in a popup, or beside the row where the page has room for that. */
+/** A setting with several options. They are offered in a popup, or beside the row where the page has room for that. */
 export function SettingsPickerRow<Value>({
   options,
   value,
@@ -246,7 +246,7 @@ export function SettingsPickerRow<Value>({
 
 export const SettingsHeading = ({ children }: { children: ReactNode }) => <h2 className={styles.heading}>{children}</h2>
 
-/** Something to know about the rows around it. */
+/** Tells something about the rows around it. */
 export const SettingsNote = ({ children }: { children: ReactNode }) => <p className={styles.note}>{children}</p>
 
 const texts = defineTexts({

@@ -19,7 +19,7 @@ test('there is a pane beside the rows where both have room', () => {
   expect([tablet.columnWidth, tablet.panelWidth].map(Math.round)).toEqual([513, 412])
   const small = settingsLayout({ television: false, width: 1000, height: 700 })
   expect(small.panelWidth).toBe(0)
-  // Colours and choices are shown beside it earlier.
+  // The appearance page has a pane on smaller screens too.
   expect(appearanceLayout(small).panelWidth).toBeGreaterThan(250)
   expect([1000, 260, 20].map(swatchColumns)).toEqual([8, 4, 2])
 })

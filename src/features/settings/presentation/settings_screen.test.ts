@@ -15,7 +15,7 @@ prepareTests(async () => {
   program = await TestProgram.start({
     onboarding_completed_v1: true,
     'startup.resumeLastChannel': false,
-    // It has been deleted.
+    // This playlist has been deleted.
     'playlist.default': 99,
   })
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
@@ -69,19 +69,19 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   await press(page, 'ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
   await expect.poll(() => root(page).getAttribute('dir')).toBe('rtl')
 
-  // From here on Left leads on, and steps up.
+  // In Arabic, Left leads from the sections to the rows, and raises a number.
   await focus(page, 'لغة التطبيق')
   await press(page, 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowLeft', 'ArrowDown', 'ArrowDown', 'ArrowDown')
   await focus(page, '8 ث')
   for (let i = 0; i < 14; i++) await press(page, 'ArrowLeft')
   await focus(page, '20 ث')
   const kept = () => readFile(join(program.home, 'preferences.json'), 'utf8')
-  // On the way there it has been 19 already.
+  // The number was 19 on the way up too, so the test waits for 20 before it goes back.
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 20')
   await press(page, 'ArrowRight')
   await focus(page, '19 ث')
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 19')
-  // An open page would look for the host, and might take the program back from the next one.
+  // An open page would go on looking for the host, and might take the program from the next page.
   await program.closePages()
   await program.host.close()
   await program.startHostAgain()
@@ -131,7 +131,7 @@ test('on a phone: another default playlist, its guide, and a change that can’t
   await tap('Playback')
   const file = join(program.home, 'preferences.json')
   await rename(file, `${file}.away`)
-  await mkdir(file) // nothing can take its place now
+  await mkdir(file) // no file can replace a directory
   await page.getByRole('button', { name: '11s' }).tap()
   await page.getByText("Couldn't save that setting. Try again.").waitFor()
   await page.getByText('10s', { exact: true }).waitFor()

@@ -36,11 +36,11 @@ const accents: Record<SettingsSection, SectionAccent> = {
   about: sectionAccents.settings,
 }
 
-/** The sections, the page of one of them, and where there is room an explanation of the row in focus. */
+/** Shows the sections, the page of one of them, and where there is room an explanation of the row in focus. */
 export function SettingsScreen({
   args,
 }: {
-  /** Opened at once, if there is such a section. */
+  /** The section that is opened at once, if any. */
   args: SettingsSection | null
 }) {
   const c = useContainer()
@@ -134,7 +134,7 @@ function SectionHeader({ section }: { section: SettingsSection }) {
   )
 }
 
-function SectionPage({ section, width }: { section: SettingsSection; /** Room for its rows. */ width: number }) {
+function SectionPage({ section, width }: { section: SettingsSection; /** Width of its rows. */ width: number }) {
   switch (section) {
     case 'appearance':
       return <AppearancePage swatchColumns={swatchColumns(width)} />

@@ -5,7 +5,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { saveSettingWithNotice } from '../../../ui/popups/setting_notice.ts'
 import { SettingsPickerRow } from './settings_rows.tsx'
 
-/** How sharp two channels side by side are. */
+/** Sets how sharp two channels side by side are. */
 export function SplitViewQualityRow() {
   const c = useContainer()
   const text = texts(useLanguage())

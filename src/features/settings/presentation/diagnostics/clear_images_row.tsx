@@ -11,7 +11,7 @@ import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { clearImageCaches, storedLogos } from '../../../diagnostics/application/image_caches.ts'
 import { ActionRow } from '../action_row.tsx'
 
-/** With what there is to clear below it. */
+/** Clears the stored pictures. A row below tells how many logos there are. */
 export function ClearImagesRow() {
   const c = useContainer()
   const language = useLanguage()

@@ -11,7 +11,7 @@ import { ExportRow } from './export_row.tsx'
 import { GuideTimingsRow } from './guide_timings_row.tsx'
 import { NetworkProbeRow, ProbeResultsRow } from './network_probe_rows.tsx'
 
-/** What can be done about a fault, what is known about it, and the failures themselves. */
+/** Helps with faults: what can be done, what is known about network and guide, and the latest errors of the player. */
 export function DiagnosticsPage() {
   const [results, setResults] = useState<readonly ProbeResult[] | null>(null)
   const hasErrors = useWatch(errorLog, (entries) => entries.length > 0)

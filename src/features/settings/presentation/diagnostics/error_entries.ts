@@ -4,13 +4,13 @@ import { localIsoTime } from '../../../../core/text/clock.ts'
 import { countedSeconds } from '../../../../core/translations/app_localizations.ts'
 import { defineTexts, type Language } from '../../../../core/translations/languages.ts'
 
-/** "3/7 21:04" */
+/** Month, day and time, such as "3/7 21:04". */
 export function shortTime(time: Date): string {
   const minutes = String(time.getMinutes()).padStart(2, '0')
   return `${time.getMonth() + 1}/${time.getDate()} ${time.getHours()}:${minutes}`
 }
 
-/** What went wrong, for the user. The stored message is English, for whoever helps. */
+/** What went wrong, in the user's language. The stored message is in English, for whoever helps him. */
 export function errorSentence({ reasonKey, reasonNumber, message }: ErrorLogEntry, language: Language): string {
   if (isFailureKind(reasonKey)) {
     return failureSentence({ kind: reasonKey, message, httpStatus: reasonNumber ?? null }, language)
@@ -18,13 +18,13 @@ export function errorSentence({ reasonKey, reasonNumber, message }: ErrorLogEntr
   return texts(language)[reasonKey ?? '']?.(reasonNumber ?? 0) ?? message
 }
 
-/** For the clipboard. */
+/** The entry's text for the clipboard. */
 export function entryText({ time, channelId, channelName, message }: ErrorLogEntry): string {
   const channel = channelName === null ? '(no channel)' : `${channelName} (id ${channelId})`
   return `[${localIsoTime(time).replace('T', ' ')}] ${channel}\n${message}`
 }
 
-/** Of entries with the same time the older ones keep their keys when a new one comes. */
+/** The keys of the entries. Where some have the same time, the older ones keep their keys when a new one comes. */
 export function entryKeys(entries: readonly ErrorLogEntry[]): string[] {
   const seen = new Map<number, number>()
   const keys = entries.toReversed().map(({ time }) => {

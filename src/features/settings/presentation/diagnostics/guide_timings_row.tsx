@@ -12,7 +12,7 @@ import { ReadingRow } from './reading_row.tsx'
 import styles from './diagnostics.module.css'
 import { shortTime } from './error_entries.ts'
 
-/** Where the time went. A refresh that failed shows the last good one beside it. */
+/** Tells how long the steps of the last guide refresh took. If it failed, the last good refresh is shown too. */
 export function GuideTimingsRow() {
   const language = useLanguage()
   const text = texts(language)

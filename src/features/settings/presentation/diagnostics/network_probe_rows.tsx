@@ -36,7 +36,7 @@ export function ProbeResultsRow({ results }: { results: readonly ProbeResult[] }
   const isAwaited = useWatch(explainedRow, (key) => key === probeRow)
   const wasAwaited = useRef(isAwaited)
   useLayoutEffect(() => {
-    // Who has gone on meanwhile isn't fetched back.
+    // Scrolls to the results, unless the user has moved on from the probe's row.
     if (wasAwaited.current) list.current!.scrollIntoView({ block: 'nearest' })
   }, [])
   return (

@@ -5,7 +5,7 @@ import { rowAxis } from '../../../../ui/lists/item_axis.ts'
 import { reducedMotion } from '../../../../ui/motion/motion.ts'
 import { SettingRow, type SettingRowProps } from '../settings_rows.tsx'
 
-/** Something to read where the focus stops. If it is taller than its place, arrows go through it before they go on. */
+/** A row to read. If it is taller than the view, Up and Down first scroll through it, and then move on. */
 export const ReadingRow = (row: Omit<SettingRowProps, 'onSelect' | 'hasControls'>) => (
   <KeyRegion onKey={readOn}>
     <SettingRow {...row} />
@@ -24,5 +24,5 @@ function readOn({ key, phase }: KeyPress): boolean {
   return true
 }
 
-/** So that the text's end is seen to be one. */
+/** How far to scroll beyond the text, so that its end can be seen. */
 const edge = 16
