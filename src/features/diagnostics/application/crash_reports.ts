@@ -12,10 +12,10 @@ import { platform } from '../../../platform/services.ts'
 
 export const packageName = 'com.qorvane.app'
 
-/** None until reporting has started, which takes a yes that was given before this start. */
+/** Null until reporting has started, which needs a yes that was given before the program's start. */
 const crashReporter = state<{ readonly build: CrashBuildInfo; eventsSent: number } | null>('crashReporter', null)
 
-/** Reports are being sent. A no in the settings ends that at once. */
+/** Whether reports are being sent. A no in the settings ends that at once. */
 export const crashReportingActive = provider(
   'crashReportingActive',
   (ref) => ref.watch(crashReporter) !== null && ref.watch(crashReportingOptInSetting),
@@ -31,15 +31,15 @@ export async function startCrashReportingIfAllowed(c: Container) {
   AppLogger.info('crash reports: started')
 }
 
-/** After a no. Another yes counts from the next start on. */
+/** Stops the reports after a no from the user. Another yes counts from the next start on. */
 export const stopCrashReporting = (c: Container) => c.set(crashReporter, null)
 
-/** Sends the error if the user allows it. Nobody waits for it, and it never fails. */
+/** Sends a report about the error if the user allows it. Nobody needs to wait for that, and it never throws. */
 export function reportCrash(c: Container, error: unknown, mechanism: CrashMechanism, level: CrashLevel) {
   sendReport(c, error, mechanism, level).catch(() => {}) // a report about a lost report would be lost, too
 }
 
-/** True when a test report has arrived. */
+/** Sends a test report. True when it has arrived. */
 export async function sendTestCrashReport(c: Container): Promise<boolean> {
   try {
     return await sendReport(c, new CrashReportSelfTest(), 'selfTest', 'error')

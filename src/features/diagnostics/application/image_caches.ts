@@ -6,14 +6,14 @@ import { fromPromise } from '../../../core/state/sources.ts'
 import type { StoredFiles } from '../../../platform/contracts.ts'
 import { platform } from '../../../platform/services.ts'
 
-/** The channel logos on the disk, counted when somebody begins to look. */
+/** The channel logos on the disk, counted anew each time a page begins to show them. */
 export const storedLogos = provider(
   'storedLogos',
   (ref: Ref<Async<StoredFiles>>) => fromPromise(ref, () => ref.read(platform).images.storedLogos()),
   { keepMs: 0 },
 )
 
-/** Every picture is fetched from its provider again: the host's copies go, the browser's, and those in memory. */
+/** Forgets all pictures, on the disk, in the browser and in memory, so that providers are asked for them again. */
 export async function clearImageCaches(c: Container) {
   await c.read(platform).images.clearImageCache()
   await fetch('/image', { method: 'DELETE' })

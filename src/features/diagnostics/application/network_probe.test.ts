@@ -24,8 +24,8 @@ async function probe(publicAddress: string, host: string, kind = 'xtream') {
   return runNetworkProbe(c)
 }
 
-test('provider and internet are asked at once, and one that fails hides no other', async () => {
-  // Nobody gets an answer before both have asked.
+test('provider and internet are asked at once, and a failure of one doesn’t hide the other', async () => {
+  // No server answers before both have been asked.
   const waiting: (() => void)[] = []
   const answerBoth = (status: number): RequestListener => {
     return (_, response) => {
@@ -49,7 +49,7 @@ test('provider and internet are asked at once, and one that fails hides no other
   expect(outcomes.map(({ outcome }) => outcome)).toEqual(['badCertificate', 'unreachable'])
 })
 
-test('who accepts the connection and says nothing has stopped responding after five seconds', async () => {
+test('a server that accepts the connection and says nothing counts as silent after five seconds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const silent = await serveForTest(() => {})

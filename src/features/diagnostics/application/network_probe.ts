@@ -10,12 +10,12 @@ import { choosePlaylist, selectedPlaylistId } from '../../library/application/pl
 export type ProbeFailure = 'timedOut' | 'noResponse' | 'badCertificate' | 'unreachable'
 
 export interface ProbeResult {
-  /** None is the public internet. */
+  /** Null for the public internet. */
   readonly provider: { readonly host: string; readonly playlist: string } | null
   readonly outcome: ReachedServer | ProbeFailure
 }
 
-/** Asks the provider in use and the public internet at once. Every one of them has its result. */
+/** Asks the provider in use and the public internet at once, and tells a result for each. */
 export async function runNetworkProbe(c: Container): Promise<ProbeResult[]> {
   const { networkProbe } = c.read(platform)
   const address = await findProvider(c)
@@ -26,7 +26,7 @@ export async function runNetworkProbe(c: Container): Promise<ProbeResult[]> {
   ])
 }
 
-/** M3U lists come from anywhere; only an account has a server that all its streams come from. */
+/** The server of the account in use. Null for an M3U list, whose streams may come from anywhere. */
 async function findProvider(c: Container) {
   try {
     const playlists = await c.read(appDatabase).playlists.selectLivePlaylists()

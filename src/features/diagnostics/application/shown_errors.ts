@@ -5,7 +5,7 @@ import { keyed, provider } from '../../../core/state/container.ts'
 import { maskOf } from '../../library/application/category_exclusion.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
 
-/** The failures of the player, the newest first. While the lock is closed, they name no channel that it keeps back. */
+/** The failures of the player, the newest first. While the adult lock is closed, they name no channel that it hides. */
 export const shownErrors = provider('shownErrors', (ref): readonly ErrorLogEntry[] => {
   const entries = ref.watch(errorLog)
   if (!ref.watch(adultLockSetting) || ref.watch(adultContentUnlocked)) return entries
@@ -16,7 +16,7 @@ export const shownErrors = provider('shownErrors', (ref): readonly ErrorLogEntry
   )
 })
 
-/** Of one that is gone, or not read yet, nobody can tell. */
+/** Whether the adult lock leaves a channel visible. False for a channel that is gone or not read yet. */
 const isOpenChannel = keyed('isOpenChannel', (ref, id: number): boolean => {
   return valueOr(ref.watch(maskOf({ kind: 'live', id })), 'locked') !== 'locked'
 })
