@@ -4,7 +4,7 @@ import type { SettingsStore } from '../../../core/settings/settings_store.ts'
 
 /** How a guide refresh went, for the diagnostics. Stored as JSON. */
 export interface EpgRefreshTimings {
-  /** From the first source's start to the last one's end. */
+  /** The time from the first source's start to the last source's end. */
   downloadMs: number
   /** The part of `downloadMs` that was spent on waiting for programmes. The rest was writing. */
   parseMs: number
@@ -14,7 +14,7 @@ export interface EpgRefreshTimings {
   /** Live channels that have programmes now. */
   channelsMatched: number
   success: boolean
-  /** ISO 8601. */
+  /** The end of the refresh, in ISO 8601. */
   completedAt: string
 }
 
@@ -43,7 +43,7 @@ const noTimings: EpgRefreshTimings = {
   completedAt: '',
 }
 
-/** Reads a stored record: missing fields get those of `noTimings`, and a damaged record is null. */
+/** Reads a stored record. Missing fields are filled from `noTimings`; a damaged record gives null. */
 function readTimings(stored: string | undefined): EpgRefreshTimings | null {
   try {
     const json: unknown = JSON.parse(stored ?? 'null')

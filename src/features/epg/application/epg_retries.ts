@@ -30,7 +30,7 @@ export async function forgetEpgFailures(settings: SettingsStore, playlistId: num
 
 export const hasEpgFailed = (settings: SettingsStore, playlistId: number) => failuresOf(settings, playlistId) !== null
 
-/** Whether it's too early to try again unasked. The pause doubles with each failure. */
+/** Whether it's too early to try again without the user's asking. The pause doubles with each failure. */
 export function isEpgRetryEarly(settings: SettingsStore, playlistId: number, now: number, longestPauseMs: number) {
   const failures = failuresOf(settings, playlistId)
   if (!failures) return false

@@ -42,7 +42,7 @@ export function guideWindowAround(now: Date): TimeWindow {
   return { start, end: later(start, windowMs) }
 }
 
-/** Limits the guide to 7 days back and 14 days ahead. */
+/** How far the guide can be turned: as far as it has programmes, but at most 7 days back and 14 ahead. */
 export function computeGuideBounds(span: GuideSpan | null, now: Date): GuideBounds {
   const around = guideWindowAround(now)
   if (!span) return around

@@ -25,7 +25,7 @@ export function ownGuideUrl(
 
 function comparable(address: string): string {
   const url = URL.parse(address)
-  url?.searchParams.sort() // this also writes the same letters in the same way
+  url?.searchParams.sort() // sorting also turns "%2b" into "%2B"
   return url?.href ?? address
 }
 

@@ -38,7 +38,7 @@ export class GuideWriter {
   readonly #playlistId: number
   readonly #claim: RefreshClaim
   readonly #channels = new Map<string, GuideChannel>()
-  /** Placed programmes that have to end earlier. They are shortened after each insert, which may write some of them. */
+  /** Placed programmes that have to end earlier. Shortened after the next insert, which may be what writes them. */
   #shortened: ShortenedProgramme[] = []
   readonly counts = { channels: 0, programmes: 0, duplicates: 0, programmesOfUnknown: 0 }
   /** Time spent on writing to the database. */
@@ -102,6 +102,7 @@ export class GuideWriter {
   async carryOver({ everything, isTimeKnown }: { everything: boolean; isTimeKnown: boolean }) {
     const now = Date.now()
     const since = new Date(isTimeKnown ? now - keptPastMs : 0)
+    // 8.64e15 is the latest time that a date can hold.
     const until = new Date(everything || !isTimeKnown ? 8.64e15 : now)
     const old = await this.#database.epgChannels.selectWanted(this.#playlistId, this.#oldRevision, !everything)
     for (let at = 0; at < old.length; at += carriedChannels) {

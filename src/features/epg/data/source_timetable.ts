@@ -14,8 +14,8 @@ export interface Times {
 }
 
 /**
- * Finds free times for the programmes that a source has for one channel. Each ends where the next one begins, so it is
- * only placed once that is known. `taken` holds the times that earlier sources have filled.
+ * Finds free times for the programmes that a source has for one channel. Each ends where the next one begins, or
+ * earlier, so it is only placed once the next one is known. `taken` holds the times that earlier sources have filled.
  */
 export class SourceTimetable<S extends Slot> {
   readonly #taken: Times
@@ -82,7 +82,7 @@ export class SourceTimetable<S extends Slot> {
   }
 }
 
-/** The index of the first number that isn't lower than `lowest`. Usually all are, and it is the list's length. */
+/** The index of the first number that isn't lower than `lowest`, or the list's length if all are, as is usual. */
 function firstFrom(numbers: readonly number[], lowest: number): number {
   let low = 0
   let high = numbers.length

@@ -45,7 +45,7 @@ interface Shown {
   readonly scale: GuideScale
 }
 
-/** Where the user is in the guide, and how they get further. */
+/** Knows where the user is in the guide, and moves the focus and the shown hours. */
 export class GuidePage {
   readonly pool = new RowPool<ListedChannel>()
   readonly across = new RowsAcross()
@@ -167,7 +167,7 @@ export class GuidePage {
     return this.#shown?.scale.bounds ?? this.#c.read(guideWindowState)
   }
 
-  /** Shows that day at the same time of day as now in view, or today at the present time. */
+  /** Shows a day at the time of day at which the user is, or today at the present time. */
   async goToDay(day: Date) {
     const now = new Date()
     const isToday = isSameCalendarDay(day, now)

@@ -124,7 +124,7 @@ function ProgrammeActions({
 }: {
   channel: ListedChannel
   programme: GridProgramme
-  /** The time for which actions are offered. */
+  /** The actions that are offered fit this time. */
   now: Date
   setNow: (now: Date) => void
 }) {

@@ -139,7 +139,7 @@ const seriesCount = keyed('seriesCount', (ref, playlistId: number) =>
   fromDatabase(ref, (db) => db.series.countSeries, [playlistId]),
 )
 
-/** The numbers of the selected playlist's entries, each as soon as it is known. Hidden ones count too. */
+/** How many channels, films and series the selected playlist has, each once it is known. Hidden ones count too. */
 export const homeCounts = provider('homeCounts', (ref): Readonly<Record<'channels' | BrowseSection, Async<number>>> => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data') {

@@ -31,7 +31,7 @@ const fieldsOf: Record<Playlist['kind'], readonly FieldName[]> = {
 /** The longest texts that the web portal takes, in characters. */
 const longestOnPortal: Record<FieldName, number> = { host: 255, username: 120, password: 120, url: 1024 }
 
-/** Changes a playlist's address or login. Channels, with what the user has changed, stay. Answers true once saved. */
+/** Changes a playlist's address or login. What the user has changed in its channels stays. Answers true once saved. */
 export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
   const c = useContainer()
   const close = useClosePopup<boolean>()

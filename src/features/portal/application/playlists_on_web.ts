@@ -32,7 +32,7 @@ export async function endOnboardingForWeb(c: Container) {
   else await markPlaylistsForWeb(c)
 }
 
-/** Sends this device's playlists to the web, as the user now knows about it. Without a portal nobody has told him. */
+/** Notes that the user knows of the web portal, and sends this device's playlists there. Does nothing without one. */
 export async function markPlaylistsForWeb(c: Container) {
   if (portalApiAddress() === null || c.read(playlistsOnWebToldSetting)) return
   try {

@@ -133,7 +133,7 @@ export class PortalApi {
   /** The key to use after the portal has refused one. If the portal gives no other, throws the refusal. */
   async #keyAfter(refused: string, refusal: PortalApiException, signal?: AbortSignal): Promise<string> {
     await this.#storing
-    // If they differ, the key was changed while the request was on its way.
+    // If the keys differ, this one was changed while the request was on its way.
     if (this.#key === refused) {
       const key = await this.#askForKey(signal).catch((error: unknown) => {
         throw error instanceof PortalApiException ? refusal : error

@@ -78,7 +78,7 @@ export function ManageOnWebButton() {
   }
   return (
     <FocusSurfaceButton icon="link" label={text.manage} onSelect={open}>
-      {/* Upright, the page's title needs the label's room. */}
+      {/* On an upright phone the page's title needs the room, so the button has no label. */}
       {isUpright ? <Icon name="link" size={20} /> : undefined}
     </FocusSurfaceButton>
   )

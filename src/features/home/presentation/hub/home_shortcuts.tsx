@@ -18,7 +18,7 @@ interface ShortcutsProps {
   onSelect: (item: HomeItem) => void
 }
 
-/** The other sections, beside the tiles. */
+/** The sections that have no tile, in a rail beside the tiles. */
 export function HomeRail({ first, onSelect }: ShortcutsProps) {
   const c = useContainer()
   const labels = homeLabels(useLanguage())
@@ -58,7 +58,7 @@ export function HomeRail({ first, onSelect }: ShortcutsProps) {
   )
 }
 
-/** The other sections, below the tiles of a phone. */
+/** The sections that have no tile, below the tiles of a phone. */
 export function PhoneShortcuts({ first, onSelect }: ShortcutsProps) {
   const c = useContainer()
   const labels = homeLabels(useLanguage())
