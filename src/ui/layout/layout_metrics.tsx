@@ -42,8 +42,6 @@ const sizes = {
   tileInsetBottom: [12, 18, 26],
   tileTitleGap: [6, 8, 10],
   tileMetaSize: [13, 10, 17],
-  tileMetaSeparatorHeight: [8, 8, 9],
-  tileMetaSeparatorGap: [8, 8, 10],
   artPadding: [12, 12, 22],
   artGap: [3, 3, 6],
 } satisfies Record<string, readonly [compact: number, medium: number, television: number]>
