@@ -25,7 +25,7 @@ export const browseCategories = keyed(
   { keepMs: Infinity },
 )
 
-/** The category that was opened last, none for all titles. Each playlist remembers its own. */
+/** The id of the category that was opened last, or null for all titles. Each playlist remembers its own. */
 const lastCategoryId = byKey(({ section, playlistId }: Shelf) =>
   setting<number, number | null>(
     `browse_last_category_v1:${section}:${playlistId}`,
@@ -34,7 +34,7 @@ const lastCategoryId = byKey(({ section, playlistId }: Shelf) =>
   ),
 )
 
-/** The category that the section shows; none for all titles, and while the last one may not be opened. */
+/** The category that the section shows. Null for all titles, and while the last category is hidden or locked. */
 export const openCategory = keyed('openCategory', (ref, shelf: Shelf): Async<Category | null> => {
   const wanted = ref.watch(lastCategoryId(shelf))
   return mapData(ref.watch(browseCategories(shelf)), (list) => list.find(({ id }) => id === wanted) ?? null)

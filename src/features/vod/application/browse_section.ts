@@ -30,9 +30,9 @@ export const browseRules = {
     topRated: number
     /** By how many titles a category's rail grows. */
     railStep: number
-    /** A category's rail leads to all its titles. */
+    /** A category's rail has a button that leads to all its titles. */
     hasSeeAll: boolean
-    /** An empty or failed section has a button for it. */
+    /** An empty or failed section has a button that refreshes it. */
     offersRefresh: boolean
   }
 >

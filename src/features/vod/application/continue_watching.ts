@@ -6,10 +6,10 @@ import { episodePlayerLocation, moviePlayerLocation } from '../../locations.ts'
 import type { Shelf } from './browse_section.ts'
 import { mixedList } from './title_lists.ts'
 
-/** A title that was begun and not watched to its end; of a series it is one episode. */
+/** A film or an episode that was begun and not watched to its end. */
 export type ContinueEntry = MovieInProgress | EpisodeInProgress
 
-/** Newest first. */
+/** The begun films, with the one that was watched last in front. */
 export const movieContinueWatching = keyed('movieContinueWatching', (ref, playlistId: number) =>
   mixedList<MovieInProgress, []>(ref, { section: 'movies', playlistId }, (db) => db.watchProgress.listMoviesInProgress),
 )
@@ -26,7 +26,7 @@ export const continueWatching = ({ section, playlistId }: Shelf): Provider<Async
 
 export const isEpisode = (entry: ContinueEntry): entry is EpisodeInProgress => 'episodeNumber' in entry
 
-/** Where the film or episode goes on. */
+/** The address that plays the film or episode from where the user left it. */
 export const continueLocation = (entry: ContinueEntry) =>
   (isEpisode(entry) ? episodePlayerLocation : moviePlayerLocation)(entry.playlistId, entry.contentId, entry.positionMs)
 

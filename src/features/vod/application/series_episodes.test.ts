@@ -5,7 +5,7 @@ import { episodeAfter, pickNextEpisode } from './series_episodes.ts'
 test.each([
   ['nothing was begun', [0, 0, 0], 1],
   ['the second was left in the middle', [0, 50, 0], 2],
-  ['it was watched up to the credits', [0, 95, 0], 3],
+  ['the second was watched up to the credits', [0, 95, 0], 3],
   ['a later one was watched, too', [50, 96, 0], 3],
   ['the last was watched', [0, 0, 96], 3],
 ])('%s: the main button plays the right episode', (_, percents, id) => {

@@ -4,7 +4,7 @@ import { foldForSearch } from '../../../core/text/fold.ts'
 import type { ListedEpisode } from '../../../database/series_dao.ts'
 import { fromDatabase } from '../../../platform/services.ts'
 
-/** By season and number. */
+/** All episodes of a series, by season and number. */
 export const seriesEpisodes = keyed('seriesEpisodes', (ref, seriesId: number) =>
   fromDatabase<[number], ListedEpisode[]>(ref, (db) => db.episodes.listSeriesEpisodes, [seriesId]),
 )
@@ -12,7 +12,7 @@ export const seriesEpisodes = keyed('seriesEpisodes', (ref, seriesId: number) =>
 /** The episode whose picture was seen last. */
 export const lastSeenEpisode = state<number | null>('lastSeenEpisode', null)
 
-/** What follows the given episode, if need be in a later season; none after the very last. */
+/** The episode after the given one, if need be in a later season. Null after the very last. */
 export const nextEpisode = keyed(
   'nextEpisode',
   (ref: Ref<Async<ListedEpisode | null>>, { seriesId, ...current }: { seriesId: number } & PlacedEpisode) =>
@@ -21,7 +21,7 @@ export const nextEpisode = keyed(
 
 type PlacedEpisode = Pick<ListedEpisode, 'id' | 'seasonNumber' | 'episodeNumber' | 'title'>
 
-/** Where each comes in several languages or qualities, it stays the same one. */
+/** Finds the next episode. If each comes in several languages or qualities, the next one is of the same kind. */
 export function episodeAfter(episodes: readonly ListedEpisode[], current: PlacedEpisode): ListedEpisode | null {
   const { seasonNumber, episodeNumber } = current
   const next = episodes.find(
@@ -33,7 +33,7 @@ export function episodeAfter(episodes: readonly ListedEpisode[], current: Placed
     episodes.filter((one) => one.seasonNumber === of.seasonNumber && one.episodeNumber === of.episodeNumber)
   const copies = copiesOf(next)
   if (copies.length === 1) return next
-  // Titles tell it, or else the order.
+  // The title tells the language or quality, or else the order in which the copies stand.
   const words = wordsIn(current.title)
   const likeness = copies.map(({ title }) => wordsIn(title).intersection(words).size)
   const likely = copies.filter((_, i) => likeness[i] === Math.max(...likeness))
@@ -43,11 +43,11 @@ export function episodeAfter(episodes: readonly ListedEpisode[], current: Placed
 
 const wordsIn = (title: string) => new Set(foldForSearch(title).match(/[\p{L}\p{N}]+/gu))
 
-/** Closing credits count as watched. */
+/** False once only the closing credits are left, since these count as watched. */
 export const isInProgress = ({ positionMs, durationMs }: ListedEpisode) =>
   positionMs > 0 && positionMs * 100 < durationMs * 95
 
-/** What the user is likely to want: the furthest episode that was begun, or the one after it once that was watched. */
+/** Finds the episode to play next: the furthest one that was begun, or the one after it if that was watched. */
 export function pickNextEpisode(episodes: readonly ListedEpisode[]): ListedEpisode | undefined {
   const last = episodes.findLast(({ positionMs }) => positionMs > 0)
   if (!last) return episodes[0]

@@ -11,7 +11,7 @@ import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import { browseRules, type BrowseSection } from './browse_section.ts'
 import { unsuitableIds } from './title_lists.ts'
 
-/** What the address of a title's page names. */
+/** The film or series that the address of its page names. */
 export interface TitleRef {
   readonly section: BrowseSection
   readonly id: number
@@ -27,7 +27,7 @@ const storedTitle = keyed('storedTitle', (ref, { section, id, playlistId, provid
   ]),
 )
 
-/** None when it is gone, hidden or locked: no link opens what no list shows. */
+/** All that is stored of a title. Null when it is gone, hidden or locked: no link opens what no list shows. */
 export const titleDetails = keyed(
   'titleDetails',
   (ref: Ref<Async<TitleDetails | null>>, wanted: TitleRef): Async<TitleDetails | null> => {
@@ -44,12 +44,12 @@ export const titleDetails = keyed(
   },
 )
 
-/** For after a failure. */
+/** Reads a title again after a failure. */
 export const readTitleAgain = (c: Container, wanted: TitleRef) => c.invalidate(storedTitle(wanted))
 
 /**
- * Watched by the title's page, it asks the provider for what is missing. A refresh empties a film's details, and with
- * them `isKnown`: then it asks again.
+ * Asks the provider for a title's missing details while its page watches this. A refresh deletes a film's details,
+ * which makes `isKnown` false, and so the provider is asked again.
  */
 export const titleEnrichment = keyed(
   'titleEnrichment',
@@ -70,14 +70,16 @@ export const titleEnrichment = keyed(
   { keepMs: 0 },
 )
 
-/** Where the user left the film; none when it was watched to its end. */
+/** The position where the user left the film. Null when it was never begun, or watched to its end. */
 export const moviePosition = keyed('moviePosition', (ref, { playlistId, id }: { playlistId: number; id: number }) =>
   fromDatabase(ref, (db) => db.watchProgress.findPosition, [playlistId, 'movie', id]),
 )
 
 const mostAlike = 12
 
-/** The best films of the same category, or of the playlist where that has too few. They stay while the page is open. */
+/**
+ * The best films of the category, or of the playlist if that has too few. They stay the same while the page is open.
+ */
 export const moreLikeThis = keyed(
   'moreLikeThis',
   (
@@ -89,7 +91,7 @@ export const moreLikeThis = keyed(
     const { movies } = ref.read(appDatabase)
     const isLockOn = ref.read(adultLockSetting)
     const pick = (best: Iterable<ListedTitle>, others: Iterable<ListedTitle>) =>
-      // The provider's numbers: a film has a row in each of its categories.
+      // Films are told apart by the provider's ids, since a film has a row in each of its categories.
       [...new Map([...best, ...others].map((movie) => [movie.providerId, movie])).values()]
         .filter((movie) => movie.providerId !== providerId)
         .slice(0, mostAlike)

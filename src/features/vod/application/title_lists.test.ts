@@ -13,7 +13,7 @@ import { allTitles, openCategoryPage, openPage, pageOf, showMoreTitles } from '.
 
 const shelf: Shelf = { section: 'movies', playlistId: 1 }
 
-/** The page's state over a database with films in these categories: a name, and how many. */
+/** Fills a database with so many films in each of these categories, and gives a container that reads it. */
 async function withFilms(categories: Record<string, number>) {
   const runtime = await fixtureRuntime()
   const { database } = runtime
@@ -57,13 +57,13 @@ test('hidden categories never show, adult ones only unlocked, and never among ot
   c.set(adultContentUnlocked, true)
   expect(listed()).toEqual(['Drama', 'Adults 18+', 'Short'])
 
-  // Too few titles make no rail, but are among the new ones.
+  // "Short" has too few films for a rail, but they are among the newest.
   expect(all()!.categories.map(({ category, count }) => [category.name, count])).toEqual([['Drama', 4]])
   const names = (titles: readonly { title: string }[]) => new Set(titles.map(({ title }) => title.split(' ')[0]))
   expect(names(all()!.newest)).toEqual(new Set(['Drama', 'Short']))
   expect(names(all()!.topRated)).toEqual(new Set(['Drama', 'Short']))
 
-  // Locked again while it is open: all titles show, and it is back with the next PIN.
+  // When the open category is locked, all titles show. Once it is unlocked, it is open again.
   openCategoryPage(c, shelf, 3)
   const open = () => valueOr(c.read(openCategory(shelf)), null)?.name
   expect(open()).toBe('Adults 18+')
@@ -113,7 +113,7 @@ test('a category grows by 60 titles, keeps them meanwhile, and is remembered for
     expect(shown()).toBeGreaterThanOrEqual(before)
     await vi.waitUntil(() => shown() === count)
   }
-  // OK on the category that is open.
+  // Choosing the open category again changes nothing.
   openCategoryPage(c, shelf, 1)
   expect(shown()).toBe(130)
   openCategoryPage(c, shelf, 2)
@@ -122,7 +122,7 @@ test('a category grows by 60 titles, keeps them meanwhile, and is remembered for
   await vi.waitUntil(() => shown() === 60)
   stop()
   await vi.waitUntil(() => films.settings.get('browse_last_category_v1:movies:1') === 1)
-  // As after a restart.
+  // Another container reads the stored settings, as after a restart.
   const later = films.start()
   await vi.waitUntil(() => valueOr(later.read(openCategory(shelf)), null)?.name === 'Drama')
   later.dispose()

@@ -10,11 +10,11 @@ import { categoriesByKind } from '../../library/application/playlist_state.ts'
 import { browseCategories, openCategory, selectCategory } from './browse_categories.ts'
 import { browseRules, type Shelf } from './browse_section.ts'
 
-/** Which categories stay out of lists that mix them: hidden and adult ones, whatever the lock. */
+/** The categories that lists of mixed categories leave out: hidden and adult ones, whether the lock is on or not. */
 export const unsuitableIds = ({ section, playlistId }: Shelf) =>
   unsuitableCategoryIds({ kind: browseRules[section].categoryKind, playlistId })
 
-/** A list of the whole playlist: the method gets the playlist, the excluded categories and the rest. */
+/** A list of mixed categories. `method` gets the playlist, the categories to leave out, and `rest`. */
 export function mixedList<T extends Pick<ListedTitle, 'categoryId'>, Rest extends unknown[]>(
   ref: Ref<Async<T[]>>,
   shelf: Shelf,
@@ -24,7 +24,7 @@ export function mixedList<T extends Pick<ListedTitle, 'categoryId'>, Rest extend
   const excluded = ref.watch(unsuitableIds(shelf))
   if (excluded.status !== 'data') return withLast(excluded, ref.current())
   const shown = (rows: T[]) => withoutCategories(rows, excluded.value)
-  // The last rows, too, which stay until the new ones are there: the lock may have closed since.
+  // Also filters the old rows, which stay until the new ones are there: the lock may have closed since.
   return mapData(fromDatabase(ref, method, [shelf.playlistId, [...excluded.value], ...rest], shown), shown)
 }
 
@@ -48,7 +48,7 @@ const topRatedTitles = keyed(
   kept,
 )
 
-/** By category; none for titles without one. */
+/** How many titles each category has. The key null stands for titles without a category. */
 export const titleCounts = keyed(
   'titleCounts',
   (ref, { section, playlistId }: Shelf) =>
@@ -88,13 +88,13 @@ export const allTitles = keyed(
 )
 const fewestInRail = 4
 
-/** A category's titles, so many at a time. */
+/** A category's titles, shown a step at a time. */
 interface CategoryPart extends Shelf {
   readonly categoryId: number
   readonly step: number
 }
 
-/** In a rail among others. */
+/** The titles of a category, in a rail among others. */
 export const railOf = (shelf: Shelf, categoryId: number): CategoryPart => ({
   ...shelf,
   categoryId,
@@ -116,13 +116,13 @@ export const categoryTitles = keyed('categoryTitles', (ref, part: CategoryPart) 
   )
 })
 
-/** For when the end of those that are there comes near. */
+/** Shows the next titles of a category, if it has more. Called when the user comes near the last ones. */
 export function showMoreTitles(c: Container, part: CategoryPart) {
   const count = c.read(shownCount(part))
   if (valueOr(c.read(categoryTitles(part)), []).length >= count) c.set(shownCount(part), count + part.step)
 }
 
-/** The page of titles that is open; none when all categories are shown. */
+/** The open category with its titles. Its `category` is null while all categories are shown. */
 export interface OpenPage {
   readonly category: Category | null
   readonly titles: readonly ListedTitle[]
@@ -142,7 +142,7 @@ export const openPage = keyed(
   kept,
 )
 
-/** Opens a category, with its first titles; none for all of them. One that is open stays as it is. */
+/** Opens a category with its first titles, or all categories for null. A category that is open stays as it is. */
 export function openCategoryPage(c: Container, shelf: Shelf, categoryId: number | null) {
   const isOpen = categoryId === valueOr(c.read(openCategory(shelf)), null)?.id
   if (categoryId !== null && !isOpen) c.set(shownCount(pageOf(shelf, categoryId)), pageOf(shelf, categoryId).step)
@@ -150,7 +150,7 @@ export function openCategoryPage(c: Container, shelf: Shelf, categoryId: number 
   selectCategory(c, shelf, categoryId)
 }
 
-/** The category that was opened from its rail, and not from among the categories: Back leads to the rails. */
+/** The category that was opened by the button of its rail, so that Back leads to the rails. Null otherwise. */
 const categoryOfRail = byKey((shelf: Shelf) => state<number | null>(`categoryOfRail(${JSON.stringify(shelf)})`, null))
 
 export function openRail(c: Container, shelf: Shelf, categoryId: number) {
@@ -158,7 +158,7 @@ export function openRail(c: Container, shelf: Shelf, categoryId: number) {
   c.set(categoryOfRail(shelf), categoryId)
 }
 
-/** Shows all rails again. Gives the category whose rail had been opened; null where none was, and nothing changes. */
+/** Goes back from a category to its rail, and returns its id. Returns null if the category wasn't opened from there. */
 export function closeRail(c: Container, shelf: Shelf): number | null {
   const categoryId = c.read(categoryOfRail(shelf))
   if (categoryId === null || valueOr(c.read(openCategory(shelf)), null)?.id !== categoryId) return null
@@ -178,8 +178,8 @@ const topRatedInCategory = keyed('topRatedInCategory', (ref, { section, playlist
 type Featured = ListedTitle | null | undefined
 
 /**
- * What the picture at the top shows until the user walks through the titles: a good one that has a picture. None where
- * there are no titles, undefined until that is known.
+ * The title in the large picture until the user moves through the titles: a well-rated one that has a picture. Null
+ * when there are no titles, undefined until that is known.
  */
 export const featuredTitle = keyed('featuredTitle', (ref: Ref<Featured>, shelf: Shelf): Featured => {
   const open = ref.watch(openPage(shelf))
@@ -192,7 +192,7 @@ export const featuredTitle = keyed('featuredTitle', (ref: Ref<Featured>, shelf: 
   return [...best.value, ...others.value].find(({ posterUrl }) => posterUrl) ?? others.value[0] ?? null
 })
 
-/** For after a failure. */
+/** Reads the section's titles and categories again after a failure. */
 export function readTitlesAgain(c: Container, shelf: Shelf) {
   const { section, playlistId } = shelf
   const open = valueOr(c.read(openCategory(shelf)), null)

@@ -32,10 +32,10 @@ type Row =
   | { key: 'recent' | 'top'; titles: readonly ListedTitle[] }
   | { key: string; category: Category; count: number }
 
-/** A category's rail, for `BrowseFocus`. */
+/** The name of a category's rail in `BrowseFocus`. */
 export const rowOfCategory = (id: number) => `row.cat-${id}`
 
-/** What was begun, what is new, what is good, and a rail for each category. */
+/** Rails for begun titles, for new ones, for the best ones, and for each category. */
 export function AllTitles(props: { shelf: Shelf; entries: readonly ContinueEntry[]; focus: BrowseFocus }) {
   const { shelf, focus } = props
   const all = useWatch(allTitles(shelf), latestOf)
@@ -115,7 +115,9 @@ function Rails({
 
 const readAgainMs = 2000
 
-/** The categories whose titles can't be read. Their rails are left out until that is over. */
+/**
+ * The categories whose titles can't be read, and a function to add one. Their rails are left out until a read works.
+ */
 function useFailedRails(shelf: Shelf) {
   const c = useContainer()
   const [failed, setFailed] = useState<readonly number[]>([])
@@ -146,7 +148,7 @@ function rowsOf(entries: readonly ContinueEntry[], { newest, topRated, categorie
   ] as Row[]
 }
 
-/** Of the rails that two steps lead to. */
+/** The categories of a rail, and of the two above and below it. */
 const categoriesAround = (rows: readonly Row[], index: number) =>
   rows.slice(Math.max(0, index - 2), index + 3).flatMap((row) => ('category' in row ? row.category.id : []))
 
@@ -194,10 +196,10 @@ function CategoryRail({
     if (titles.status !== 'error') return
     AppLogger.warn('VOD: category rail load failed', titles.error)
     onFailed()
-    // Once for each failure.
+    // `onFailed` is new in each render, but is called only once for a failure.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [titles])
-  // So the next rail has its titles when it comes, and is drawn once.
+  // Reads the titles of the rails around this one, so that each is drawn with its titles at once.
   useEffect(() => {
     for (const id of near) c.read(categoryTitles(railOf(shelf, id)))
   }, [c, shelf, near])

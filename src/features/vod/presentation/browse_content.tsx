@@ -19,7 +19,7 @@ import { CategoryTitles } from './category_titles.tsx'
 import { FeaturedHero } from './featured_hero.tsx'
 import { PullToRefresh } from './pull_to_refresh.tsx'
 
-/** Everything but the choice of a category. */
+/** What a section shows beside its categories: the large picture, and the titles below it. */
 export function BrowseContent({ shelf, focus }: { shelf: Shelf; focus: BrowseFocus }) {
   const c = useContainer()
   const isNarrow = useLayout(isNarrowLayout)

@@ -14,7 +14,7 @@ const restMs = 150
 const anyRow = ''
 
 interface ContentZones {
-  /** From top to bottom; none while there is nothing to go to. */
+  /** The focus zones from top to bottom. Empty while nothing can have the focus. */
   readonly ids: readonly string[]
   /** Brings the zone into view and builds it. */
   readonly reveal: (index: number) => void
@@ -23,14 +23,14 @@ interface ContentZones {
 }
 
 /**
- * Knows where in a section's content the user is: rows further down aren't built until the focus comes to them, and the
- * whole page may have been closed meanwhile.
+ * Remembers which row of a section's content the user was in, and brings the focus back there. Rows further down aren't
+ * built until the focus comes to them, and the whole page may have been closed meanwhile.
  */
 export class BrowseFocus {
   readonly #container: Container
   readonly #shelf: Shelf
   #content: ContentZones = { ids: [], reveal: () => {}, startAt: () => {} }
-  /** Gets the focus as soon as it is there, unless the user does something first. */
+  /** The zone that gets the focus as soon as it is built, unless the user does something first. */
   #awaited: string | undefined
   #resting: ReturnType<typeof setTimeout> | undefined
 
@@ -40,7 +40,7 @@ export class BrowseFocus {
     this.#awaited = this.#lastZone
   }
 
-  /** A zone's id, by its row. */
+  /** The id of a row's focus zone. */
   zone(row: string): string {
     return `${browseRules[this.#shelf.section].word}.${row}`
   }
@@ -53,7 +53,7 @@ export class BrowseFocus {
     return this.#awaited !== undefined
   }
 
-  /** After the content was drawn, and whenever its rows change. */
+  /** Learns the zones of the content. Called after it was drawn, and whenever its rows change. */
   showContent(content: ContentZones) {
     const last = this.#lastZone ?? ''
     const lastIndex = this.#content.ids.indexOf(last)
@@ -80,16 +80,19 @@ export class BrowseFocus {
       .catch(reportError)
   }
 
-  /** The section is in view again: the focus goes to the title that was left, not to what led out of the titles. */
+  /**
+   * Moves the focus to the last title when the section is in view again. It had gone to the menu by which the user
+   * left.
+   */
   comeBack() {
     const last = this.#content.ids.find((id) => id === this.#lastZone)
-    // Whoever has scrolled on by finger would see the page jump.
+    // After scrolling with a finger, the page would jump back to that title.
     if (last === undefined || focusTree.highlightMode === 'touch') return
     this.#awaited = last
     this.#focusAwaited()
   }
 
-  /** Hands the focus to a row that is still to come, by default the one where the user was, or the first. */
+  /** Gives a row the focus as soon as it is built. By default this is the row where the user was, or else the first. */
   await(row?: string) {
     this.#awaited = row === undefined ? anyRow : this.zone(row)
   }
@@ -98,7 +101,7 @@ export class BrowseFocus {
     this.#awaited = undefined
   }
 
-  /** Where the way from the categories into the content leads. */
+  /** The zone that gets the focus when the user goes from the categories into the content. */
   get entrance(): string {
     const { ids } = this.#content
     return ids.find((id) => id === this.#lastZone) ?? ids[0] ?? this.zone('empty')
@@ -109,7 +112,7 @@ export class BrowseFocus {
     if (index >= 0) this.#content.reveal(index)
   }
 
-  /** What a row's zone of titles needs to be found again, and to show its title in the picture above. */
+  /** Props for a row's focus zone: it remembers its title, and shows that in the large picture above. */
   titleZone<T extends ListedTitle>(
     row: string,
     titles: readonly T[],
@@ -121,7 +124,7 @@ export class BrowseFocus {
       onFocus: (key) => {
         focusMemory.remember(this.#memoryKeyOfPage, this.zone(row))
         clearTimeout(this.#resting)
-        // Whoever holds a key doesn't look at the picture above.
+        // While a key is held, the large picture stays: it changes only when the focus rests.
         this.#resting = setTimeout(() => {
           const index = titles.findIndex((title) => itemKey(title) === key)
           const title = titles[index]

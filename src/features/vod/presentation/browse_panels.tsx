@@ -41,7 +41,7 @@ export function PlaylistsFailedPanel({ section, error }: { section: BrowseSectio
   )
 }
 
-/** In the place of the titles: there are none, or they can't be read. */
+/** Replaces the titles when there are none, or when they can't be read. */
 export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: BrowseFocus; error?: unknown }) {
   const c = useContainer()
   const { section } = shelf
@@ -52,7 +52,7 @@ export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: Br
     focus.showContent({ ids, reveal: () => {}, startAt: () => {} })
   }, [focus, section, zoneId])
   const refresh = () => {
-    // Else it would be among the categories, once this button has gone.
+    // Otherwise the focus would go to the categories when this button disappears.
     focus.await()
     refreshTitles(c, shelf).catch(reportError)
   }
@@ -67,7 +67,7 @@ export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: Br
       memoryKey={focus.memoryKey('empty')}
       itemKeys={browseRules[section].offersRefresh ? ['refresh'] : []}
       neighbours={{ start: focus.zone('categories') }}
-      // All that the page scrolls, whatever stands around it.
+      // Fills the whole scrolling area, without the padding around the content.
       style={{ position: 'absolute', inset: 0 }}
     >
       {(zone) => (

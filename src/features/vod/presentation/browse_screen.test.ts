@@ -20,7 +20,7 @@ prepareTests(async () => {
 })
 afterEach(() => program.closePages())
 
-/** What has the focus, by its label or text. */
+/** The label or text of what has the focus. */
 const focused = (page: Page) =>
   page
     .locator('[data-focused]')
@@ -34,7 +34,7 @@ async function press(page: Page, key: string, times = 1) {
 test('a category that can’t be read for a while has its rail again', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const setRuntime = (minutes: string) => connection.run(`UPDATE movies SET runtime_min = ${minutes} WHERE id = 101`)
-  // No number here can hold it.
+  // An integer beyond what JavaScript's numbers can hold makes the read fail.
   setRuntime('9007199254740993')
   const page = await program.open('/vod', { viewport: { width: 1280, height: 1800 } })
   const rail = (name: string) => page.getByRole('heading', { name })
@@ -76,7 +76,7 @@ test('by remote: from the categories to a film far down, and back to it from whe
   await press(page, 'Enter')
   await expect.poll(() => focused(page)).toBe('Film 1')
 
-  // Sixty are there at first.
+  // The category begins with 60 films, and gets more on the way down.
   for (const row of [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]) {
     await press(page, 'ArrowDown')
     await expect.poll(() => focused(page)).toBe(`Film ${8 * row + 1}`)
@@ -96,7 +96,7 @@ test('by remote: from the categories to a film far down, and back to it from whe
 
   await press(page, 'ArrowLeft')
   expect(await focused(page)).toBe('News 1')
-  // The way into the films waits for those of the category that has the focus.
+  // Right waits until the films of the focused category are there.
   await press(page, 'ArrowDown')
   await press(page, 'ArrowRight')
   expect(await focused(page)).toBe('Sport 2')

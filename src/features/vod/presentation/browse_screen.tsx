@@ -75,11 +75,11 @@ function Browse({ shelf }: { shelf: Shelf }) {
   )
 }
 
-/** Each category has a colour of its own. */
+/** The colour of a category's backdrop, taken from its name. */
 function tintOf(name: string) {
   let hash = 0
   for (const character of name) hash = (hash * 31 + character.codePointAt(0)!) % 360
-  // Red means that something is wrong.
+  // Red is left out, since it means that something is wrong.
   const hue = hash <= 20 || hash >= 340 ? 25 : hash
   return { colour: `hsl(${hue} 65% 57%)`, x: 0, y: 0 }
 }

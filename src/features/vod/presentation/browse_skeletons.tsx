@@ -5,14 +5,14 @@ import { useLayout } from '../../../ui/theme/screen.ts'
 import { posterTileWidth, useTileWidth } from '../shared/rail_sizes.ts'
 import styles from './browse_skeletons.module.css'
 
-/** In the place of a rail's posters. A held key passes hundreds, so it is a single element that never moves. */
+/** Replaces a rail's posters while they load. A held key passes hundreds, so this is one element without animation. */
 export function PostersSkeleton() {
   const side = useLayout(contentSidePadding)
   const width = useTileWidth((screen, room) => posterTileWidth(screen, 10, room))
   return <div className={styles.posters} style={{ '--tile': `${width}px`, marginInlineStart: side } as CSSProperties} />
 }
 
-/** Until it is known what a section has. */
+/** Replaces a section's rails until its titles are known. */
 export function RailsSkeleton() {
   const side = useLayout(contentSidePadding)
   return (

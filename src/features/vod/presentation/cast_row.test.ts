@@ -11,6 +11,6 @@ for (const { name, initials } of [
 
 test('a cast names everybody once, and each has the same colours however they are written', () => {
   expect(splitCast(' Ana Lind, , Jo,Ana Lind، ليلى حداد')).toEqual(['Ana Lind', 'Jo', 'ليلى حداد'])
-  // By the published 32-bit FNV-1a of "a", 0xe40c292c.
+  // The published 32-bit FNV-1a hash of "a", 0xe40c292c, leads to these colours.
   expect(castColours('A')).toEqual(['#3a1f2d', '#6b374d'])
 })

@@ -5,7 +5,7 @@ import { SectionHeader } from '../../../ui/controls/section_header.tsx'
 import { useLayout } from '../../../ui/theme/screen.ts'
 import styles from './cast_row.module.css'
 
-/** Who plays in the film: nobody has their portraits, so each has initials and colours. */
+/** The cast of a film or series. Providers send no portraits, so each person has initials and colours. */
 export function CastRow({ title, names }: { title: string; names: readonly string[] }) {
   const side = useLayout(contentSidePadding)
   return (
@@ -42,7 +42,7 @@ export function castInitials(name: string): string {
   return words.length < 2 ? firstCharacter(name) : firstCharacter(words[0]!) + firstCharacter(words.at(-1)!)
 }
 
-/** A person has the same colours on every device. */
+/** Picks colours by a hash of the name, so that a person has the same ones on every device. */
 export function castColours(name: string) {
   let hash = 0x811c9dc5
   for (let i = 0, text = name.toLowerCase(); i < text.length; i++)

@@ -9,7 +9,7 @@ import { openCategoryPage } from '../application/title_lists.ts'
 import type { BrowseFocus } from './browse_focus.ts'
 import { useBrowseTexts } from './browse_texts.ts'
 
-/** A phone's categories, above the titles. */
+/** The categories on a phone, in a row above the titles. */
 export function CategoryChips({ shelf, focus }: { shelf: Shelf; focus: BrowseFocus }) {
   const c = useContainer()
   const { all } = useBrowseTexts(shelf.section)

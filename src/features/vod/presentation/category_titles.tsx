@@ -18,7 +18,7 @@ import type { BrowseFocus } from './browse_focus.ts'
 import { useBrowseTexts } from './browse_texts.ts'
 import styles from './category_titles.module.css'
 
-/** All titles of one category, below what was begun. */
+/** All titles of one category, below the rail of begun ones. */
 export function CategoryTitles({
   category,
   titles,

@@ -30,7 +30,7 @@ interface Season {
 }
 type Row = Season | ListedEpisode
 
-/** The seasons; their episodes fold out below them. */
+/** The seasons of a series. The episodes of an open season stand below it. */
 export function EpisodeList({
   series,
   episodes,
@@ -73,7 +73,7 @@ export function EpisodeList({
   )
 }
 
-/** The player may go on to later episodes: after it, the focus is on the one that was seen last. */
+/** Plays an episode. The player may go on to later ones, so after it the focus is on the episode that was seen last. */
 function usePlayAndReturn(
   episodes: readonly ListedEpisode[],
   onPlay: (episode: ListedEpisode) => void,
@@ -94,7 +94,7 @@ function usePlayAndReturn(
         .catch(reportError)
     }
     played.current = null
-    // Only the way back matters.
+    // Runs only when the user comes back to this page.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [isCurrent])
   return useCallback(
@@ -159,7 +159,7 @@ function EpisodeRow({
   ...press
 }: {
   episode: ListedEpisode
-  /** The series', for episodes without a picture. */
+  /** The poster of the series, for episodes without a picture. */
   poster: string | null
   node: FocusNode
   onSelect: () => void

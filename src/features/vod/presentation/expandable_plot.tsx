@@ -6,7 +6,7 @@ import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import styles from './expandable_plot.module.css'
 
-/** The plot's first lines; "More" shows the others, if there are any. */
+/** The first lines of a plot. A long one has a "More" button that shows the rest. */
 export function ExpandablePlot({
   plot,
   isLong,
@@ -15,7 +15,7 @@ export function ExpandablePlot({
 }: Pick<FocusZoneConfig, 'zoneId' | 'memoryKey' | 'neighbours'> & {
   plot: string
   isLong: boolean
-  /** Whether the text has more lines than are shown at first. */
+  /** Tells whether the text has more lines than are shown at first. */
   onMeasured: (isLong: boolean) => void
 }) {
   const text = texts(useLanguage())

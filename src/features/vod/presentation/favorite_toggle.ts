@@ -5,7 +5,9 @@ import { appDatabase } from '../../../platform/services.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import type { BrowseSection } from '../application/browse_section.ts'
 
-/** Shows the change at once; one that can't be stored is taken back. */
+/**
+ * A title's favourite mark, and a function to change it. The change shows at once, and is undone if storing it fails.
+ */
 export function useFavoriteToggle(section: BrowseSection, { id, isFavorite: stored }: TitleDetails) {
   const c = useContainer()
   const [shown, show] = useState({ stored, isFavorite: stored })

@@ -15,13 +15,13 @@ import { heroHeight, lowHeroHeight } from '../shared/rail_sizes.ts'
 import { titleAtRest } from './browse_focus.ts'
 import styles from './featured_hero.module.css'
 
-/** The picture above the titles: of a good one, then of the one that the focus rests on. */
+/** The large picture above the titles. It begins with a well-rated title, and then shows the one that has the focus. */
 export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean }) {
   const language = useLanguage()
   const height = useLayout(isLow ? lowHeroHeight : heroHeight)
   const candidate = useWatch(featuredTitle(shelf))
   const atRest = useWatch(titleAtRest(shelf.section))
-  // Another page of titles begins with its own, until the focus moves on.
+  // Another category begins with its own featured title, until the focus moves.
   const [begun, setBegun] = useState({ candidateId: candidate?.id, atRest })
   if (begun.candidateId !== candidate?.id) setBegun({ candidateId: candidate?.id, atRest })
   if (candidate === null) return null
@@ -43,13 +43,13 @@ export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean })
   )
 }
 
-/** Of a poster, this wide place would show a strip: it lends its colours only. */
+/** The background of the large picture. A poster is blurred, since this wide area would show only a strip of it. */
 function FeaturedArt({ item: { backdrop, hasRealBackdrop } }: { item: FeaturedItem }) {
   const isPoster = useIsUpright(backdrop, !hasRealBackdrop)
   return backdrop && isPoster ? <BlurredCover address={backdrop} /> : <NetworkImage address={backdrop} kind="art" />
 }
 
-/** It stands whole beside the words. */
+/** The whole poster beside the texts, if the title has no wide picture. */
 function FeaturedPoster({ item: { backdrop, hasRealBackdrop } }: { item: FeaturedItem }) {
   const isPoster = useIsUpright(backdrop, !hasRealBackdrop)
   if (!backdrop || !isPoster) return null
@@ -60,7 +60,7 @@ function FeaturedPoster({ item: { backdrop, hasRealBackdrop } }: { item: Feature
   )
 }
 
-/** Many providers send the poster as backdrop, too. The picture is in memory by the time that it is featured. */
+/** Tells whether a picture is higher than wide, since many providers send the poster as backdrop, too. */
 function useIsUpright(address: string | null, expected: boolean) {
   const [isUpright, setUpright] = useState(expected)
   useLayoutEffect(() => {

@@ -10,7 +10,7 @@ const refreshesAfter = 60
 const furthest = 90
 const snapsBackWithin = 220
 
-/** Content that scrolls. A finger that pulls it down from its top refreshes it. */
+/** A scrolling area, which refreshes when a finger pulls it down from its top. */
 export function PullToRefresh({ onRefresh, children }: { onRefresh: () => Promise<void>; children: ReactNode }) {
   const scroller = useRef<HTMLDivElement>(null)
   const mark = useRef<HTMLDivElement>(null)
@@ -59,7 +59,7 @@ export function PullToRefresh({ onRefresh, children }: { onRefresh: () => Promis
   )
 }
 
-/** A finger that leaves the content almost at its top meant the top. Keys put it where the focus is in view. */
+/** Scrolls to the very top when a finger has stopped near it. Not after keys, which scroll the focus into view. */
 function useSnapBack(scroller: { current: HTMLDivElement | null }) {
   useEffect(() => {
     const element = scroller.current!

@@ -25,7 +25,7 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
   const stored = useWatch(seriesEpisodes(id), latestOf)
   const episodes = valueOr(stored, noEpisodes)
   const next = pickNextEpisode(episodes)
-  // What the provider has told may be stored and not yet here.
+  // The provider's episodes may be stored, but not yet in the watched list.
   const isAwaited = valueOr(told, null)?.hasEpisodes === true
   const isLoading = !next && (status === 'loading' || stored.status === 'loading' || isAwaited)
   const play = useCallback(
@@ -35,7 +35,7 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
     },
     [navigator],
   )
-  // One button throughout: it holds the focus for the episode that it will play.
+  // The same button shows all three states, so that it still has the focus when there is an episode to play.
   const main = next
     ? { icon: 'play' as const, label: playLabel(text, next), onSelect: () => play(next) }
     : isLoading

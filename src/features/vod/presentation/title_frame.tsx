@@ -31,7 +31,7 @@ export interface TitleAction {
 /** Ids of a title page's focus zones, from top to bottom. */
 export const titleZones = { back: 'title.back', actions: 'title.actions', plot: 'title.plot', below: 'title.below' }
 
-/** What the pages of films and of series have in common: the poster, all that is known, and what can be done. */
+/** The part that the pages of films and of series share: the poster, the details and the buttons. */
 export function TitleFrame({
   section,
   title,
@@ -45,11 +45,11 @@ export function TitleFrame({
   title: TitleDetails
   play?: TitleAction
   actions?: readonly TitleAction[]
-  /** Beside the year. */
+  /** What stands beside the year, such as the length. */
   facts?: readonly string[]
-  /** The content holds the zone `titleZones.below`. */
+  /** True if `children` draws the focus zone `titleZones.below`. */
   hasBelow: boolean
-  /** Gets the focus zone above what it draws. */
+  /** Draws the content below the frame. Its argument is the focus zone above that. */
   children: (above: string) => ReactNode
 }) {
   const language = useLanguage()

@@ -35,7 +35,7 @@ prepareTests(async () => {
 })
 afterEach(() => program.closePages())
 
-/** What has the focus, by its label or text. */
+/** The label or text of what has the focus. */
 const focused = (page: Page) =>
   page
     .locator('[data-focused]')
@@ -60,7 +60,7 @@ test('a film fills in by itself, goes on where it was left, and leads to others 
   await page.keyboard.press('Enter')
   await expect.poll(() => page.url()).toContain('/vod/20?')
   await expect.poll(() => focused(page)).toBe('Play')
-  // The first film's page has made room for it.
+  // The second film's page has replaced the first one's, so Back leads to the list.
   await page.keyboard.press('Escape')
   await expect.poll(() => new URL(page.url()).pathname).toBe('/vod')
 })
@@ -79,7 +79,7 @@ test('a film’s trailer opens in the browser, and the film can start over', asy
   await expect.poll(() => page.url()).toContain('/player/vod/1/8?resume=0')
 })
 
-test('a long plot unfolds, on the way from the buttons to what is alike', async () => {
+test('a long plot unfolds, and its button lies between the others and the similar films', async () => {
   const page = await program.open('/vod/8')
   await expect.poll(() => focused(page)).toContain('Resume')
   const height = async () => (await page.getByText('A keeper').boundingBox())!.height
@@ -99,7 +99,7 @@ test('a film of a hidden category is not found', async () => {
   const page = await program.open('/vod/30')
   const heading = page.getByRole('heading', { name: 'Movie not found' })
   await heading.waitFor()
-  // Nothing lies over it.
+  // Nothing covers the heading.
   const { x, y, width, height } = (await heading.boundingBox())!
   const topmost = ([x, y]: number[]) => document.elementFromPoint(x!, y!)?.textContent
   await expect.poll(() => page.evaluate(topmost, [x + width / 2, y + height / 2])).toBe('Movie not found')

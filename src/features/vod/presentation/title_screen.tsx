@@ -64,7 +64,7 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
   )
 }
 
-/** For a page that was open before the lock closed; one that is opened then says that there is nothing. */
+/** Goes home when the title of an open page is locked. A page that is opened later says that nothing was found. */
 function useGoHomeWhenLocked(entry: CatalogueEntry | null) {
   const navigator = useNavigator()
   const [shown, setShown] = useState(entry)
@@ -75,7 +75,7 @@ function useGoHomeWhenLocked(entry: CatalogueEntry | null) {
   }, [navigator, isLocked])
 }
 
-/** Fills in by itself what the page shows. */
+/** Keeps the title's missing details coming while the page is open. They reach it through the database. */
 function Enrichment(title: Parameters<typeof titleEnrichment>[0]) {
   useWatch(titleEnrichment(title))
   return null

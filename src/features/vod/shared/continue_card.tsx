@@ -8,7 +8,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import styles from './continue_card.module.css'
 import { backdropOf } from './featured_item.ts'
 
-/** A film that was begun, and how much of it is left. */
+/** The card of a begun film, with how much of it is left. */
 export function ContinueCard({
   entry,
   title,
@@ -17,7 +17,7 @@ export function ContinueCard({
   onLongPress,
 }: {
   entry: MovieInProgress
-  /** As it is shown. */
+  /** The film's title without the provider's tags. */
   title: string
   node: FocusNode
   onSelect: () => void
@@ -39,7 +39,7 @@ export function ContinueCard({
       radius={6}
       className={styles.card}
     >
-      {/* Of a poster, what is between the places where titles stand. */}
+      {/* A poster is cut to a strip above its middle, since titles mostly stand at the top or bottom. */}
       <NetworkImage
         address={backdropOf(entry)}
         kind="art"

@@ -26,7 +26,7 @@ import { PosterRail } from './poster_rail.tsx'
 import { continueCardWidth, posterTileWidth, useTileWidth } from './rail_sizes.ts'
 import { formatRatingText } from './rating_text.ts'
 
-/** What was begun: OK goes on with it, a held OK offers more. */
+/** A rail of begun films or episodes. OK goes on with one, a held OK opens its menu. */
 export function ContinueRail({
   section,
   entries,
@@ -75,7 +75,7 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
       {...press}
       title={displayName}
       label={`${displayName}, ${episode}`}
-      // Behind a long name it would be cut off, and a television shows no names.
+      // The episode isn't part of the title, where it could be cut off and which televisions don't show.
       quality={episode}
       poster={entry.posterUrl}
       rating={formatRatingText(entry.rating)}

@@ -5,12 +5,12 @@ import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
 import type { BrowseSection } from '../application/browse_section.ts'
 import { formatRatingText } from './rating_text.ts'
 
-/** A film or series as the large picture at the top of a section tells of it. */
+/** What the large picture at the top of a section shows of a film or series. */
 export interface FeaturedItem {
   readonly id: string
   readonly title: string
   readonly backdrop: string | null
-  /** Else a poster stands in. */
+  /** False when the poster stands in for the backdrop. */
   readonly hasRealBackdrop: boolean
   readonly quality: string | null
   readonly isNew: boolean
@@ -35,7 +35,7 @@ export function featuredItem(section: BrowseSection, title: ListedTitle, languag
     backdrop: backdropOf(title),
     hasRealBackdrop: Boolean(title.coverBigUrl),
     quality: isMovie ? name.quality : null,
-    // What is new of a series is an episode.
+    // A series is never marked as new, since its date may be that of a new episode.
     isNew: isMovie && isNewTitle(title.addedAt),
     meta: facts.flatMap((fact) => fact || []),
     rating: formatRatingText(title.rating),

@@ -5,19 +5,19 @@ import { useNavigator, usePage } from '../../../ui/navigation/page.ts'
 
 interface Departure {
   readonly movieId: number
-  /** Of the page that shows the tile. */
+  /** The address of the page that shows the tile. */
   readonly location: string
   readonly poster: DOMRect
 }
 
 let departure: Departure | null = null
 
-/** The film's page is about to open: its poster comes out of the one on this tile. */
+/** Notes the pressed tile before the film's page opens, so that the poster can fly from there. */
 export function departFrom(tile: FocusNode, movieId: number, location: string) {
   departure = { movieId, location, poster: tile.element!.firstElementChild!.getBoundingClientRect() }
 }
 
-/** For the poster on a film's page: it comes from the tile that was pressed, and goes back there. */
+/** Lets the poster on a film's page fly in from the tile that was pressed, and back when the page closes. */
 export function usePosterFlight(movieId: number | null): RefObject<HTMLDivElement | null> {
   const poster = useRef<HTMLDivElement>(null)
   const cameFrom = useRef<Departure>(null)
@@ -39,7 +39,7 @@ export function usePosterFlight(movieId: number | null): RefObject<HTMLDivElemen
 
 function fly(poster: HTMLElement, tile: DOMRect, way: 'here' | 'back') {
   if (reducedMotion()) return
-  // The page is still on its way in: what counts is where the poster will stand.
+  // The page itself is still moving, so this works out where the poster will stand in the end.
   const page = poster.closest('[data-place]')!
   const moving = page.getBoundingClientRect()
   const still = page.parentElement!.getBoundingClientRect()
@@ -51,7 +51,7 @@ function fly(poster: HTMLElement, tile: DOMRect, way: 'here' | 'back') {
   const y = tile.y + tile.height / 2 - (still.y + (now.y - moving.y) * scale + height / 2)
   const onTile = `translate(${(x / width) * 100}%, ${(y / height) * 100}%) scale(${tile.width / width})`
   const transform = way === 'here' ? [onTile, 'none'] : ['none', onTile]
-  // As long as the page itself takes.
+  // The page's own transition takes as long.
   const duration = way === 'here' ? 320 : 220
   poster.animate({ transform }, { duration, easing: standardMotion.emphasisedCurve })
 }

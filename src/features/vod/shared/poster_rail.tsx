@@ -68,7 +68,7 @@ export function PosterRail<T>({ title, subtitle, count, onSeeAll, neighbours, ..
 
 const seeAllZoneId = (id: string) => `${id}.seeAll`
 const seeAllKeys = ['seeAll']
-/** From where the button begins to the end of the screen. */
+/** The distance from the start of the "See all" button to the end of the screen. */
 const buttonRoom = 200
 
 const texts = defineTexts({

@@ -6,17 +6,18 @@ import { televisionCanvasScale } from '../../../ui/theme/theme.ts'
 
 const gap = 24
 
-/** Of the large picture above a section's titles, which phones do without. */
+/** The height of the large picture above a section's titles. Phones have none. */
 export const heroHeight = (screen: LayoutScreen) => heightBy(screen, 0.45, 320)
-/** While a single category is open. */
+/** The height of the large picture while a single category is open. */
 export const lowHeroHeight = (screen: LayoutScreen) => heightBy(screen, 0.3, 260)
 
 const heightBy = (screen: LayoutScreen, part: number, least: number) => Math.max(part * canvasHeight(screen), least)
 const canvasHeight = (screen: LayoutScreen) => screen.height / televisionCanvasScale(screen)
 
 /**
- * A television shows up to ten posters, and fewer but larger ones where there are no more, as long as they fit below the
- * large picture with their heading. On phones a part of the next one tells that there is more.
+ * The width of a rail's posters. A television shows up to ten, and fewer but larger ones if the rail has no more, as
+ * long as they fit below the large picture with their heading. On phones, a part of the next poster tells that there
+ * are more.
  */
 export function posterTileWidth(screen: LayoutScreen, count: number, lowRoom = Infinity): number {
   const room = screen.width / televisionCanvasScale(screen) - 2 * contentSidePadding(screen)
@@ -29,11 +30,13 @@ export function posterTileWidth(screen: LayoutScreen, count: number, lowRoom = I
   return between(120, fill(shown, shown - 1), highest / heightWithFocus)
 }
 
-/** The card of a film that was begun. */
+/** The width of a begun film's card. */
 export const continueCardWidth = (screen: LayoutScreen, lowRoom = Infinity) =>
   isNarrowLandscape(screen) ? between(160, (lowRoom * 16) / 9, 340) : 340
 
-/** One of these widths on the present screen. A phone that lies on its side has no room to spare for a rail's tiles. */
+/**
+ * One of these widths on the present screen. `lowRoom` is the height that a phone on its side has for a rail's tiles.
+ */
 export function useTileWidth(widthOn: (screen: LayoutScreen, lowRoom: number) => number): number {
   const lowRoom = useShellContentHeight() - aroundRail
   return useLayout((screen) => widthOn(screen, lowRoom))
@@ -41,9 +44,9 @@ export function useTileWidth(widthOn: (screen: LayoutScreen, lowRoom: number) =>
 
 const captionHeight = 40
 const headingHeight = 102
-/** For each pixel of a poster's width: it grows under the focus. */
+/** The height of a poster for each pixel of its width, including its growth under the focus. */
 const heightWithFocus = 1.6
-/** The categories' chips, the rail's heading, and some space. */
+/** The height of the categories' chips, the rail's heading and some space. */
 const aroundRail = 60 + 68 + 16
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))

@@ -17,7 +17,7 @@ export function TitleRail({
 }: Omit<ComponentProps<typeof PosterRail<ListedTitle>>, 'items' | 'itemKey' | 'tileWidth' | 'children'> & {
   section: BrowseSection
   titles: readonly ListedTitle[]
-  /** One of the last titles is about to be seen. */
+  /** Called when one of the last titles is about to be seen. */
   onNearEnd?: () => void
 }) {
   const tileWidth = useTileWidth((screen, room) => posterTileWidth(screen, titles.length, room))

@@ -19,7 +19,7 @@ export const TitleTile = memo(
     section: BrowseSection
     title: ListedTitle
     node: FocusNode
-    /** Back leads to where the page in front was opened. */
+    /** The title's page replaces the one in front, so that Back leads to where that was opened. */
     replacesPage?: boolean
   }) => {
     const navigator = useNavigator()
