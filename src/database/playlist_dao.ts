@@ -134,7 +134,14 @@ export class PlaylistDao {
   }
 
   /** Undoes `softDelete`; false when there is nothing left to restore. What the portal had to be told before it still has. */
-  restoreDeleted(id: number): boolean {
+  restoreDeleted(id: number, now = new Date()): boolean {
+    // What was being recorded goes on, in the same file.
+    this.#db.run(
+      `UPDATE recordings SET status = 'running', finished_at = NULL, error_message = NULL, cancel_requested_at = NULL
+       WHERE playlist_id = ? AND scheduled_end_at > ?
+         AND cancel_requested_at = (SELECT deleted_at FROM playlists WHERE id = playlist_id AND purge_started_at IS NULL)`,
+      [id, now],
+    )
     const { changes } = this.#db.run(
       `UPDATE playlists SET deleted_at = NULL, pending_op = nullif(pending_op, 'delete')
        WHERE id = ? AND deleted_at IS NOT NULL AND purge_started_at IS NULL`,

@@ -159,7 +159,7 @@ test('by remote alone, from the first start to a whole playlist, and all that ca
   await focus(page, 'Undo')
   await press(page, 'Enter')
   await page.getByText('TV2 is back').waitFor()
-  await page.getByRole('button', { name: 'TV2' }).waitFor()
+  await focus(page, 'TV2')
 })
 
 test('what a provider refuses is told in the user’s language, and what was typed stays', async () => {

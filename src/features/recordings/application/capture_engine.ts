@@ -307,9 +307,15 @@ export class CaptureEngine {
     const { signal } = over
     const { recordings } = this.#runtime.database
     if (signal.aborted) return
+    let ending: NodeJS.Timeout | undefined
     const follow = (row: RecordingRow | null) => {
+      if (!row) return over.abort()
       // Somebody may only reach the database, or delete the playlist. The page asks the engine itself.
-      if (!row || row.cancelRequestedAt) return over.abort()
+      if (row.cancelRequestedAt) ending ??= setTimeout(() => over.abort(), this.#limits.undoMs)
+      else {
+        clearTimeout(ending)
+        ending = undefined
+      }
       end.moveTo(row.scheduledEndAt)
     }
     const stopWatching = recordings.findById.watch([id], follow, (error) =>
@@ -320,6 +326,7 @@ export class CaptureEngine {
     }, this.#limits.sizeTickMs)
     signal.addEventListener('abort', () => {
       stopWatching()
+      clearTimeout(ending)
       clearInterval(ticking)
     })
   }

@@ -1,5 +1,7 @@
 export interface CaptureLimits {
   readonly sizeTickMs: number
+  /** How long a recording goes on after its playlist was deleted: until the user can no longer undo that. */
+  readonly undoMs: number
   /** Before each new attempt; the last one counts on. */
   readonly reconnectDelaysMs: readonly number[]
   /** Before each new attempt after an answer without a stream, where none has come yet; the last one counts on. */
@@ -16,6 +18,7 @@ const megabyte = 1024 * 1024
 
 export const captureLimits: CaptureLimits = {
   sizeTickMs: 5000,
+  undoMs: 6000,
   reconnectDelaysMs: [1000, 2000, 4000, 5000],
   // Whoever uses the connection, or is late to switch the channel on, is often done after some minutes.
   refusalDelaysMs: [1000, 2000, 4000, 8000, ...Array<number>(12).fill(15_000), 60_000],
