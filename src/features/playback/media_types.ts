@@ -1,4 +1,4 @@
-/** A short name for a codec by its MIME type, as people and statistics know it. */
+/** The short name of a codec, such as "h264", by its MIME type. */
 export function codecLabelFromMime(mime: string | null | undefined): string | null {
   if (!mime) return null
   return labels[mime] ?? mime.slice(mime.indexOf('/') + 1)
@@ -30,7 +30,7 @@ const labels: Readonly<Record<string, string>> = {
   'audio/g711-mlaw': 'pcm',
 }
 
-/** MIME types of codecs that Chromium decodes only where the machine does. */
+/** Codecs for which Chromium has no decoder of its own, but this machine has: their MIME types. */
 export function extraCodecs(): string[] {
   const types = {
     'video/hevc': 'video/mp4; codecs="hvc1.1.6.L120.90"',

@@ -1,17 +1,17 @@
 import type { StreamFailure } from '../../core/errors/stream_failure.ts'
 import type { Stream } from '../../core/state/emitter.ts'
 
-/** What plays a picture. Player, preview and probe know only this; the engines behind it are exchangeable. */
+/** Plays a stream. Player, preview and stream test know nothing else of an engine, so one can replace another. */
 export interface PlayerEngine {
   /**
-   * Starts loading and playing; a failure throws. Of a stream without a length the user may have seen the beginning: an engine
-   * that can leaves it out, and begins at that position.
+   * Starts loading and playing. Throws if that fails. `seenMs` says how much the user has already seen of a stream
+   * without a length: an engine that can leaves this out, and begins at that position.
    */
   open(address: string, headers: Readonly<Record<string, string>>, seenMs?: number): Promise<void>
   play(): Promise<void>
   pause(): Promise<void>
   seek(positionMs: number): Promise<void>
-  /** What has no length can only go where it still has, or already has, the stream. */
+  /** A stream without a length can only go where it is buffered. */
   canSeekTo(positionMs: number): boolean
   /** From 0, which is silent, to 1. */
   setVolume(level: number): Promise<void>
@@ -19,31 +19,32 @@ export interface PlayerEngine {
   setSubtitleTrack(trackId: string): Promise<void>
   /** Pins adaptive streams to their lowest bit rate. */
   setLowestRendition(lowest: boolean): Promise<void>
-  /** Somebody looks at the statistics: the engine may then collect all of them. */
+  /** Tells whether somebody looks at the statistics. Without him, the engine needn't collect all of them. */
   setStatsEnabled(enabled: boolean): void
-  /** How much it keeps of a stream in advance. */
+  /** Sets how much of a stream is loaded in advance. */
   setBufferSeconds(seconds: number): Promise<void>
-  /** These two answer false where the engine can't do it, and never throw. */
+  /** Makes live HLS lists start sooner. False if the engine can't do that; never throws. */
   applyLiveOpenTuning(): Promise<boolean>
+  /** Undoes `applyLiveOpenTuning`. False if there was nothing to undo; never throws. */
   restoreDefaultOpenTuning(): Promise<boolean>
-  /** The picture as it is now, for the moment in which another engine takes over. None when there is none. */
+  /** The picture as it is now, for a still while another player has the connection. Null while there is no picture. */
   captureFrame(): Promise<ImageBitmap | null>
   /** Shows the picture in a window of its own, above all others. Fails unless a key or a tap has just asked for it. */
   enterPictureInPicture(): Promise<void>
   dispose(): Promise<void>
 
   readonly playing: boolean
-  /** By whomever: the browser has buttons for it too. */
+  /** Whether playback is paused, by the program or with a button of the browser's. */
   readonly paused: boolean
   readonly buffering: boolean
   readonly positionMs: number
   readonly durationMs: number
-  /** What plays has no picture: radio. */
+  /** Whether what plays has no picture, like radio. */
   readonly isSoundOnly: boolean
   readonly tracks: TrackList
   /** Ids of the tracks that play. */
   readonly selection: TrackSelection
-  /** Puts the picture into this element. It plays on while it moves. */
+  /** Moves the picture into this element, where it plays on without a break. */
   showIn(place: HTMLElement): void
   setAspect(mode: AspectMode): void
 
@@ -58,7 +59,7 @@ export interface PlayerEngine {
   readonly pictureInPictureChanges: Stream<boolean>
 }
 
-/** How the picture fills its place, by the texts that stand in the settings; in the order in which a key changes them. */
+/** How the picture fills its element. The settings hold these texts, and a key goes through them in this order. */
 export const aspectModes = ['fit', 'fill', '16x9', '4x3', 'stretch'] as const
 export type AspectMode = (typeof aspectModes)[number]
 
@@ -84,7 +85,7 @@ export interface AudioTrack extends Track {
 export interface TrackList {
   readonly audio: readonly AudioTrack[]
   readonly subtitle: readonly Track[]
-  /** How many there are is all that anybody asks. */
+  /** Only the number of video tracks is ever used. */
   readonly video: readonly object[]
 }
 
@@ -106,7 +107,7 @@ export interface PlaybackStats {
   readonly droppedFrames: number | null
   readonly framesPerSecond: number | null
   readonly decoder: string | null
-  /** Only engines that count them; a picture that stands still shows by them. */
+  /** Null if the engine doesn't count frames. They tell when a picture stands still. */
   readonly renderedFrames: number | null
   readonly renderedAudioFrames: number | null
 }

@@ -8,15 +8,15 @@ import { contentKey, type PlaybackSource } from './playback_source.ts'
 
 type Sources = Awaited<ReturnType<typeof fixturePlayer>>['sources']
 
-// News and the film are for adults. Nothing was sent by this page: it may have been loaded anew since.
+// The channel "news" and the film are for adults. This page has sent nothing: it may have been loaded anew since.
 test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: boolean }>([
   { plays: 'an adult channel', played: ['news'], ends: true },
-  { plays: 'one that the program had left there in a crash', played: ['news'], ends: true, isLeft: true },
-  { plays: 'its archive', played: ['pastNews'], ends: true },
+  { plays: 'an adult channel since a crash', played: ['news'], ends: true, isLeft: true },
+  { plays: 'an adult channel’s archive', played: ['pastNews'], ends: true },
   { plays: 'an adult film', played: ['film'], ends: true },
   { plays: 'another channel', played: ['sport'], ends: false },
   { plays: 'another channel, after an adult one', played: ['news', 'sport'], ends: false },
-])('the lock closes while a receiver plays $plays: that ends is $ends', async ({ played, ends, isLeft = false }) => {
+])('the lock closes while a receiver plays $plays: it ends: $ends', async ({ played, ends, isLeft = false }) => {
   configureLogger({ print: () => {} })
   await using tv = await fixturePlayer()
   const endSession = vi.fn<() => Promise<void>>().mockResolvedValue()
@@ -35,7 +35,7 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: bo
     tv.casting.tell({ ...fixtureCastSession, isLeft, content: { key: contentKey(source), startMs: 0 } })
   for (const name of played) tell(tv.sources[name])
   tv.c.set(adultContentUnlocked, false)
-  // Then that ends, and has been the only one.
+  // Now an adult channel ends. It must be the first one that does.
   if (!ends) tell(tv.sources.news)
   await expect.poll(() => endSession.mock.calls.length).toBeGreaterThan(0)
   expect(endSession).toHaveBeenCalledOnce()

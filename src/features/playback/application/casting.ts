@@ -22,7 +22,7 @@ import {
 } from './playback_source.ts'
 import { saveProgress } from './viewing_record.ts'
 
-/** How far the receiver was with what it had last; none once that has gone on here. */
+/** How far the receiver was in what it played last. Null once that has gone on here. */
 const placeOnReceiver = state<{ key: string; positionMs: number } | null>('placeOnReceiver', null)
 
 /** What plays on a receiver, whether in place of this screen or beside it. */
@@ -42,7 +42,7 @@ const receiverSession = provider(
       if (content && !isLeft && (media?.state === 'playing' || media?.state === 'paused')) {
         const positionMs = content.startMs + media.atSeconds * 1000
         c.set(placeOnReceiver, { key: content.key, positionMs })
-        // Whether or not a page shows it.
+        // Stored here, since perhaps no page shows the film.
         if (content.progressKey) saveProgress(c, content.progressKey, positionMs, (media.durationSeconds ?? 0) * 1000)
       }
       if (session?.isLost) showAppSnackBar(c, texts(c.read(appLanguage)).lost(session.device.name))
@@ -52,7 +52,7 @@ const receiverSession = provider(
     ref
       .watch(platform)
       .casting.watch(hear, stopping.signal)
-      .catch(() => {}) // ends with the host
+      .catch(() => {}) // fails when the host ends
     return loading
   },
 )
@@ -92,7 +92,7 @@ export const castDevices = provider(
   { keepMs: 0 },
 )
 
-/** The user sleeps: what the receiver had waits here until he wants it. */
+/** The sleep timer has stopped the receiver. What played there waits here until the user wants it. */
 export const isAsleep = state('isAsleep', false)
 
 export function endForTheNight(c: Container) {
@@ -100,7 +100,7 @@ export function endForTheNight(c: Container) {
   c.read(platform).casting.endSession().catch(reportError)
 }
 
-/** False when the receiver refuses it. What it has already plays on. */
+/** Sends the source to the receiver. False if that refuses it: then what the receiver plays already goes on. */
 export async function playOnReceiver(c: Container, source: PlaybackSource, positionMs = 0): Promise<boolean> {
   c.set(isAsleep, false)
   const stream = foreignStream('cast', source, positionMs)
@@ -115,12 +115,12 @@ export async function playOnReceiver(c: Container, source: PlaybackSource, posit
   })
 }
 
-/** A film has no more than this left when a receiver says that it has ended. */
+/** A film that ends on a receiver with no more than this left was played to its end. With more, it broke off. */
 const endsWithinMs = 10_000
 
 /**
- * Sends what a player holds ready for a receiver on which it has ended: from where it broke off, or after its end from the
- * beginning. False when the receiver refuses it.
+ * Sends the player's source once more to the receiver on which it has ended: from where it broke off, or from the
+ * beginning if it was played to its end. False if the receiver refuses it.
  */
 export async function playAgain(c: Container, player: WaitingPlayer): Promise<boolean> {
   const { source } = player
@@ -131,7 +131,7 @@ export async function playAgain(c: Container, player: WaitingPlayer): Promise<bo
   return playOnReceiver(c, source, reachedMs + endsWithinMs < wholeMs ? reachedMs : 0)
 }
 
-/** Ends what a receiver plays when that is locked, wherever the user is by then, and whichever page has sent it. */
+/** Stops the receiver when the adult lock hides what it plays, wherever the user is, and whichever page has sent it. */
 class ReceiverLock {
   readonly #c: Container
   #key: string | null = null
@@ -141,7 +141,7 @@ class ReceiverLock {
     this.#c = c
   }
 
-  /** What plays there now. */
+  /** Called with the `contentKey` of what the receiver plays now. */
   follow(key: string | null) {
     if (key === this.#key) return
     this.#key = key
@@ -160,13 +160,13 @@ class ReceiverLock {
 
 type WaitingPlayer = Pick<PlayerController, 'source' | 'positionMs'>
 
-/** How far a player's source is, also where a receiver has gone on with it. */
+/** How far a player's source was watched, here or on a receiver that went on with it. */
 export function findReachedMs(c: Container, { source, positionMs }: WaitingPlayer): number {
   const place = c.read(placeOnReceiver)
   return source && place?.key === contentKey(source) ? place.positionMs : positionMs
 }
 
-/** How far the receiver has played the source, for whoever goes on with it here; none when it has not. */
+/** How far the receiver has played the source, which goes on here now. Null if the receiver hasn't played it. */
 export function takeFromReceiver(c: Container, source: PlaybackSource): number | null {
   const place = c.read(placeOnReceiver)
   if (place?.key !== contentKey(source)) return null

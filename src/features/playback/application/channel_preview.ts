@@ -21,23 +21,24 @@ import { sourceHeaders, type LiveChannelSource } from './playback_source.ts'
 import { PreviewRetries } from './preview_retries.ts'
 
 export interface ChannelPreviewState {
-  /** `loading` also while a picture that was there stands still. */
+  /** Also `loading` while a picture stands still that has played before. */
   readonly status: 'idle' | 'loading' | 'playing' | 'error'
   readonly channelId: number | null
-  /** Only of errors. */
+  /** Null unless `status` is `error`. */
   readonly message: string | null
 }
 
 const idle: ChannelPreviewState = { status: 'idle', channelId: null, message: null }
 
-/** The small live picture beside the channel list. As long as it is wanted, it comes back by itself. */
+/** The small live picture beside the channel list. After a failure it is opened again as long as it is wanted. */
 export class ChannelPreviewController extends PicturePlayer {
   #state = idle
   readonly #states = new Emitter<ChannelPreviewState>()
   readonly stateChanges: Stream<ChannelPreviewState> = this.#states
   readonly #runs = new NewestRun()
-  /** What the engine plays, and whether that is still the channel that is wanted. */
+  /** What the engine plays. */
   #source: LiveChannelSource | null = null
+  /** Whether the engine plays the channel that is wanted now. If not, what it tells is ignored. */
   #isHeard = () => false
   #progress = new PlaybackProgress()
   readonly #retries = new PreviewRetries()
@@ -51,7 +52,7 @@ export class ChannelPreviewController extends PicturePlayer {
     this.slot.setAspect('fill')
     this.slot.setMuted(true)
     this.slot.setLowestRendition(true)
-    // So that the first picture doesn't wait for it. An opening that needs the engine tells of a failure.
+    // Built in advance for the first picture. If it fails, the first channel that needs the engine tells so.
     this.slot.ensure().catch(() => {})
     container.listen(networkHealth, () => container.read(networkHealth) === 'online' && this.#retryFailed())
   }
@@ -60,7 +61,7 @@ export class ChannelPreviewController extends PicturePlayer {
     return this.#state
   }
 
-  /** Shows the channel, unless it does already. */
+  /** Shows the channel, unless it is shown already. */
   async preview(channelId: number, isMuted: boolean) {
     if (channelId === this.#state.channelId && this.#state.status !== 'error') return
     this.slot.setMuted(isMuted)
@@ -72,7 +73,7 @@ export class ChannelPreviewController extends PicturePlayer {
     if (this.#state.channelId !== null) await this.#show(this.#state.channelId)
   }
 
-  /** Ends when the provider's connection is closed. */
+  /** Resolves once the connection to the provider is closed. */
   async stop() {
     this.#leaveChannel()
     await this.slot.release()
@@ -91,7 +92,7 @@ export class ChannelPreviewController extends PicturePlayer {
     if (!source || !engine) return false
     this.#retries.startOver()
     this.#listenTo(source, this.#runs.start())
-    // It may have been paused there.
+    // The channel may have been paused in the player.
     if (engine.paused) engine.play().catch(warn('preview.play failed'))
     this.#publish({ status: engine.playing ? 'playing' : 'loading', channelId: source.channel.id, message: null })
     return true
@@ -104,7 +105,7 @@ export class ChannelPreviewController extends PicturePlayer {
     return source
   }
 
-  /** The program goes out of sight. */
+  /** Called when the program goes out of sight. */
   async onAppPaused() {
     this.#isAway = true
     const { channelId } = this.#state
@@ -172,14 +173,14 @@ export class ChannelPreviewController extends PicturePlayer {
     let before = valueOr(this.container.read(mask), undefined)
     const isRecording = isPlaylistRecording(playlist.id)
     const stops = [
-      // A channel that the lists leave out from now on isn't shown either. Hidden ones may be looked at while these are edited.
+      // A channel that the lists leave out from now on goes. One that was hidden before stays: the user may be editing.
       this.container.listen(mask, () => {
         const now = valueOr(this.container.read(mask), undefined)
         const leaves = now === 'locked' || (now === 'hidden' && before === null)
         before = now
         if (leaves && this.#state.channelId === channel.id) this.release()
       }),
-      // It may have needed the connection.
+      // A recording that ends may have needed the connection.
       this.container.listen(isRecording, () => this.container.read(isRecording) || this.#retryFailed()),
     ]
     this.#stopWatch = () => stops.forEach((stop) => stop())
@@ -236,7 +237,7 @@ export class ChannelPreviewController extends PicturePlayer {
       case 'lost':
       case 'frozen':
         this.#fail(streamFailure('frozen', 'the picture stands still'))
-        // It may come after all, and nobody would see what is heard.
+        // The stream may come after all: then its sound would play without a picture.
         if (this.#state.status === 'error') this.slot.release().catch(() => {}) // never fails
     }
   }

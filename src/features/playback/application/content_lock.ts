@@ -17,15 +17,15 @@ export function entryOf(source: CatalogueSource): CatalogueEntry {
   return { kind, id: source.kind === 'episode' ? source.series.id : source.channel.id }
 }
 
-/** Whether the lock keeps it back now, though it is open. */
+/** Whether the adult lock hides the source, to be watched while it is open. */
 export const lockOf = (source: PlaybackSource): Provider<boolean> =>
   source.kind === 'recording' ? isRecordingLocked(lockKeyOf(source.recording)) : isLockedAway(entryOf(source))
 
-/** For whoever is about to open something, or to hand it on: what the user chose may be locked by now. */
+/** Whether the source is locked now. Asked before it is opened or handed on: the lock may have closed just before. */
 export const isLockedNow = async (c: Container, source: PlaybackSource): Promise<boolean> =>
   source.kind === 'recording' ? c.read(lockOf(source)) : (await findMask(c, entryOf(source))) === 'locked'
 
-/** The same for what only its key is known of, as on a receiver after a reload. */
+/** Whether the source with this `contentKey` is locked. After a reload, no more is known of what a receiver plays. */
 export const isKeyLocked = keyed('isKeyLocked', (ref, key: string): boolean => {
   const lock = valueOr(ref.watch(lockOfKey(key)), null)
   return lock !== null && ref.watch(lock)
@@ -45,5 +45,5 @@ const lockOfKey = keyed('lockOfKey', (ref: Ref<Async<Provider<boolean>>>, key: s
   }),
 )
 
-/** Such as what a refresh has taken away: no row has this id. */
+/** Stands for an entry without a row, such as one that a refresh has removed: no row has this id. */
 const nobodyKnows: CatalogueEntry = { kind: 'live', id: 0 }

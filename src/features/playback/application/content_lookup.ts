@@ -21,7 +21,7 @@ export function contentKind({ movieId, episodeId, recordingId, catchupProgrammeI
   return catchupProgrammeId === null ? 'live' : 'catchup'
 }
 
-/** What the address of a player page names. None when it is gone, hidden or locked: no link opens what no list shows. */
+/** The source that a player page's address names. Null if gone, hidden or locked: links open only what lists show. */
 export function findContent(c: Container, args: PlayerRouteArgs, signal: AbortSignal): Promise<PlaybackSource | null> {
   return args.recordingId === null ? findInCatalogue(c, args, signal) : findRecording(c, args.recordingId, signal)
 }
@@ -35,13 +35,13 @@ async function findRecording(c: Container, id: number, signal: AbortSignal): Pro
   return { kind: 'recording', recording, filePath: `documents/${row.filePath}` }
 }
 
-/** The playlist of what is found is the selected one from then on. All is read by id: lists may take long to come. */
+/** Finds a channel, film or episode, and selects its playlist. Reads rows by id, since lists may take long to come. */
 async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: AbortSignal) {
   const playlists = await untilData(c, playlistList, signal)
   const playlist = playlists?.find(({ id }) => id === args.playlistId)
   if (!playlist) return null
   selectPlaylist(c, playlist.id)
-  // Asked at once, so that the next channel comes as soon. An episode stands where its series does, which isn't known yet.
+  // Read along with the source, so that a channel opens sooner. An episode has the mask of its series, unknown as yet.
   const entry = args.episodeId === null && ({ kind: args.movieId === null ? 'live' : 'vod', id: args.itemId } as const)
   const [source, mask] = await Promise.all([findIn(c, playlist, args), entry && findMask(c, entry)])
   return source && (mask === false ? await findMask(c, entryOf(source)) : mask) === null ? source : null
@@ -77,7 +77,10 @@ async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): 
 
 const longestWaitMs = 5000
 
-/** Asked once in a run, and again when the playlist moves to another server. A server that doesn't answer now gets the device's time. */
+/**
+ * Asks a server for its time zone, once in a run of the program. Undefined if it doesn't answer: then the archive is
+ * asked in the device's time.
+ */
 async function findServerTimeZone(c: Container, { id, kind, host }: Playlist): Promise<string | undefined> {
   if (kind !== 'xtream') return undefined
   const known = serverTimeZones({ id, host })
@@ -96,7 +99,7 @@ const serverTimeZones = keyed(
   { keepMs: Infinity },
 )
 
-/** A guide refresh gives programmes other ids: their channel and start are more certain. */
+/** Finds the programme by channel and start, if the address names them: a guide refresh gives programmes new ids. */
 async function findProgramme(c: Container, args: PlayerRouteArgs) {
   const { playlistId, providerChannelId, catchupStart: start, catchupProgrammeId } = args
   const { epgProgrammes } = c.read(appDatabase)

@@ -3,7 +3,7 @@ import { state } from '../../../core/state/container.ts'
 /** How loud everything is that plays here, from 0 to 1. */
 export const deviceVolume = state('deviceVolume', 1)
 
-/** How bright the page is, as long as the player is open: never quite dark. */
+/** How bright the page is while the player is open, up to 1. Never 0, which would be black. */
 export const screenBrightness = state('screenBrightness', 1)
 
 export const outputLevels = {
@@ -12,5 +12,5 @@ export const outputLevels = {
 }
 export type OutputLevel = keyof typeof outputLevels
 
-/** The level that a finger is changing. */
+/** The level that a finger is changing at this moment. */
 export const changingLevel = state<OutputLevel | null>('changingLevel', null)

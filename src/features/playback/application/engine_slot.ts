@@ -9,15 +9,15 @@ import { deviceVolume } from './device_output.ts'
 import type { EngineFactory } from './engines.ts'
 import { keepLastStats, warn } from './playback_reports.ts'
 
-/** The one engine of a player or preview: built when needed, taken over from another, replaced when it no longer fits. */
+/** Holds the engine of a player or preview: builds one or takes one over, and replaces it when it no longer fits. */
 export class EngineSlot {
   readonly #container: Container
   readonly #factory: Provider<EngineFactory>
-  /** Begins to listen to an engine; gives the ways to stop. */
+  /** Starts listening to an engine. Returns the functions that end it. */
   readonly #connect: (engine: PlayerEngine) => (() => void)[]
   #engine: PlayerEngine | null = null
   #connections: (() => void)[] = []
-  /** What the engine was made for. */
+  /** The factory whose settings the engine fits. */
   #suits: EngineFactory | null = null
   #isOutdated = false
   readonly #changes = new NewestRun()
@@ -28,7 +28,7 @@ export class EngineSlot {
   #aspect: AspectMode = 'fit'
   readonly soundOnlyChanges = new Emitter<boolean>()
   readonly #stats = new Emitter<PlaybackStats>()
-  /** Of whichever engine plays. It collects all of them only while somebody listens. */
+  /** The statistics of whichever engine plays. It collects all of them only while somebody listens. */
   readonly stats: Stream<PlaybackStats> = {
     listen: (listener) => {
       const stop = this.#stats.listen(listener)
@@ -55,7 +55,7 @@ export class EngineSlot {
     return this.#engine
   }
 
-  /** Fails when no engine can be built; none when the slot was emptied meanwhile. */
+  /** The engine, built if none is there that fits. Null if the slot was emptied meanwhile; throws if building fails. */
   ensure(): Promise<PlayerEngine | null> {
     const isFit = !this.#isOutdated && this.#suits === this.#container.read(this.#factory)
     if (this.#engine && isFit) return Promise.resolve(this.#engine)
@@ -63,7 +63,7 @@ export class EngineSlot {
     return this.#build
   }
 
-  /** Goes on with another slot's engine, as it plays. False when that decodes otherwise than it should here. */
+  /** Takes over another slot's engine while it plays. False if there is none, or if it decodes in another way. */
   takeOver(other: EngineSlot): boolean {
     const factory = this.#container.read(this.#factory)
     if (!other.#engine || other.#suits?.hardwareDecoding !== factory.hardwareDecoding) return false
@@ -74,12 +74,12 @@ export class EngineSlot {
     return true
   }
 
-  /** The next source gets a new engine. */
+  /** Makes the next source get a new engine. */
   outdate() {
     this.#isOutdated = true
   }
 
-  /** Ends when the engine has left its provider. */
+  /** Resolves once the engine has left its provider. */
   async release() {
     await disposeEngine(this.#takeOut())
   }
@@ -94,7 +94,7 @@ export class EngineSlot {
     this.#engine?.setLowestRendition(isLowest).catch(warn('setLowestRendition failed'))
   }
 
-  /** An engine may choose its rendition anew for each stream. */
+  /** Called after each opening: an engine may choose its rendition anew for each stream. */
   sourceOpened() {
     if (this.#isLowestRendition) this.setLowestRendition(true)
   }
@@ -105,8 +105,8 @@ export class EngineSlot {
   }
 
   /**
-   * Gives the way out, for the moment before the place goes. An engine that has changed hands stays where it is seen until
-   * its new owner has a place, so that the picture is there in each frame.
+   * Shows the picture in this element. Returns a function, to be called before the element goes. After a take-over the
+   * picture stays in its old element until the new slot has one, so that no frame is without it.
    */
   showIn(place: HTMLElement): () => void {
     this.#place = place
@@ -169,7 +169,7 @@ export class EngineSlot {
     keepLastStats(this.#container, stats)
   }
 
-  /** A build that still runs is given up. */
+  /** Empties the slot and returns its engine. A build that still runs is given up. */
   #takeOut(): PlayerEngine | null {
     this.#changes.cancel()
     this.#build = null
@@ -181,7 +181,7 @@ export class EngineSlot {
   }
 }
 
-/** Never fails: nobody could do anything about it. */
+/** Never throws: nobody could do anything about the failure. */
 async function disposeEngine(engine: PlayerEngine | null) {
   try {
     await engine?.dispose()

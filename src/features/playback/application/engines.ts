@@ -6,14 +6,14 @@ import type { PlayerEngine } from '../player_engine.ts'
 export { bufferBytesForSeconds } from '../engine/buffer_size.ts'
 export { playerBackend } from '../engine/create_engine.ts'
 
-/** Builds engines of one sort. When a setting asks for another sort, another factory takes its place. */
+/** Builds engines for the present settings. When these change, another factory takes its place. */
 export interface EngineFactory {
   readonly bufferSeconds: number
   readonly hardwareDecoding: boolean
   build(): Promise<PlayerEngine>
 }
 
-/** For the full picture. */
+/** Builds the engines of players. */
 export const mainEngineFactory = provider('mainEngineFactory', (ref: Ref<EngineFactory>): EngineFactory => {
   const options = {
     bufferSeconds: ref.watch(bufferSizeSetting),
@@ -22,7 +22,7 @@ export const mainEngineFactory = provider('mainEngineFactory', (ref: Ref<EngineF
   return { ...options, build: () => createPlayerEngine(ref.container, 'fullScreen', options) }
 })
 
-/** For the small picture beside the channel list. */
+/** Builds the preview's engine. */
 export const previewEngineFactory = provider('previewEngineFactory', ({ container }): EngineFactory => ({
   bufferSeconds: 4,
   hardwareDecoding: true,

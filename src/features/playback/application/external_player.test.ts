@@ -8,7 +8,7 @@ import { channelPreview, paneController } from './players.ts'
 
 let tv: Awaited<ReturnType<typeof fixturePlayer>>
 let outcome: string
-/** What other programs got, and whether anything was still open here then. */
+/** The streams that other programs got, and whether anything was still open here at that moment. */
 let launched: { stream: ForeignStream; isOpenHere: boolean }[]
 
 beforeEach(async () => {

@@ -12,18 +12,18 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   volume = 1
   paused = false
   isLowest = false
-  /** Whether it begins behind what the user has seen. */
+  /** Whether `open` leaves out what the user has seen. */
   leavesOut = false
   isDisposed = false
   onOpen = () => {}
-  /** What the next opens and seeks fail with. */
+  /** The error of all opens and seeks from now on. */
   refusal: Error | null = null
 
   buffering = false
   tracks: TrackList = noTracks
   readonly selection = { audio: null, subtitle: null, video: null }
 
-  /** The picture is there. */
+  /** Acts as if the picture had come. */
   start(durationMs = 0) {
     this.playing = true
     this.buffering = false

@@ -28,7 +28,7 @@ export const fixtureCastSession: CastSession = {
 /** For tests: a container with a real database of a few things to play, and fake engines to play them on. */
 export async function fixturePlayer() {
   const runtime = await fixtureRuntime()
-  // Tests lead it with the time.
+  // Fake timers move `Date.now()`, and so this clock, too.
   setSteadyClock(() => Date.now())
   const db = runtime.database
   const settings = await fixtureSettings()
@@ -123,14 +123,14 @@ export async function fixturePlayer() {
     network,
     casting,
     engines,
-    /** How many streams there were at once. */
+    /** The largest number of streams that were open at the same time. */
     get mostOpen() {
       return mostOpen
     },
     get engine() {
       return engines.at(-1)!
     },
-    /** The error log, the oldest first. */
+    /** The entries of the error log, the oldest first. */
     get troubles() {
       return c
         .read(errorLog)

@@ -12,7 +12,7 @@ import {
   type PlaybackSource,
 } from './playback_source.ts'
 
-/** What another player needs to go on with a source. None where it has no address that may be played. */
+/** What a receiver or another program needs to play a source. Null if the source has no address that may be played. */
 export function foreignStream(
   receiver: 'cast' | 'external player',
   source: PlaybackSource,
@@ -21,7 +21,7 @@ export function foreignStream(
   const isFilm = source.kind !== 'live' && source.kind !== 'catchup'
   let address: string
   try {
-    // An archive begins where its address says.
+    // An archive is told by its address where to begin.
     address = resolvePlaybackUrl(source.kind === 'catchup' ? startingLater(source, positionMs) : source)
   } catch (error) {
     if (!(error instanceof CatchupUrlError)) throw error
@@ -37,7 +37,7 @@ export function foreignStream(
   }
 }
 
-/** What another player shows with it. */
+/** The title that a receiver or another program shows with the stream. */
 export function foreignTitle(source: PlaybackSource): string {
   const channel = channelOf(source)
   return channel ? normalisedTitle(channel).title : (sourceTraits(source).title ?? '')

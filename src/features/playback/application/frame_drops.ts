@@ -4,7 +4,10 @@ const windowMs = 6000
 const shortestMs = 4000
 const mostDropped = 0.2
 
-/** Tells once when the device is too slow for what the player shows: a fifth of the pictures is missing, over seconds. */
+/**
+ * Calls `found` once, when the device is too slow for what the player shows: for some seconds, a fifth of the pictures
+ * was missing. Returns the function that ends this.
+ */
 export function watchFrameDrops(player: PlayerController, found: () => void): () => void {
   let samples: { at: number; dropped: number }[] = []
   const stops = [
@@ -14,7 +17,7 @@ export function watchFrameDrops(player: PlayerController, found: () => void): ()
     player.stats.listen(({ droppedFrames: dropped, framesPerSecond }) => {
       if (dropped === null || !framesPerSecond) return
       const at = performance.now()
-      // The engine counts anew.
+      // A smaller number means that the engine has begun to count anew.
       if (dropped < (samples.at(-1)?.dropped ?? 0)) samples = []
       samples = [...samples.filter((sample) => at - sample.at <= windowMs), { at, dropped }]
       const [first] = samples

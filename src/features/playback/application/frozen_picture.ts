@@ -12,13 +12,13 @@ export class FrozenPictureCheck {
   #isExpected = false
   #wasBuffering = false
 
-  /** After anything that makes the counters stand still or jump. */
+  /** Called after anything that makes the counters stand still or jump. */
   startOver() {
     this.#video = this.#audio = null
     this.#wasSteady = false
   }
 
-  /** The stream is opened again because it was frozen: now a picture that never moves counts as well. */
+  /** Set when a frozen stream is opened again. Then a picture that never moves counts as frozen, too. */
   expectFrozen(expected: boolean) {
     this.#isExpected = expected
     this.startOver()

@@ -9,10 +9,10 @@ import { channelPreview, channelPreviewState, paneController } from './players.t
 import { categoryChannels, visibleLiveChannels } from '../../library/application/channel_lists.ts'
 import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
 
-/** The row that has the focus, or had it when that went on to another column. */
+/** The channel whose row has the focus, or had it before the focus went to another column. */
 export const focusedChannelId = state<number | null>('focusedChannelId', null)
 
-/** The channel that the player showed last, played or not. Live TV begins there the next time. */
+/** The channel that the player showed last, even if it didn't play. Live TV puts the focus there the next time. */
 export const pendingChannelFocus = state<number | null>('pendingChannelFocus', null)
 
 export const previewMuted = state('previewMuted', true)
@@ -22,21 +22,21 @@ export function setPreviewMuted(c: Container, isMuted: boolean) {
   c.read(channelPreview).setMuted(isMuted)
 }
 
-/** To be heard too. */
+/** Plays the channel in the preview, with its sound. */
 function previewChannel(c: Container, channelId: number) {
   c.set(focusedChannelId, channelId)
   setPreviewMuted(c, false)
   c.read(channelPreview).preview(channelId, false).catch(reportError)
 }
 
-/** Beside the list, or full screen where a channel isn't to play here. */
+/** Plays the channel beside the list, or opens the player's page if a receiver or another program is to play it. */
 export function chooseChannel(c: Container, navigator: Navigator, channel: ListedChannel) {
   const playsHere = !c.read(isCasting) && c.read(defaultPlayerSetting) === 'internal'
   if (playsHere) previewChannel(c, channel.id)
   else openChannelPlayer(c, navigator, channel)
 }
 
-/** Full screen. A picture that plays already goes on there, over the same connection. */
+/** Opens the channel full screen. If the preview plays it already, the picture goes on over the same connection. */
 export function openChannelPlayer(c: Container, navigator: Navigator, { id, playlistId }: ListedChannel) {
   const preview = c.read(channelPreview)
   const goesOn = preview.state.channelId === id && c.read(paneController(0)).takeOver(preview)
@@ -44,9 +44,10 @@ export function openChannelPlayer(c: Container, navigator: Navigator, { id, play
   navigator.open(channelPlayerLocation(playlistId, id))
 }
 
+/** How long the focus must rest on a row before `shownChannel` follows it. */
 const restMs = 220
 
-/** What the pane beside the list tells of: the channel that plays there, else the row with the focus, once that rests. */
+/** The channel that the pane beside the list describes: the one that plays there, else the one with the focus. */
 export const shownChannel = provider(
   'shownChannel',
   (ref: Ref<ListedChannel | null>): ListedChannel | null => {

@@ -4,7 +4,7 @@ import { appDatabase } from '../../../platform/services.ts'
 import { findMask } from '../../library/application/category_exclusion.ts'
 import type { LiveChannelSource } from './playback_source.ts'
 
-/** A channel as players want it; lists know less of theirs. None once it is gone or locked. */
+/** A channel with all that a player needs, which is more than its row in a list holds. Null if it is gone or locked. */
 export async function findLiveSource(c: Container, channelId: number): Promise<LiveChannelSource | null> {
   const { channels, playlists } = c.read(appDatabase)
   const [channel, mask] = await Promise.all([

@@ -6,8 +6,8 @@ import { isOpen, nextState, type PlayerEvent } from './player_phases.ts'
 import type { PlayerState } from './player_state.ts'
 
 /**
- * What a player plays and how that goes. Each open, retry and stop starts a new run; what timers, answers and the engine
- * still bring from an older one is dropped.
+ * What a player plays and how that goes. Each open, retry and stop starts a new run. What timers, answers and the
+ * engine still bring from an older run is dropped.
  */
 export class NowPlaying {
   readonly states = new Emitter<PlayerState>()
@@ -15,20 +15,20 @@ export class NowPlaying {
   readonly notices = new Emitter<StreamFailureKind>()
   readonly #noticed = new Set<StreamFailureKind>()
 
-  /** The last one asked for; none once it is stopped. */
+  /** The source that was asked for last. Null once the player is stopped. */
   source: PlaybackSource | null = null
   #state: PlayerState = { phase: 'initial' }
 
   readonly #runs = new NewestRun()
   isNewest = this.#runs.start()
-  /** The engine plays the current source: what it tells is about that one. */
+  /** Whether the engine has the current source already. Until then, what it tells is about the last one. */
   isHeard = () => false
 
   get state() {
     return this.#state
   }
 
-  /** The only way to another phase. False when the event means nothing in the present one. */
+  /** Takes the player to its next state, as nothing else may. False if the event means nothing in the present phase. */
   happened(event: PlayerEvent): boolean {
     const state = nextState(this.#state, event)
     if (state === this.#state) return false
@@ -49,20 +49,20 @@ export class NowPlaying {
     return this.isNewest
   }
 
-  /** Unless another run has begun by then. */
+  /** Runs the action after this time, unless another run has begun by then. */
   later(delayMs: number, action: () => void) {
     const isNewest = this.isNewest
     setTimeout(() => isNewest() && action(), delayMs)
   }
 
-  /** For what an engine tells. */
+  /** Wraps a listener for an engine's event, so that it only hears what is about the current source. */
   heard<T>(handle: (value: T, source: PlaybackSource) => void) {
     return (value: T) => {
       if (this.source && this.isHeard()) handle(value, this.source)
     }
   }
 
-  /** Once for each content. */
+  /** Tells of a trouble that leaves the picture playing, once for each content. */
   notice(kind: StreamFailureKind) {
     if (!this.#noticed.has(kind)) this.notices.emit(kind)
     this.#noticed.add(kind)

@@ -5,11 +5,11 @@ import type { EngineFactory } from './engines.ts'
 import type { LiveChannelSource } from './playback_source.ts'
 import { PlayerTracks } from './track_preferences.ts'
 
-/** What the player and the preview do alike: each has one engine, with its picture and its sound. */
+/** What the player and the preview have in common: one engine each, with its picture and its sound. */
 export abstract class PicturePlayer {
   protected readonly container: Container
   protected readonly slot: EngineSlot
-  /** The preview takes the preferred ones too: a change in full screen would break the picture. */
+  /** The preview plays the preferred tracks, too: to change them in full screen would interrupt the picture. */
   readonly tracks: PlayerTracks
 
   constructor(container: Container, factory: Provider<EngineFactory>) {
@@ -18,21 +18,21 @@ export abstract class PicturePlayer {
     this.tracks = new PlayerTracks(container, () => this.slot.engine)
   }
 
-  /** Begins to listen to an engine; gives the ways to stop. */
+  /** Starts listening to an engine. Returns the functions that end it. */
   protected abstract connect(engine: PlayerEngine): (() => void)[]
 
-  /** Lets another player go on with the channel that plays here, in the same engine. None when there is none that could. */
+  /** Hands the live channel to another player's slot, with the engine that plays it. Null if that isn't possible. */
   abstract giveTo(slot: EngineSlot): LiveChannelSource | null
 
   /**
-   * Where the picture is shown, whichever engine plays it. Gives the way out, for the moment before the place goes; screens
-   * use `PlayerPicture`.
+   * Shows the picture in this element, whichever engine plays it. Returns a function, to be called before the element
+   * goes. Screens use `PlayerPicture`.
    */
   showIn(place: HTMLElement) {
     return this.slot.showIn(place)
   }
 
-  /** What plays has no picture. */
+  /** Whether what plays has no picture, like radio. */
   get isSoundOnly() {
     return this.slot.engine?.isSoundOnly ?? false
   }
@@ -47,7 +47,7 @@ export abstract class PicturePlayer {
     this.slot.setLowestRendition(isLowest)
   }
 
-  /** Only while somebody listens does the engine collect all of them. */
+  /** The engine's statistics. It collects all of them only while somebody listens. */
   get stats() {
     return this.slot.stats
   }

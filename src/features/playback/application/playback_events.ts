@@ -4,7 +4,7 @@ import type { PlaybackPlace } from './playback_place.ts'
 import type { PlaybackSource } from './playback_source.ts'
 import type { PlayerTracks } from './track_preferences.ts'
 
-/** Tells how an engine plays. What goes wrong there is for `PlaybackRecovery`. */
+/** Notes in the player's state how the engine plays. What goes wrong there is for `PlaybackRecovery`. */
 export class PlaybackEvents {
   readonly #now: NowPlaying
   readonly #place: PlaybackPlace
@@ -16,7 +16,7 @@ export class PlaybackEvents {
     this.#tracks = tracks
   }
 
-  /** Begins to listen to an engine; gives the ways to stop. */
+  /** Starts listening to an engine. Returns the functions that end it. */
   connect(engine: PlayerEngine) {
     const now = this.#now
     const place = this.#place
@@ -34,7 +34,7 @@ export class PlaybackEvents {
     ]
   }
 
-  /** The browser and the keyboard have buttons for pauses too. */
+  /** Notes pauses, too: the browser and the keyboard have buttons that pause the engine directly. */
   #onPlaying(source: PlaybackSource, engine: PlayerEngine, isPlaying: boolean) {
     if (!isPlaying) {
       if (engine.paused) this.notePause()
@@ -46,7 +46,7 @@ export class PlaybackEvents {
     if (this.#now.happened({ what: 'began', times })) this.#place.notePlaying(engine)
   }
 
-  /** False when nothing plays. */
+  /** False if nothing was playing. */
   notePause(): boolean {
     const isPause = this.#now.happened({ what: 'paused' })
     if (isPause) this.#place.progress.frozen.expectFrozen(false)
@@ -58,7 +58,7 @@ export class PlaybackEvents {
   }
 
   notePosition(positionMs: number) {
-    // It may still be the one of the source before.
+    // While a source opens, the engine may still tell the last one's position.
     if (this.#now.state.phase === 'opening') return
     if (positionMs !== this.#place.progress.positionMs) this.#now.happened({ what: 'moved', positionMs })
     this.#place.notePosition(positionMs)

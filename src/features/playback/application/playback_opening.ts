@@ -7,7 +7,7 @@ import type { OpenOptions, PlaybackPlace } from './playback_place.ts'
 import { contentId, isHlsAddress, resolvePlaybackUrl, sourceHeaders, type PlaybackSource } from './playback_source.ts'
 import type { PlayerTracks } from './track_preferences.ts'
 
-/** The steps by which a player gets a source. What fails is thrown: others know what to do about it. */
+/** The steps by which a player opens a source. Failures are thrown: `PlaybackRecovery` knows what to do about them. */
 export class PlaybackOpening {
   readonly #container: Container
   readonly #now: NowPlaying
@@ -23,7 +23,7 @@ export class PlaybackOpening {
     this.#tracks = tracks
   }
 
-  /** From here on the player is about this source. */
+  /** Makes this the player's source, before anything is loaded. Returns a function that tells whether it still is. */
   start(source: PlaybackSource, options: OpenOptions) {
     const isNewest = this.#now.start(source)
     this.#place.start(source, options)
@@ -31,7 +31,7 @@ export class PlaybackOpening {
     return isNewest
   }
 
-  /** Gives the engine for it; none when something else is wanted by then. */
+  /** The engine for the source, ready to load it. Null if something else is wanted by then. */
   async prepare(source: PlaybackSource): Promise<PlayerEngine | null> {
     const { isNewest } = this.#now
     const aspect = aspectFor(this.#container, source)
@@ -44,7 +44,7 @@ export class PlaybackOpening {
     return isNewest() ? engine : null
   }
 
-  /** Gives the engine the source's address. */
+  /** Opens the source's address in the engine. */
   async load(source: PlaybackSource, engine: PlayerEngine) {
     const { isNewest } = this.#now
     const address = resolvePlaybackUrl(this.#place.sourceLoads(source))

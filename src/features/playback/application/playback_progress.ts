@@ -4,17 +4,17 @@ import { FrozenPictureCheck } from './frozen_picture.ts'
 const stalledAfterMs = 2000
 const jumpMs = 2000
 
-/** `stalled`: nothing moves, it may go on. `lost`: it won't. `frozen`: there is sound, but no new picture. */
+/** `stalled`: nothing moves, which may pass. `lost`: it won't pass. `frozen`: there is sound, but no new picture. */
 export type Trouble = 'stalled' | 'lost' | 'frozen'
 
-/** Whether playback moves, by its position and by the frames of engines that count them. */
+/** Tells whether playback moves, by its position and by the frames of engines that count them. */
 export class PlaybackProgress {
   readonly frozen = new FrozenPictureCheck()
   #positionMs = 0
   #movedAt = performance.now()
   #videoFrames: number | null = null
   #audioFrames: number | null = null
-  /** Since the source was opened, or paused. */
+  /** How much has played since the source was opened, or since the last pause. */
   playedMs = 0
   /** A live stream was said to end while it still played; only frames and positions prove that it goes on. */
   isEndSuspected = false
@@ -35,7 +35,7 @@ export class PlaybackProgress {
     this.isEndSuspected = false
   }
 
-  /** After a pause. */
+  /** Called at the end of a pause. */
   goOn() {
     this.frozen.expectFrozen(false)
     this.startAt(this.#positionMs)
@@ -61,7 +61,7 @@ export class PlaybackProgress {
       return false
     }
     const hasGrown = grew(this.#videoFrames, renderedFrames) || grew(this.#audioFrames, renderedAudioFrames)
-    // A counter that begins again tells of a decoder that does.
+    // A counter that begins again is movement, too: its decoder has begun again.
     if (renderedFrames !== this.#videoFrames || renderedAudioFrames !== this.#audioFrames) {
       this.#movedAt = performance.now()
     }
@@ -70,7 +70,7 @@ export class PlaybackProgress {
     return hasGrown
   }
 
-  /** To be asked every second while the engine should play. The user decides how long a silent stream is waited for. */
+  /** What is wrong, or null. To be asked every second while the engine should play. `patienceSeconds` is a setting. */
   trouble({ buffering }: Pick<PlayerEngine, 'buffering'>, patienceSeconds: number): Trouble | null {
     if (this.frozen.isFrozen(buffering)) return 'frozen'
     const stillMs = performance.now() - this.#movedAt

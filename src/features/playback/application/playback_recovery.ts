@@ -23,16 +23,16 @@ import { ReconnectCascade } from './reconnect_cascade.ts'
 import { isReasonClear, remedyFor, SecondChances } from './remedy.ts'
 
 const leastOpenSeconds = 12
-/** From the provider's answer to the first picture. */
+/** How long the first picture may take after the provider's answer. */
 const pictureSeconds = 2
-/** A channel that fails before wasn't really seen. */
+/** A channel that fails before it has played for so long counts as never seen. */
 const seenMs = 3000
-/** A decoder that gets so far is worth another quick try. */
+/** After so much playing, the next failure of the decoder is worth a quick try again. */
 const provenMs = 10_000
 const stillMovingMs = 3000
 const recoveryMs = 6000
 
-/** Opens sources and sees to it that they play: notices when one doesn't, and tries again, waits, or gives up. */
+/** Opens sources and sees to it that they play. When one doesn't, it is tried again, waited for, or given up. */
 export class PlaybackRecovery {
   readonly #container: Container
   readonly #now: NowPlaying
@@ -53,7 +53,7 @@ export class PlaybackRecovery {
     this.#opening = opening
   }
 
-  /** Begins to listen to an engine; gives the ways to stop. */
+  /** Starts listening to an engine. Returns the functions that end it. */
   connect(engine: PlayerEngine) {
     return [
       engine.errors.listen(this.#now.heard((error, source) => this.#onError(source, error))),
@@ -61,18 +61,18 @@ export class PlaybackRecovery {
     ]
   }
 
-  /** The user chooses a source. */
+  /** Called when the user chooses a source. */
   forgetSeen() {
     this.#seen = null
   }
 
-  /** The user opens a source, perhaps once more. */
+  /** Called when the user opens a source, perhaps the same one again. */
   renewChances() {
     this.#chances.startOver()
     this.#place.progress.frozen.expectFrozen(false)
   }
 
-  /** Ends when the engine has the source, or won't get it. */
+  /** Resolves once the engine has the source, or won't get it. */
   async open(source: PlaybackSource, options: OpenOptions) {
     const isNewest = this.start(source, options)
     const engine = await this.#opening.prepare(source).catch((error: unknown) => {
@@ -82,7 +82,7 @@ export class PlaybackRecovery {
     if (engine) await this.#load(source, engine)
   }
 
-  /** For a source that an engine has already, or is about to get. */
+  /** Starts watching over a source that the engine has already, or is about to get. */
   start(source: PlaybackSource, options: OpenOptions) {
     this.#cascade.startOver()
     this.stop()
@@ -186,7 +186,7 @@ export class PlaybackRecovery {
     this.#giveUp({ what: 'failed', error })
   }
 
-  /** Nothing goes on sounding behind the message, and the next source gets a new engine. */
+  /** Ends playback with a message. No sound goes on behind that, and the next source gets a new engine. */
   #giveUp(event: PlayerEvent) {
     this.#place.flush()
     this.#slot.outdate()
@@ -194,12 +194,12 @@ export class PlaybackRecovery {
     this.#slot.engine?.pause().catch(warn('player.pause failed'))
   }
 
-  /** For the user it's still the same opening. */
+  /** Opens the source once more where it was, without a message. */
   #openAgain(source: PlaybackSource) {
     if (!this.#waitsInPause()) this.open(source, this.#place.here).catch(warn('player.open failed'))
   }
 
-  /** What is paused mustn't begin to play by itself. The end of the pause opens it again. */
+  /** True during a pause. A lost stream is then opened again by the end of the pause, or it would play by itself. */
   #waitsInPause(): boolean {
     const isPaused = this.#now.state.phase === 'paused'
     if (isPaused) this.#now.startRun()
@@ -208,7 +208,7 @@ export class PlaybackRecovery {
 
   #reconnect(source: PlaybackSource, failure: StreamFailure) {
     if (this.#waitsInPause()) return
-    // Of a channel that has played, no decoder is the matter.
+    // An unclear failure counts as one of the network. The decoder isn't at fault: the channel has played before.
     const isUnclear = failure.kind === 'unknown' || failure.kind === 'decode'
     const error: StreamFailure = isUnclear ? { ...failure, kind: 'network' } : failure
     const { state } = this.#now
@@ -245,7 +245,7 @@ export class PlaybackRecovery {
     switch (progress.trouble(engine, patienceSeconds)) {
       case null:
         if (source.kind === 'live' && progress.playedMs >= seenMs) this.#seen = source
-        // Data may be damaged again and again.
+        // A stream may be damaged again and again. Each time it gets a quick try, if it has played well before.
         if (progress.playedMs >= provenMs) this.#chances.giveBack('transient')
         if (this.#cascade.settle()) this.#chances.giveBack('frozen')
         break

@@ -9,7 +9,7 @@ import type { PlaybackStats } from '../player_engine.ts'
 
 const probeTimeoutMs = 3000
 
-/** The newest statistics of any player that tell anything, for diagnostics. */
+/** The newest statistics of any player in which at least one value is known, for diagnostics. */
 export const lastPlaybackStats = state<{ stats: PlaybackStats; at: Date } | null>('lastPlaybackStats', null)
 
 export function keepLastStats(c: Container, stats: PlaybackStats) {
@@ -21,11 +21,11 @@ export interface PlaybackReport {
   /** A fixed word for the reason, and a number that belongs to it. */
   readonly code?: string
   readonly number?: number
-  /** None when the failure has nothing to do with one. */
+  /** Null if the failure has nothing to do with a channel. */
   readonly channel?: Channel | null
 }
 
-/** For what goes on without the user: a failure is only logged. */
+/** Only logs a failure, for actions that the user doesn't wait for. */
 export const warn = (what: string) => (error: unknown) => AppLogger.warn(what, error)
 
 /** Writes an entry of the error log. */
@@ -39,7 +39,7 @@ export function reportPlaybackError(c: Container, { message, code, number, chann
   }).catch(warn('error log record failed'))
 }
 
-/** Whether the network answers: so the user learns whose fault a failure is. */
+/** Whether the network answers. It tells the user whether a failure is the provider's fault. */
 export async function askForReachability(c: Container): Promise<StreamFailure['reachability']> {
   const answer = c.read(platform).networkHealth.probeOnce()
   const isReachable = await within(probeTimeoutMs, answer).catch(() => null)

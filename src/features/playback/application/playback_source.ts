@@ -6,7 +6,7 @@ import { parseChannelNameTags } from '../../../core/text/channel_name_tags.ts'
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
 import { archiveStepMs, buildCatchupUrl, CatchupUrlError } from '../data/catchup_address.ts'
 
-/** What can be played, with the records that it was made from. */
+/** Anything that can be played, with its records from the database. */
 export type PlaybackSource = LiveChannelSource | CatchupSource | MovieSource | EpisodeSource | RecordingSource
 
 export interface LiveChannelSource {
@@ -20,7 +20,7 @@ export interface CatchupSource {
   readonly playlist: Playlist
   readonly channel: Channel
   readonly programme: ChannelProgramme
-  /** In which the archive reads times, if the server tells. */
+  /** The time zone of the times in the archive's addresses, if the server tells it. */
   readonly serverTimeZone?: string
 }
 export interface MovieSource {
@@ -43,7 +43,7 @@ export interface RecordingSource {
 }
 
 export interface SourceTraits {
-  /** What plays has an end, and can be played from any place. */
+  /** Whether the source has an end, and can be played from any position. */
   readonly finite: boolean
   readonly title: string | null
   readonly subtitle: string | null
@@ -53,7 +53,7 @@ export function sourceTraits(source: PlaybackSource): SourceTraits {
   return { finite: source.kind !== 'live', ...titlesOf(source) }
 }
 
-/** Row id of the channel, film, episode or recording. */
+/** The row id of the channel, film, episode or recording. */
 export function contentId(source: PlaybackSource): number {
   switch (source.kind) {
     case 'live':
@@ -70,7 +70,7 @@ export function contentId(source: PlaybackSource): number {
 
 export const isSameContent = (one: PlaybackSource, other: PlaybackSource) => contentKey(one) === contentKey(other)
 
-/** None for a recording: its channel may be gone. */
+/** Null for a recording: it stays when its channel and playlist go. */
 export function playlistOf(source: PlaybackSource): Playlist | null {
   return source.kind === 'recording' ? null : source.playlist
 }
@@ -79,11 +79,11 @@ export function channelOf(source: PlaybackSource): Channel | null {
   return source.kind === 'live' || source.kind === 'catchup' ? source.channel : null
 }
 
-/** Where in the programme `startingLater` begins. */
+/** The position in the programme at which `startingLater` begins. */
 export const startsLaterByMs = (source: CatchupSource, byMs: number) =>
   startingLater(source, byMs).programme.start.getTime() - source.programme.start.getTime()
 
-/** What is left of the programme, at least its last minute, from a place on that the archive knows. */
+/** The programme from `byMs` on, or somewhat earlier if the archive can't name that time. At least its last minute. */
 export function startingLater(source: CatchupSource, byMs: number): CatchupSource {
   const { start, stop } = source.programme
   const stepMs = archiveStepMs(source.playlist, source.channel)
@@ -93,8 +93,8 @@ export function startingLater(source: CatchupSource, byMs: number): CatchupSourc
 }
 
 /**
- * The position to open a source at for a jump. An archive may not know the place itself: then the next one in that direction,
- * so that each jump gets on. None when there is no further one.
+ * The position at which to open a source for a jump. If an archive can't name it, a jump forwards leads to the next one
+ * that it can name, so that each jump gets on. Null if there is none.
  */
 export function reachableByOpening(source: PlaybackSource, fromMs: number, toMs: number): number | null {
   if (source.kind !== 'catchup' || toMs <= fromMs) return toMs
@@ -104,7 +104,7 @@ export function reachableByOpening(source: PlaybackSource, fromMs: number, toMs:
 
 const minuteMs = 60_000
 
-/** How long it is, as far as that is known without opening it; else 0. */
+/** The source's length if that is known before it opens, else 0. */
 export function scheduledMs(source: PlaybackSource): number {
   return source.kind === 'catchup' ? source.programme.stop.getTime() - source.programme.start.getTime() : 0
 }
@@ -114,21 +114,21 @@ export function resumePosition(source: PlaybackSource): number | null {
   return (source.kind === 'movie' || source.kind === 'episode') && source.resumeAtMs ? source.resumeAtMs : null
 }
 
-/** Films and episodes are remembered where they were left. */
+/** The key under which the position is stored. Null for all but films and episodes. */
 export function watchProgressKey(source: PlaybackSource): WatchProgressKey | null {
   if (source.kind !== 'movie' && source.kind !== 'episode') return null
   const providerId = source.kind === 'movie' ? source.movie.providerStreamId : source.episode.providerEpisodeId
   return { playlistId: source.playlist.id, kind: source.kind, contentId: contentId(source), providerId }
 }
 
-/** A file that can't be played now can't be played in a second either. */
+/** False for recordings: a file that can't be played now can't be played in a second either. */
 export const reconnectsOnFailure = (source: PlaybackSource) => source.kind !== 'recording'
 
 export function sourceHeaders(source: PlaybackSource, address: string): Record<string, string> {
   return source.kind === 'recording' ? {} : channelHttpHeaders(source.playlist, channelOf(source), address)
 }
 
-/** The address to open. Fails with `CatchupUrlError` when there is none that may be played. */
+/** The address to open. Throws `CatchupUrlError` if there is none that may be played. */
 export function resolvePlaybackUrl(source: PlaybackSource): string {
   if (source.kind === 'recording') return `file://${source.filePath}`
   const address = streamAddress(source)
@@ -156,7 +156,7 @@ function streamAddress(source: Exclude<PlaybackSource, RecordingSource>): string
   }
 }
 
-/** Tells what plays from all else, also after its playlist was refreshed. */
+/** A text that stands for this content alone, also after its playlist was refreshed. */
 export function contentKey(source: PlaybackSource): string {
   return JSON.stringify([source.kind, playlistOf(source)?.id, ...providerKeys(source)])
 }
@@ -168,7 +168,7 @@ export function partsOfKey(key: string) {
 
 function providerKeys(source: PlaybackSource): (string | number)[] {
   switch (source.kind) {
-    // Channels with the same guide may share the provider's id.
+    // The row id, since channels with the same guide may share the provider's id.
     case 'live':
       return [source.channel.id]
     case 'catchup':
@@ -184,7 +184,7 @@ function providerKeys(source: PlaybackSource): (string | number)[] {
 
 function titlesOf(source: PlaybackSource): Omit<SourceTraits, 'finite'> {
   switch (source.kind) {
-    // A channel has its name.
+    // Screens show the channel's name instead.
     case 'live':
       return { title: null, subtitle: null }
     case 'catchup':

@@ -41,7 +41,7 @@ async function watch(source: keyof typeof tv.sources, durationMs = 0) {
   tv.engine.start(durationMs)
 }
 
-/** The picture moves for so long. */
+/** Lets the picture move for so many seconds. */
 async function playFor(count: number) {
   for (let i = 0; i < count; i++) {
     tv.engine.moveTo(tv.engine.positionMs + 1000)
@@ -153,7 +153,7 @@ test('the user’s own time-outs decide how long an opening and a silent stream 
   expect(phases()).toEqual(['opening', 'playing', 'playing', 'stalled'])
   await seconds(2)
   expect(player.state).toMatchObject({ phase: 'retrying', error: { kind: 'silent' } })
-  // A file of this machine has nothing to connect to.
+  // A recording is a file, so the time-out for connections doesn't count.
   await player.open(tv.sources.recording)
   await seconds(12)
   expect(player.state).toMatchObject({ phase: 'failed', error: { message: 'Stream did not start within 12s' } })
@@ -200,7 +200,7 @@ test.each([
   await show(2, false)
   expect(tv.engine.opened).toHaveLength(2)
   tv.engine.start()
-  // This time it never moves.
+  // This time the picture never moves.
   frames = 1
   await show(15, false)
   expect(states.findLast(({ phase }) => phase !== 'opening')).toMatchObject(told)
@@ -249,7 +249,7 @@ test.each<[string, Parameters<FakeEngine['fail']>, object]>([
   tv.engine.start()
   expect(player.state.phase).toBe('playing')
 
-  // The next one was never seen.
+  // The next channel was never seen, so it is given up.
   await player.open(tv.sources.sport)
   for (let i = 0; i < 2; i++) {
     tv.engine.fail(failure[0], { ...failure[1], mayPass: false })
@@ -311,13 +311,13 @@ test('from the preview to full screen and back the channel stays in one engine',
   expect([phases(), preview.state.status]).toEqual([['playing'], 'idle'])
   expect(engine).toMatchObject({ opened: ['http://tv.test/news.ts'], volume: 1, isLowest: false })
 
-  // A still would call itself playing there.
+  // The preview has no pause, so the paused channel plays on there.
   await player.pause()
   expect(preview.takeOver(player, true)).toBe(true)
   expect([player.state.phase, preview.state]).toMatchObject(['idle', { status: 'playing', channelId: 1 }])
   expect(engine).toMatchObject({ playing: true, volume: 0, isLowest: true })
 
-  // What has ended is no help, and neither is a film.
+  // A stream that has ended can't be taken over, and neither can a film.
   engine.playing = false
   engine.completions.emit()
   expect(player.takeOver(preview)).toBe(false)

@@ -31,9 +31,9 @@ export class PlayerController extends PicturePlayer {
   readonly #opening: PlaybackOpening
   readonly #recovery: PlaybackRecovery
   readonly #events: PlaybackEvents
-  /** The channel came with its engine; nobody has asked for it yet. */
+  /** The channel came from the preview with its engine, and `open` hasn't asked for it yet. */
   #isTakenOver = false
-  /** Nobody sees the program. */
+  /** The program is out of sight. */
   #isAway = false
   /** The picture plays on when the user comes back to the program. */
   #resumesOnReturn = false
@@ -55,12 +55,12 @@ export class PlayerController extends PicturePlayer {
     return this.#now.state
   }
 
-  /** The last one asked for; none once it is stopped. */
+  /** The source that was asked for last. Null once the player is stopped. */
   get source() {
     return this.#now.source
   }
 
-  /** Ends when the engine has the source, or won't get it; `state` tells how it goes. */
+  /** Resolves once the engine has the source, or won't get it. `state` tells how it goes. */
   async open(source: PlaybackSource, options: OpenOptions = {}) {
     this.#recovery.forgetSeen()
     await this.#open(source, options)
@@ -75,19 +75,19 @@ export class PlayerController extends PicturePlayer {
     await (this.#isAway ? this.#waitForReturn(source, options) : this.#recovery.open(source, options))
   }
 
-  /** What the user asked for is no longer there. */
+  /** Shows that what the user asked for is no longer there. */
   reportMissing(contentId: number, isRecording = false) {
     this.#leaveSource()
     this.#recovery.reportMissing(contentId, 'missingRow', isRecording)
   }
 
-  /** Nobody could look up what the user asked for; another try may help. */
+  /** Shows that what the user asked for couldn't be looked up. Another try may help. */
   reportUnreadable(error: unknown) {
     this.#leaveSource()
     this.#recovery.reportUnreadable(error)
   }
 
-  /** Opens the source once more, where it was left; its records may have changed since. */
+  /** Opens the source once more where it was left, or the same content with newer records. */
   async reopen(source = this.source) {
     if (source) await this.#open(source, this.#place.here)
   }
@@ -97,12 +97,12 @@ export class PlayerController extends PicturePlayer {
     return this.#place.here.resumeAtMs
   }
 
-  /** Another player has the stream. */
+  /** Whether the position is kept while nothing is open: a receiver or another program plays, or nobody sees ours. */
   get isStandingBy() {
     return this.state.phase === 'paused' && !this.slot.engine
   }
 
-  /** For a source that plays elsewhere. Ends when nothing is open here; `resume` opens it, where it was. */
+  /** Closes the source but keeps its position, as while it plays elsewhere. `resume` opens it again. */
   async standBy(source = this.source, options: OpenOptions = this.#place.here) {
     if (!source) return
     this.#resumesOnReturn = false
@@ -116,7 +116,7 @@ export class PlayerController extends PicturePlayer {
     await released
   }
 
-  /** From the beginning. */
+  /** Plays the source from its beginning. */
   async replay() {
     if (this.source) await this.open(this.source, { resumeAtMs: 0 })
   }
@@ -147,7 +147,7 @@ export class PlayerController extends PicturePlayer {
     await (this.state.phase === 'paused' ? this.resume() : this.pause())
   }
 
-  /** A live channel stays where it is. An archive goes to the next place that its addresses can name. */
+  /** Jumps to a position, or in an archive to the next one that its addresses can name. Never in a live channel. */
   async seekTo(positionMs: number) {
     const { source, state } = this
     const { engine } = this.slot
@@ -178,7 +178,7 @@ export class PlayerController extends PicturePlayer {
     await this.seekTo(this.#place.here.resumeAtMs + deltaMs)
   }
 
-  /** Gives the new one, which counts for all that the playlist offers. */
+  /** Changes to the next aspect, and returns it. It counts for all that the playlist offers. */
   async cycleAspect(): Promise<AspectMode> {
     const aspect = nextAspectMode('aspect' in this.state ? this.state.aspect : 'fit')
     this.slot.setAspect(aspect)
@@ -187,12 +187,12 @@ export class PlayerController extends PicturePlayer {
     return aspect
   }
 
-  /** The picture as it is now; none while there is none. */
+  /** The picture as it is now. Null while there is none. */
   async captureFrame() {
     return (await this.slot.engine?.captureFrame()) ?? null
   }
 
-  /** In a window above all others, until the user closes that. False where the browser refuses: it wants a key or tap. */
+  /** Shows the picture in a window above all others. False if the browser refuses: it wants a key or tap before. */
   async enterPictureInPicture(): Promise<boolean> {
     const { engine } = this.slot
     if (!engine) return false
@@ -205,7 +205,7 @@ export class PlayerController extends PicturePlayer {
     )
   }
 
-  /** Goes on with the channel that the preview shows, over the same connection. The next `open` of it changes nothing. */
+  /** Goes on with the channel that the preview shows, over the same connection. The next `open` of it does nothing. */
   takeOver(preview: PicturePlayer): boolean {
     const source = preview.giveTo(this.slot)
     const { engine } = this.slot
@@ -235,7 +235,7 @@ export class PlayerController extends PicturePlayer {
     return source
   }
 
-  /** The program goes out of sight. */
+  /** Called when the program goes out of sight. */
   async onAppPaused() {
     this.#isAway = true
     const { phase } = this.state

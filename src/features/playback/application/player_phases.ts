@@ -14,17 +14,17 @@ import {
 
 /** What can happen to a player. `docs/player_phases.md` draws the phases, and names who tells each event. */
 export type PlayerEvent =
-  // The user's wishes count in every phase.
+  // The user wants something, which counts in every phase.
   | { readonly what: 'opened'; readonly picture: WithPicture }
   | { readonly what: 'tookOver' | 'stoodBy'; readonly picture: AtPosition }
   | { readonly what: 'stopped' }
   | { readonly what: 'aspectChosen'; readonly aspect: AspectMode }
-  // The engine plays.
+  // The engine tells how it plays.
   | { readonly what: 'began'; readonly times: Pick<AtPosition, 'positionMs' | 'durationMs'> }
   | { readonly what: 'paused' | 'resumed' | 'ended' }
   | { readonly what: 'moved'; readonly positionMs: number }
   | { readonly what: 'measured'; readonly durationMs: number }
-  // Something is wrong.
+  // Something is wrong, or is tried again.
   | { readonly what: 'stalled' | 'retried' }
   | { readonly what: 'lost'; readonly nextTry: Pick<PlayerRetryingState, 'attempt' | 'dueAt' | 'error' | 'slow'> }
   | { readonly what: 'failed'; readonly error: StreamFailure }
@@ -32,7 +32,7 @@ export type PlayerEvent =
   | { readonly what: 'notPlayable'; readonly reason: Pick<PlayerUnavailableState, 'message' | 'kind'> }
   | { readonly what: 'networkProbed'; readonly reachability: StreamFailure['reachability'] }
 
-/** What a player does after an event. One that means nothing in the present phase leaves the state as it is. */
+/** The state after an event. An event that means nothing in the present phase leaves the state as it is. */
 export function nextState(state: PlayerState, event: PlayerEvent): PlayerState {
   switch (event.what) {
     case 'opened':
@@ -78,12 +78,12 @@ export function nextState(state: PlayerState, event: PlayerEvent): PlayerState {
       return { phase: 'opening', ...pictureOf(state), slowRetry: slow, lastError: slow ? error : noError }
     }
     case 'failed':
-      // It may have failed before it was known what to open.
+      // The look-up of the content may have failed, while the player was idle.
       return isOpen(state) || state.phase === 'idle'
         ? { phase: 'failed', contentId: 'contentId' in state ? state.contentId : 0, error: event.error }
         : state
     case 'notFound':
-      // It may be gone before anything opens.
+      // The content may be missing before anything opens.
       return isOpen(state) || state.phase === 'idle' ? { phase: 'missing', ...event.content } : state
     case 'notPlayable':
       return isOpen(state) ? { phase: 'unavailable', contentId: state.contentId, ...event.reason } : state
@@ -95,7 +95,7 @@ export function nextState(state: PlayerState, event: PlayerEvent): PlayerState {
   }
 }
 
-/** An engine plays the source, or soon will. */
+/** Whether the source plays, is paused, or is about to play. */
 export const isOpen = (state: PlayerState): state is PlayerOpeningState | Extract<PlayerState, AtPosition> =>
   state.phase === 'opening' || 'positionMs' in state
 

@@ -30,9 +30,9 @@ export interface WithPicture extends OfContent {
 
 export interface PlayerOpeningState extends WithPicture {
   readonly phase: 'opening'
-  /** There has been none for so long that the user is told why, and that the tries go on. */
+  /** There has been no picture for so long that the user is told why, and that the tries go on. */
   readonly slowRetry: boolean
-  /** What the tries so far failed with. */
+  /** The failure of the last try. */
   readonly lastError: StreamFailure
 }
 
@@ -57,7 +57,7 @@ export interface PlayerRetryingState extends WithPicture {
   readonly attempt: number
   readonly dueAt: Date
   readonly error: StreamFailure
-  /** As `slowRetry`. */
+  /** The same as `slowRetry` in `PlayerOpeningState`. */
   readonly slow: boolean
 }
 
@@ -91,7 +91,7 @@ export interface PlayerIdleState {
 
 export const noError = streamFailure('unknown', '')
 
-/** Why there is no picture, and soon won't be; none while there is hope. */
+/** Why there is no picture, and won't be one soon. Null while a quick try may still bring it. */
 export function lastingFailure(state: PlayerState): StreamFailure | null {
   switch (state.phase) {
     case 'failed':

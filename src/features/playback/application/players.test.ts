@@ -8,7 +8,7 @@ import { prepareTests } from '../../../host/prepare_tests.ts'
 import type { Channel, Movie, Playlist } from '../../../database/records.ts'
 import type { PlayerState } from './player_state.ts'
 
-// The whole road: provider, host, engine and controller.
+// These tests use everything from the provider to the player: sample provider, host, engine and controller.
 declare const programPlayers: () => ProgramPlayers
 declare const players: ProgramPlayers
 declare const phases: string[]
@@ -35,7 +35,7 @@ prepareTests(async () => {
     players.player.stateChanges.listen(({ phase }) => {
       if (phases.at(-1) !== phase) phases.push(phase)
     })
-    // Where screens would show them.
+    // The elements in which screens would show the preview and the player.
     const [card, stage] = ['preview', 'player'].map((id) => Object.assign(document.createElement('div'), { id }))
     stage!.style.cssText = 'width: 400px; height: 100px'
     document.body.append(card!, stage!)
@@ -125,7 +125,7 @@ test('out of sight nothing plays, unless the picture has a window of its own', a
   await look('visible')
   await expect.poll(phase).toBe('playing')
 
-  // Its window goes with it.
+  // A player that stops closes its picture-in-picture window.
   await page.click('#player')
   await page.waitForFunction(() => document.pictureInPictureElement)
   await page.evaluate(() => players.player.stop())
@@ -145,7 +145,7 @@ test('lost packets end no channel, and pause none', async () => {
   await page.evaluate(() => phases.splice(0))
   program.provider.faults.set('lostPackets', { seconds: 1 })
   await watch()
-  // The picture survives the loss, or is opened again and again.
+  // Either the picture plays on beyond the loss, or the channel has been opened again more than once.
   const isPast = async () => {
     const now = await state()
     const openings = await page.evaluate(() => phases.filter((phase) => phase === 'opening').length)

@@ -6,7 +6,8 @@ import { ChannelPreviewController, type ChannelPreviewState } from './channel_pr
 import { PlayerController } from './player_controller.ts'
 import type { PlayerState } from './player_state.ts'
 
-// Players live as long as the program, so that a covered page keeps its own. Whoever opens something there stops it.
+// Players live as long as the program, so that a page which another one covers keeps its player. The code that opens a
+// source in a player has to stop it, too.
 
 /** The player of each pane; pane 0 is the main one. */
 export const paneController = keyed(
@@ -32,7 +33,7 @@ export const paneState = keyed('paneState', (ref: Ref<PlayerState>, pane: number
   return controller.state
 })
 
-/** How far the pane's content is and how long, while it opens again too. */
+/** The position and length of a pane's content. They are kept while it is opened again. */
 export const paneTimes = keyed('paneTimes', (ref: Ref<PaneTimes>, pane: number): PaneTimes => {
   const state = ref.watch(paneState(pane))
   const contentId = 'contentId' in state ? state.contentId : 0
@@ -43,11 +44,11 @@ export const paneTimes = keyed('paneTimes', (ref: Ref<PaneTimes>, pane: number):
 interface PaneTimes {
   readonly contentId: number
   readonly positionMs: number
-  /** 0 while nobody knows. */
+  /** 0 while the length isn't known. */
   readonly durationMs: number
 }
 
-/** The tracks that there are, and the ids of those that play. */
+/** A pane's tracks, and the ids of those that play. */
 export const paneTracks = keyed('paneTracks', (ref: Ref<PaneTracks>, pane: number): PaneTracks => {
   const { tracks, trackChanges } = ref.watch(paneController(pane))
   const now = () => ({ list: tracks.list, selection: tracks.selection })
@@ -56,7 +57,7 @@ export const paneTracks = keyed('paneTracks', (ref: Ref<PaneTracks>, pane: numbe
 })
 type PaneTracks = Pick<PlayerController['tracks'], 'list' | 'selection'>
 
-/** New each second while somebody watches it. */
+/** A pane's statistics. They are new every second while somebody watches them. */
 export const paneStats = keyed(
   'paneStats',
   (ref: Ref<PlaybackStats>, pane: number): PlaybackStats => {
@@ -94,7 +95,7 @@ const isInSight = provider('isInSight', (ref: Ref<boolean>): boolean => {
   return isVisible()
 })
 
-/** Nobody hears a program that nobody sees. */
+/** Pauses the player or preview while the program is out of sight. */
 function followSight(
   { container, onDispose }: Ref<never>,
   controller: { onAppPaused(): Promise<void>; onAppResumed(): Promise<void> },

@@ -3,13 +3,13 @@ const firstWaitMs = 4000
 const longestWaitMs = 300_000
 const steadyMs = 10_000
 
-/** When a failed preview is opened again: once at once, then ever more seldom, for as long as it is wanted. */
+/** Decides how soon a failed preview is opened again: after longer and longer waits, for as long as it is wanted. */
 export class PreviewRetries {
   #failures = 0
-  /** Since the last failure. */
+  /** When the picture first played after the last failure, by `performance.now()`. */
   #playsSince: number | null = null
 
-  /** The user asks for the channel. */
+  /** Called when the user asks for a channel. */
   startOver() {
     this.#failures = 0
     this.#playsSince = null
@@ -19,7 +19,7 @@ export class PreviewRetries {
     this.#playsSince ??= performance.now()
   }
 
-  /** The first try is silent where a stream broke off, or is refused for a reason that may pass. */
+  /** The next try. The first one is quick and silent if the stream has played, or was refused for what may pass. */
   next(mayPass: boolean): { delayMs: number; isSilent: boolean } {
     const hasPlayed = this.#playsSince !== null
     if (hasPlayed && performance.now() - this.#playsSince! >= steadyMs) this.#failures = 0

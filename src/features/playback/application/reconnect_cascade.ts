@@ -6,16 +6,16 @@ export interface NextTry {
   readonly attempt: number
   readonly delayMs: number
   readonly slow: boolean
-  /** The fast tries have just failed. */
+  /** Whether the last of the fast tries has just failed. */
   readonly isFirstSlow: boolean
 }
 
-/** How often and how soon a failed stream is tried again: five times ever later, then every 30 seconds. */
+/** Decides how soon a failed stream is tried again: five times after longer and longer waits, then every 30 seconds. */
 export class ReconnectCascade {
   #failures = 0
   #failedAt = 0
 
-  /** The stream has failed, and hasn't played for long since. */
+  /** Whether the stream has failed, and hasn't played for long since. */
   get isRunning() {
     return this.#failures > 0
   }
@@ -28,14 +28,14 @@ export class ReconnectCascade {
     this.#failedAt = performance.now()
   }
 
-  /** The stream plays. True after a while of that: the next failure begins with short waits again. */
+  /** Called while the stream plays. True once it has played for long: then the waits become short again. */
   settle(): boolean {
     const isSustained = performance.now() - this.#failedAt >= sustainedMs
     if (isSustained) this.#failures = 0
     return isSustained
   }
 
-  /** None when it is time to give up, which a stream without an end never is. */
+  /** The next try, or null when it is time to give up. A stream without an end is never given up. */
   next(isFinite: boolean): NextTry | null {
     this.noteTrouble()
     const delayMs = fastDelaysMs[this.#failures++]

@@ -4,12 +4,12 @@ import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 /** What the player does about a failure. */
 export type Remedy = 'tell' | 'reportMissing' | 'openAgain' | 'waitForRecovery' | 'reconnect' | 'giveUp'
 
-/** `transient`: of a decoder; `frozen`: the picture stands still while the sound goes on. */
+/** `transient`: a decoder has failed. `frozen`: the picture stands still while the sound goes on. */
 type Hiccup = 'transient' | 'frozen'
 
 /**
- * Some failures go away when the stream is opened once more. Each sort gets one such try, and another once the stream has
- * played well again or the user opens anew.
+ * Some failures go away when the stream is opened once more. Each sort of them gets one such try, and another one once
+ * the stream has played well again, or the user has opened it anew.
  */
 export class SecondChances {
   readonly #taken = new Set<Hiccup>()
@@ -30,11 +30,11 @@ export class SecondChances {
 }
 
 export interface Situation {
-  /** The stream has failed before and hasn't played for long since. */
+  /** Whether the stream has failed before, and hasn't played for long since. */
   readonly isReconnecting: boolean
   /** The picture still moves. */
   readonly isPlaying: boolean
-  /** What plays is a live channel that was seen since the user chose it: whatever happens, it is to come back. */
+  /** Whether a live channel has been seen since the user chose it. Then it is to come back, whatever happens. */
   readonly hasPlayed: boolean
 }
 
@@ -48,13 +48,13 @@ export function remedyFor(
   if (passes === 'openedAnew' && chances.take('transient')) return 'openAgain'
   if (!hasPlayed && !mayPass && passes !== 'byItself') {
     if (kind === 'gone') return 'reportMissing'
-    // What may pass the host has tried again already.
+    // The host has already tried again if the failure may pass.
     if (passes !== 'perhaps' || !isReconnecting) return 'giveUp'
   }
   return isPlaying && passes === 'byItself' ? 'waitForRecovery' : 'reconnect'
 }
 
-/** Trying again rather brings the same answer, as the first tries have shown. */
+/** Whether more tries would hardly bring another answer, so that the user is told the reason now. */
 export function isReasonClear({ kind, mayPass }: StreamFailure, attempt: number): boolean {
   const { passes } = failureTable[kind]
   if (attempt > 1) return passes === 'never' || passes === 'perhaps'

@@ -23,7 +23,7 @@ export class ResumeSeek {
     return this.#targetMs
   }
 
-  /** For a source that is about to be opened. */
+  /** Called before a source is opened. */
   start(targetMs: number | null) {
     this.#runs.cancel()
     this.#targetMs = targetMs || null
@@ -32,7 +32,7 @@ export class ResumeSeek {
     this.#durationMs = 0
   }
 
-  /** The user, or the end of the seek, has decided on another place. */
+  /** Forgets the target: playback has reached it, or the user has chosen another position. */
   clear() {
     this.#runs.cancel()
     this.#targetMs = null
@@ -48,7 +48,7 @@ export class ResumeSeek {
     this.#trySeek()
   }
 
-  /** The picture is there. An engine may have lost a seek that came before it. */
+  /** Called when the picture begins. Seeks once more if the engine has lost a seek that came before. */
   notePlaying(positionMs: number, durationMs: number) {
     this.notePosition(positionMs)
     if (this.#step === 'sought' && this.#attempts < maxAttempts) this.#step = 'ready'

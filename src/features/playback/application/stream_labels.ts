@@ -1,6 +1,6 @@
 import { inEveryLanguage, numberFormatLocale, type Language } from '../../../core/translations/languages.ts'
 
-/** How people read what an engine measures. What isn't known is "—". */
+/** Shown for a value that the engine hasn't measured. */
 export const unknownValue = '—'
 
 export function resolutionLabel(width: number | null, height: number | null): string {

@@ -77,7 +77,7 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     ])
   })
 
-  test('one that is given up lets go of its channel, and the next one runs', async () => {
+  test('a test that is given up closes its channel, and the next test runs', async () => {
     const { origin, requests } = await serveForTest(({ method }, response) => {
       if (method === 'HEAD') response.end()
       else response.flushHeaders()

@@ -19,7 +19,7 @@ type ProbedChannel = Pick<Channel, 'playlistId' | 'name' | 'providerStreamId' | 
 export interface MediaProbeReport {
   readonly address: string
   readonly headers: Readonly<Record<string, string>>
-  /** Until the server's answer. */
+  /** The time until the server's answer. */
   readonly elapsedMs: number
   readonly finalAddress: string | null
   readonly status: number | null
@@ -28,11 +28,11 @@ export interface MediaProbeReport {
   readonly redirects: readonly RedirectHop[]
   /** Why the server gave no answer. */
   readonly error: StreamFailure | null
-  /** From the start of playback to the first picture. */
+  /** The time from the start of playback to the first picture. */
   readonly firstFrameMs: number | null
   readonly stats: PlaybackStats | null
   readonly playbackError: StreamFailure | null
-  /** What nobody may read when the report is shown or sent. */
+  /** Texts such as logins, to be hidden when the report is shown or sent. */
   readonly secrets: readonly string[]
   readonly channelName: string
 }
@@ -44,7 +44,7 @@ export interface RedirectHop {
 
 export interface StreamProbeResult {
   readonly report: MediaProbeReport
-  /** None when they couldn't be counted. */
+  /** Null if the guide's entries couldn't be counted. */
   readonly guideEntryCount: number | null
 }
 
@@ -55,7 +55,7 @@ interface ProbeHops {
 
 const patienceMs = 10_000
 
-/** Tests channels, in the worker that knows providers. */
+/** Runs the stream test, in the worker `catalogue`. */
 export class StreamProbes {
   readonly #runtime: WorkerRuntime
   readonly #container: Container
@@ -67,8 +67,8 @@ export class StreamProbes {
   }
 
   /**
-   * Does the server answer, can the stream be played, and does the guide know the channel? Never fails. With the signal it
-   * lets go of the channel, and has nothing to tell any more.
+   * Tests whether the server answers, the stream plays and the guide knows the channel. Never throws. Once `signal`
+   * aborts, the channel is closed and the result tells nothing.
    */
   async runStreamProbe(
     playlist: ProbedPlaylist,
@@ -136,7 +136,7 @@ export class StreamProbes {
     }
   }
 
-  /** Keeps the redirects that it follows, and which headers go with the last request: a login stays with its host. */
+  /** Notes in `hops` the redirects, and the headers of the last request: a login is sent to its own host alone. */
   #client(hops: ProbeHops, signal: AbortSignal | undefined): HttpClient {
     const client = createHttpClient(this.#runtime, {}, { retry: false })
     let last: RedirectHop | null = null
@@ -155,7 +155,7 @@ export class StreamProbes {
     headers: Readonly<Record<string, string>>,
     signal: AbortSignal | undefined,
   ): Promise<PlaybackProbeResult> {
-    // One that was given up ends at once.
+    // A test that was given up ends at once, so it is waited for.
     while (this.#playing?.signal?.aborted) await this.#playing.ended
     if (this.#playing) return { playbackError: streamFailure('otherTest', 'Another stream test is already running.') }
     const { promise: ended, resolve: end } = Promise.withResolvers<void>()
@@ -178,14 +178,14 @@ export class StreamProbes {
   }
 }
 
-/** Asks for a stream's head. All else is the client's business. */
+/** Asks for a stream's headers alone. */
 export async function streamProbeHead(client: HttpClient, url: string): Promise<HttpResponse> {
   const answer = await client({ url, method: 'HEAD' })
   await answer.body.cancel()
   return answer
 }
 
-/** For people who read English: reports go to the support. */
+/** Why the server didn't answer. In English, since reports go to the support. */
 function probeFailureOf(error: unknown): StreamFailure {
   const failure = streamFailureOf(error)
   if (!(error instanceof HttpFailure)) return failure
@@ -204,7 +204,7 @@ const failureTexts: Partial<Record<HttpFailureKind, string>> = {
 
 type PlaybackProbeResult = Pick<MediaProbeReport, 'firstFrameMs' | 'stats'> | Pick<MediaProbeReport, 'playbackError'>
 
-/** Until all is measured. What the first picture leaves open, above all its bit rate, comes with the next key frames. */
+/** Plays the stream until all is measured. The bit rate comes last, with the key frames after the first picture. */
 async function watchPlayback(
   engine: PlayerEngine,
   address: string,

@@ -44,7 +44,7 @@ export function buildStreamTestReport(
   return redactReportText(report, lines.map((line) => `${line}\n`).join(''))
 }
 
-/** What there is to see and hear, or why nothing is; none when it wasn't tried. */
+/** The stream's resolution and codecs, or why it didn't play. Null if playing wasn't tried. */
 export function playbackSummary({ stats, playbackError }: MediaProbeReport, language: Language): string | null {
   if (stats) {
     const { width, height, videoCodec, audioCodec } = stats

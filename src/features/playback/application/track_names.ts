@@ -1,7 +1,7 @@
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 import type { Track } from '../player_engine.ts'
 
-/** How people tell tracks apart: by their languages, and by their titles where these say more. Those alike are counted. */
+/** The names of tracks for the user: the language, and the title if it says more. Equal names are numbered. */
 export function trackNames(tracks: readonly Track[], language: Language): string[] {
   const counts = new Map<string, number>()
   return tracks.map((track) => {
@@ -12,9 +12,9 @@ export function trackNames(tracks: readonly Track[], language: Language): string
   })
 }
 
-/** One code for each language: French is "fr", "fra" and "fre". Others stay as they are. */
+/** The same code for all codes of a language: "fra" and "fre" become "fr". Unknown texts stay as they are. */
 export function languageCode(code: string | null | undefined): string {
-  // Of teletext some list the language of each page.
+  // Some teletext tracks list the language of each page.
   const [first = ''] = (code ?? '').trim().toLowerCase().split(',')
   return languageName(first, 'en') ? new Intl.Locale(first).baseName : first
 }
@@ -23,7 +23,7 @@ function nameOf({ language: code, title }: Track, language: Language): string {
   const text = texts(language)
   const found = languageCode(code)
   const name = languageName(found, language) ?? text.broadcasters[found]
-  // What is no code may be the language's name itself.
+  // A text that is no code may be the language's name itself.
   if (!name) return [found.length > 3 && code, title].filter(Boolean).join(' · ') || text.untitled
   const others = [found, 'en'].map((locale) => languageName(found, locale))
   const saysMore = ![name, ...others].some((known) => known?.toLowerCase() === title?.trim().toLowerCase())
@@ -40,7 +40,7 @@ function languageName(code: string, locale: string): string | undefined {
 
 const texts = defineTexts<{ untitled: string; broadcasters: Readonly<Record<string, string>> }>({
   untitled: { en: 'Untitled track', fr: 'Piste sans titre', es: 'Pista sin título', ar: 'مسار بدون عنوان' },
-  /** Codes that they have agreed on. */
+  /** Names for the codes that broadcasters have added to those of languages. */
   broadcasters: {
     en: { qaa: 'Original language', qad: 'Audio description' },
     fr: { qaa: 'Version originale', qad: 'Audiodescription' },

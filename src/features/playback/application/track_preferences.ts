@@ -4,7 +4,7 @@ import { noTracks, type PlayerEngine, type Track, type TrackList } from '../play
 import { warn } from './playback_reports.ts'
 import { languageCode } from './track_names.ts'
 
-/** Which track the viewer wants wherever there is one like it. */
+/** The track that the viewer wants wherever there is one like it. */
 export interface TrackPreference {
   readonly language?: string
   readonly title?: string
@@ -15,10 +15,10 @@ export interface TrackPreference {
 export const preferredAudioTrack = trackPreferenceSetting('player_pref_audio_v2')
 export const preferredSubtitleTrack = trackPreferenceSetting('player_pref_subtitle_v2')
 
-/** As a track's id: subtitles off. */
+/** The track id that switches subtitles off. */
 export const noSubtitles = 'no'
 
-/** The tracks of what plays. A new stream begins with the preferred ones; what the viewer picks later stays. */
+/** The tracks of what plays. A new stream begins with the preferred tracks; what the viewer chooses later stays. */
 export class PlayerTracks {
   readonly #container: Container
   readonly #engine: () => PlayerEngine | null
@@ -34,14 +34,14 @@ export class PlayerTracks {
     return this.#engine()?.tracks ?? noTracks
   }
 
-  /** Ids of the tracks that play; without subtitles there is none. */
+  /** The ids of the tracks that play. `subtitle` is null while subtitles are off. */
   get selection() {
     return this.#engine()?.selection ?? { audio: null, subtitle: null, video: null }
   }
 
   /**
-   * For the viewer, who gets one like it wherever there is one. `noSubtitles` is a subtitle track too. Where the engine refuses
-   * it, the present one plays on.
+   * Switches to the track that the viewer has chosen, and prefers tracks like it from now on. `noSubtitles` is a track
+   * id, too. If the engine refuses the track, the present one plays on.
    */
   async choose(kind: 'audio' | 'subtitle', id: string) {
     const preference = id === noSubtitles ? ({ disabled: true } as const) : preferenceOf(this.list[kind], id)
@@ -60,7 +60,7 @@ export class PlayerTracks {
     this.#isAudioDone = this.#areSubtitlesDone = false
   }
 
-  /** Live streams often name their subtitles later than their sound. */
+  /** Chooses the preferred tracks once they are known. Live streams often name subtitles later than sound. */
   apply(engine: PlayerEngine, { audio, subtitle }: TrackList) {
     if (!this.#isAudioDone && audio.length > 0) {
       this.#isAudioDone = true
@@ -76,7 +76,7 @@ export class PlayerTracks {
   }
 }
 
-/** The language decides, the title only among tracks of one language. */
+/** The track that fits best. The language decides, and the title only among tracks of the same language. */
 export function matchTrack<T extends Track>(preference: TrackPreference | null, tracks: readonly T[]): T | undefined {
   if (!preference) return undefined
   const language = languageCode(preference.language)
@@ -87,7 +87,7 @@ export function matchTrack<T extends Track>(preference: TrackPreference | null, 
   return (title && candidates.find(hasTitle)) || candidates[0]
 }
 
-/** None of a track without a name: any other would be like it. */
+/** Null for a track without language and title, since any other would be like it. */
 function preferenceOf(tracks: readonly Track[], id: string): TrackPreference | null {
   const { language, title } = tracks.find((track) => track.id === id) ?? {}
   const preference = { ...(language?.trim() && { language }), ...(title?.trim() && { title }) }

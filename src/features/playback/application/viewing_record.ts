@@ -7,7 +7,7 @@ import { watchProgressKey, type PlaybackSource } from './playback_source.ts'
 
 const everyMs = 30_000
 
-/** How far a film or episode is, wherever it plays. */
+/** Stores how far a film or episode was watched, here or on a receiver. */
 export function saveProgress(c: Container, key: WatchProgressKey, atMs: number, ofMs: number) {
   const positionMs = Math.trunc(atMs)
   const durationMs = Math.trunc(ofMs)
@@ -20,7 +20,7 @@ export function saveProgress(c: Container, key: WatchProgressKey, atMs: number, 
 /** Remembers what has been watched: which channels, and how far each film and episode. */
 export class ViewingRecord {
   readonly #container: Container
-  /** None while there is no picture. */
+  /** Null while there is no picture. */
   readonly #positionMs: () => number | null
   #source: PlaybackSource | null = null
   #durationMs = 0
@@ -32,12 +32,12 @@ export class ViewingRecord {
     this.#positionMs = positionMs
   }
 
-  /** How long the source is, as far as known; else 0. */
+  /** The source's length, or 0 while it isn't known. */
   get durationMs() {
     return this.#durationMs
   }
 
-  /** The position of the source before is stored once more. */
+  /** Begins to record another source. The position in the last one is stored before. */
   start(source: PlaybackSource | null, durationMs: number) {
     this.flush()
     this.#source = source
@@ -49,18 +49,19 @@ export class ViewingRecord {
     if (durationMs > 0) this.#durationMs = durationMs
   }
 
-  /** The picture is there. */
+  /** Called when the picture begins. From then on its position is stored every 30 seconds. */
   notePlaying() {
     clearInterval(this.#timer)
     this.#timer = setInterval(() => this.save(), everyMs)
   }
 
-  /** The picture moves on. Only then does a source count as watched, not when somebody zaps past it. */
+  /** Called when the picture moves on. Only then does a source count as watched, not when the user zaps past it. */
   noteProgress() {
     if (this.#isNoted) return
     this.#isNoted = true
     if (this.#source?.kind === 'live') this.#markChannel(this.#source.channel.id)
-    // A page that closes can only repeat what it has written before: its first write of a kind takes two ways.
+    // Stored now, so that it also works as the page closes: the first call of a writing method takes two tries
+    // (`page_database.ts`), and a closing page has no time for the second.
     else this.save()
   }
 
@@ -74,7 +75,7 @@ export class ViewingRecord {
     if (key) saveProgress(this.#container, key, positionMs, this.#durationMs)
   }
 
-  /** All has played, though its file may be shorter than it says. */
+  /** Called when all has played. Stores the whole length, since a file may be shorter than it says. */
   finish() {
     clearInterval(this.#timer)
     this.save(this.#durationMs)

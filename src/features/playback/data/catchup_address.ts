@@ -2,7 +2,7 @@ import { xtreamStreamIdOrDerived } from '../../../database/channel_streams.ts'
 import type { Channel, EpgProgram, Playlist } from '../../../database/records.ts'
 import { fillCatchupTemplate, wholeMinutes } from '../../catalogue/catchup_template.ts'
 
-/** There is no address that could be played. */
+/** Thrown if a source has no address that may be played. */
 export class CatchupUrlError extends Error {
   readonly kind: 'missingXtreamStreamId' | 'other'
 
@@ -14,7 +14,7 @@ export class CatchupUrlError extends Error {
 
 type Programme = Pick<EpgProgram, 'start' | 'stop'>
 
-/** Where a past programme of the channel can be played. Without the server's time zone, the device's has to do. */
+/** The address of a past programme in the channel's archive. Without `serverTimeZone`, the device's time is used. */
 export function buildCatchupUrl(
   playlist: Playlist,
   channel: Channel,
@@ -34,7 +34,7 @@ export function buildCatchupUrl(
   )
 }
 
-/** How finely the archive's addresses tell where to begin: many only name minutes. */
+/** How exactly the archive's addresses can name a time: many only name minutes. */
 export function archiveStepMs(playlist: Playlist, channel: Channel): number {
   const now = new Date(0)
   const addressAt = (seconds: number) => {
@@ -55,13 +55,13 @@ function buildXtreamTimeshiftUrl(
   const minutes = wholeMinutes((stop.getTime() - start.getTime()) / 1000)
   if (playlist.kind !== 'xtream' || !channel.tvArchive || !host || !username || !password) return null
   if (!streamId || minutes <= 0) return null
-  // Where an account allows HLS alone, its channels have such addresses.
+  // If an account allows HLS alone, its channels have addresses that end in ".m3u8".
   const format = channel.streamUrl.endsWith(`/${streamId}.m3u8`) ? 'm3u8' : 'ts'
   const login = `${encodeURIComponent(username)}/${encodeURIComponent(password)}`
   return `${normaliseProviderHost(host)}/timeshift/${login}/${minutes}/${localTime(start, timeZone)}/${encodeURIComponent(streamId)}.${format}`
 }
 
-/** As these servers expect it: "2024-03-03:20-05". */
+/** The time as Xtream servers expect it: "2024-03-03:20-05". */
 function localTime(time: Date, timeZone: string | undefined): string {
   const wanted = { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
   const parts = new Intl.DateTimeFormat('en', { ...wanted, hourCycle: 'h23', timeZone }).formatToParts(time)
@@ -74,7 +74,7 @@ function normaliseProviderHost(host: string): string {
   return /^https?:\/\//.test(trimmed) ? trimmed : `http://${trimmed}`
 }
 
-/** By the channel's own template. */
+/** The address by the channel's own template, or null if it has none. */
 function expandCatchupTemplate(
   { name, providerStreamId, catchupSource, streamUrl }: Channel,
   { start, stop }: Programme,
@@ -84,6 +84,6 @@ function expandCatchupTemplate(
     catchupSource && fillCatchupTemplate(catchupSource, { name, tvgId: providerStreamId, start, stop, now })
   if (!filled) return null
   if (/^[a-z][a-z0-9+.-]*:\/\//i.test(filled)) return filled
-  // Only what the archive needs besides the channel's address.
+  // This template holds only what the archive needs behind the channel's address.
   return streamUrl + (streamUrl.includes('?') ? filled.replace(/^\?/, '&') : filled)
 }

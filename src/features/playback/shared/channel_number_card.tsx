@@ -4,7 +4,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import styles from './channel_number_card.module.css'
 import type { ChannelNumberEntry } from './channel_number_entry.ts'
 
-/** The number that is being typed, in the middle of its place. */
+/** Shows the channel number that is being typed, in the middle of the parent element. */
 export function ChannelNumberCard({ entry }: { entry: ChannelNumberEntry }) {
   const shown = useSyncExternalStore(entry.listen, () => entry.state)
   const text = texts(useLanguage())

@@ -4,9 +4,9 @@ const waitMs = 1500
 const mostDigits = 5
 
 export interface ShownNumber {
-  /** As typed. */
+  /** The digits as typed, also zeros at the start. */
   readonly digits: string
-  /** No channel has it. */
+  /** Whether no channel has this number. */
   readonly isMissing: boolean
 }
 
@@ -40,7 +40,7 @@ export class ChannelNumberEntry {
     if (!typed || typed.isMissing) return
     this.clear()
     const tell = (isFound: boolean) => {
-      // Who types on meanwhile sees that.
+      // If the user has typed on meanwhile, the new digits stay.
       if (!isFound && !this.state) this.#show({ ...typed, isMissing: true }, () => this.clear())
     }
     Promise.resolve(this.#goTo(Number(typed.digits)))
@@ -48,7 +48,7 @@ export class ChannelNumberEntry {
       .catch((error: unknown) => reportError(error))
   }
 
-  /** The user has gone elsewhere. */
+  /** Forgets the number, such as when the user goes elsewhere. */
   readonly clear = () => this.#show(null, () => {})
 
   #show(state: ShownNumber | null, later: () => void) {

@@ -15,7 +15,7 @@ import { foreignTitle } from '../application/foreign_stream.ts'
 import type { LiveChannelSource, PlaybackSource } from '../application/playback_source.ts'
 import styles from './external_player.module.css'
 
-/** The user chooses a program, which plays the source from then on. False when none does. */
+/** Lets the user choose another program, which then plays the source. False if none does. */
 export async function pickExternalPlayerAndHandOff(
   c: Container,
   navigator: Navigator,
@@ -30,7 +30,7 @@ export async function pickExternalPlayerAndHandOff(
   return player !== undefined && handOff(c, player, source, playsHereInstead)
 }
 
-/** Where the user wants another program for channels. False when the channel is to play here. */
+/** Hands the channel to another program if the user's settings say so. False if the channel is to play here. */
 export async function offerChannelToDefaultPlayer(
   c: Container,
   navigator: Navigator,

@@ -9,7 +9,10 @@ import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { leftReceiver } from '../application/casting.ts'
 import { castTexts } from './cast_texts.ts'
 
-/** Wherever the user is: nothing else tells why the provider refuses what is played here. Gives the way to stop. */
+/**
+ * Asks on any page whether a receiver that still plays should stop: nothing else tells why the provider refuses what is
+ * played here. Returns the function that ends this.
+ */
 export function offerToStopReceiver(c: Container, navigator: Navigator): () => void {
   let isOffered = false
   const look = () => {
@@ -26,7 +29,7 @@ async function offer(c: Container, navigator: Navigator) {
     const { location } = navigator
     const { name } = session.device
     await showAppDialog(navigator, () => <LeftReceiver name={name} />)
-    // The start of the program may go on to another page, which takes the question away.
+    // At its start the program may go on to another page, which closes the question unanswered. So it is asked again.
     if (navigator.location === location) return
   }
 }

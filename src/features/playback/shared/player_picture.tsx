@@ -2,17 +2,17 @@ import { useLayoutEffect, useRef, useSyncExternalStore, type ReactNode } from 'r
 import type { PicturePlayer } from '../application/picture_player.ts'
 import styles from './player_picture.module.css'
 
-/** The picture of a player or of the preview, as large as its parent. It moves to the newest place without a break. */
+/** The picture of a player or the preview, as large as its parent. It moves to the newest `PlayerPicture` unbroken. */
 export function PlayerPicture({
   player,
   soundOnly,
 }: {
   player: PicturePlayer
-  /** Stands there for radio. */
+  /** Shown for radio, which has no picture. */
   soundOnly: ReactNode
 }) {
   const place = useRef<HTMLDivElement>(null)
-  // Before the next frame, and before an old place is gone.
+  // A layout effect moves the picture before the next frame, and before its old element is removed.
   useLayoutEffect(() => player.showIn(place.current!), [player])
   const isSoundOnly = useSyncExternalStore(player.listenSoundOnly, () => player.isSoundOnly)
   return (
