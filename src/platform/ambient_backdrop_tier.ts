@@ -4,10 +4,10 @@ import { valueOr } from '../core/state/async.ts'
 import { provider, state } from '../core/state/container.ts'
 import { devicePerfTier } from './device_perf_tier.ts'
 
-/** While a receiver plays, the device has nobody to please with an atmosphere. */
+/** Set while a receiver plays: then nobody watches this screen, and it is drawn without a backdrop. */
 export const isBackdropPaused = state('isBackdropPaused', false)
 
-/** How much of an atmosphere pages have behind them: as the user wishes, else as much as the device can draw. */
+/** How elaborate the backdrop behind pages is: as the user has set it, or else as much as the device can draw. */
 export const ambientBackdropTier = provider('ambientBackdropTier', (ref): DevicePerfTier => {
   if (ref.watch(isBackdropPaused)) return 'low'
   const mode = ref.watch(ambientBackdropSetting)

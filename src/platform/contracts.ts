@@ -1,7 +1,7 @@
 /**
- * The platform port: what the program asks of the machine that it runs on, one typed contract a service. The host
- * implements them on Node; the page and the workers reach the same calls over a wire (see calls/peer.ts). Moving the
- * program to another machine means writing these again, and nothing else.
+ * The platform port: what the program asks of the machine that it runs on, with one typed contract for each service.
+ * The host implements them on Node; the page and the workers call them over a wire (see calls/peer.ts). Moving the
+ * program to another machine means writing these services again, and nothing else.
  */
 import type { CrashEvent } from '../core/errors/crash_event.ts'
 import type { StreamFailure } from '../core/errors/stream_failure.ts'
@@ -24,75 +24,82 @@ export interface DisplayCutout {
 }
 
 export interface DeviceService {
-  /** None when the platform can't tell. */
+  /** Null when the platform can't tell. */
   isTelevision(): Promise<boolean | null>
-  /** Always the same, in the form "9F:86:D0:81:88:4C". */
+  /** The id of this device, which never changes, such as "9F:86:D0:81:88:4C". */
   getDeviceId(): Promise<string>
   packageInfo(): Promise<PackageInfo>
-  /** Since the machine was started, its sleep included. */
+  /** The time since the machine was started, its sleep included. */
   uptimeMs(): Promise<number>
-  /** False while the network has still to set the clock; none when the system doesn't tell. */
+  /** False while the network has yet to set the clock. Null when the system doesn't tell. */
   isClockSet(): Promise<boolean | null>
   /** Name and version, such as "Linux" and "6.12.1". */
   operatingSystem(): Promise<{ name: string; version: string }>
-  /** In the system's own browser. Fails when that doesn't open, and for all but http and https. */
+  /**
+   * Opens a web page in the system's own browser. Fails if the browser doesn't open, and for all but http and https.
+   */
   openInBrowser(address: string): Promise<void>
-  /** How far a camera or such reaches into the picture from each edge, in logical pixels. */
+  /** How far a camera or the like reaches into the screen from each edge, in logical pixels. */
   displayCutout(): Promise<DisplayCutout>
-  /** As the window's own button does; without a window the program ends. */
+  /** Closes the window, as its own button does. Without a window, the program ends. */
   closeProgram(): Promise<void>
 }
 
 /** Counts wrong PINs, and locks the pad after too many. */
 export interface PinAttemptsService {
   lockedForMs(): Promise<number>
-  /** Ends once it has counted. False while the pad is locked: then no PIN is right. */
+  /** Counts a wrong PIN, and resolves once that is stored. False while the pad is locked: then no PIN is accepted. */
   countFailure(): Promise<boolean>
-  /** The PIN was right. */
+  /** Forgets the wrong PINs, since the right one was entered. */
   forget(): Promise<void>
 }
 
 /** Files of the program's own folder; other paths are refused. */
 export interface FilesService {
-  /** None when there is no such file. */
+  /** Null when there is no such file. */
   readText(path: string): Promise<string | null>
-  /** Puts a new diagnostic bundle in the place of the last one. Gives its path. */
+  /** Replaces the last diagnostic bundle with a new one. Returns its path. */
   writeDiagnosticBundle(text: string): Promise<string>
 }
 
-/** The page's log lines go to where the program was started. They are masked already. */
+/** Prints the page's log lines where the program was started. They are masked already. */
 export interface LogService {
   print(lines: readonly string[]): Promise<void>
 }
 
-/** Writers wait in one queue, or a long import would make a short write fail after SQLite's own patience. */
+/**
+ * The queue in which everyone who writes to the database waits. Without it, a short write would fail during a long
+ * import, once SQLite has waited long enough.
+ */
 export interface WritePlaceService {
-  /** Calls `ready` once the place is free, and keeps it until the signal aborts or the caller is gone. */
+  /**
+   * Calls `ready` once it is the caller's turn to write. The turn lasts until the signal aborts or the caller is gone.
+   */
   hold(ready: () => void, signal: AbortSignal): Promise<void>
 }
 
 /**
- * What was written, from everyone to everyone who keeps lists of it: "channels" when rows came or went, "channels.name" for
- * a column of those that stayed.
+ * Tells everyone who keeps lists what others have written to the database: "channels" when rows came or went,
+ * "channels.name" for a column of rows that stayed.
  */
 export interface TableChangesService {
   tell(writes: readonly string[]): Promise<void>
   listen(changed: (writes: readonly string[]) => void, signal: AbortSignal): Promise<void>
 }
 
-/** Finds hosts that the system's own look-up is kept from finding. */
+/** Finds the addresses of hosts whose names the system can't look up, as some networks block them. */
 export interface HostLookupService {
-  /** IPv4 addresses over HTTPS; empty when none is known. */
+  /** Looks up a host's IPv4 addresses over HTTPS. Empty when none is known. */
   resolve(host: string): Promise<string[]>
-  /** What to open in place of a stream's address whose host the system can't find; else the address itself. */
+  /** Replaces the host in a stream's address if the system can't look it up. Otherwise the address stays as it is. */
   resolveStreamHost(address: string, headers: Readonly<Record<string, string>>): Promise<ResolvedStreamAddress>
 }
 
-/** The cache behind the addresses of `cachedImageAddress`. */
+/** The cache of pictures from the internet. Screens load from it by the addresses of `cachedImageAddress`. */
 export interface ImagesService {
   /**
-   * Fetches the logo into the cache unless it is there. From this home's own network only where `server`, the playlist's, is
-   * in it too. Fails with `ImageRefused` or `HttpFailure`.
+   * Fetches a logo into the cache, unless it is there. A logo in this home's own network is fetched only if `server`,
+   * the playlist's own, is in that network too. Fails with `ImageRefused` or `HttpFailure`.
    */
   prefetchLogo(address: string, server: string | null, signal: AbortSignal): Promise<void>
   clearImageCache(): Promise<void>
@@ -111,30 +118,30 @@ export interface ReachedServer {
 
 /** Tries whether servers answer. */
 export interface NetworkProbeService {
-  /** Any status counts as an answer; without one it fails with `HttpFailure`. */
+  /** Tries a server. Any status counts as an answer; without one, this fails with `HttpFailure`. */
   reach(address: string): Promise<ReachedServer>
-  /** Asks a server that is always there: does this device reach the internet? */
+  /** Asks a server that is always there, to find out whether this device reaches the internet. */
   reachInternet(): Promise<ReachedServer>
 }
 
 /** The way to the error-tracking service that `SENTRY_DSN` in `.env` names. */
 export interface CrashReportsService {
-  /** False without a usable address. */
+  /** False when `SENTRY_DSN` holds no usable address. */
   hasAddress(): Promise<boolean>
-  /** Fails when the service didn't take it. */
+  /** Fails when the service doesn't accept the event. */
   send(event: CrashEvent): Promise<void>
 }
 
 export interface PeriodicWork {
-  /** A new registration takes the place of an older one with this name, and goes on in its time. */
+  /** Names the registration. A later one with the same name replaces it, but keeps the time of its last start. */
   uniqueName: string
   taskName: string
   frequencySeconds: number
-  /** Waits for one while there is none. */
+  /** Whether the task waits until this machine is in a network. */
   needsNetwork: boolean
 }
 
-/** Runs tasks in a worker of their own, time and again while the program runs, and after a restart too. */
+/** Runs tasks periodically, each in a worker of its own. They go on after a restart of the program. */
 export interface BackgroundWorkService {
   registerPeriodicWork(work: PeriodicWork): Promise<void>
   cancelUniqueWork(uniqueName: string): Promise<void>
@@ -148,13 +155,13 @@ export interface RecordingAlarm {
 /** Whether alarms reach a recording in time. */
 export type RecordingWakeUpReadiness = 'ready' | 'needsPermission' | 'unsupported'
 
-/** Keeps, through a restart too, when recordings begin, and which of them were to be halted. */
+/** Keeps when recordings begin and which ones the user has halted, through restarts of the program too. */
 export interface RecordingAlarmsService {
-  /** In place of all earlier ones. As long as there are any, the program goes on without its window. */
+  /** Replaces all alarms. As long as there are any, the program goes on without its window. */
   set(alarms: readonly RecordingAlarm[]): Promise<void>
-  /** Tells of each alarm whose time has come, those of earlier included. */
+  /** Calls `ring` for each alarm whose time has come, also for those that came before this call. */
   listen(ring: (recordingId: number) => void, signal: AbortSignal): Promise<void>
-  /** For a halt that the database couldn't take. */
+  /** Keeps a halt that couldn't be written to the database. */
   keepHalt(recordingId: number): Promise<void>
   halts(): Promise<number[]>
   forgetHalts(recordingIds: readonly number[]): Promise<void>
@@ -162,18 +169,21 @@ export interface RecordingAlarmsService {
 }
 
 export interface MediaRequest {
-  /** Chosen by the player: later calls name the stream by it. */
+  /** Chosen by the player. Later calls name the stream by this id. */
   id: string
   address: string
   headers: Readonly<Record<string, string>>
   /**
-   * MIME types of codecs that this browser decodes and others don't. `video/avc;interlaced`: pictures may stay woven, on a
-   * device that is too slow for more.
+   * MIME types of codecs that this browser decodes and others don't. `video/avc;interlaced` means that interlaced
+   * pictures are shown as they are, on a device that is too slow to convert them.
    */
   decodes: readonly string[]
   /** How much of the stream the player wants to have in advance. */
   bufferSeconds: number
-  /** How much of its beginning the user has seen. Where it has no length, that is left out as far as it comes in a moment. */
+  /**
+   * How much of the stream's beginning the user has seen. A stream without a length then begins later, if the provider
+   * sends that part quickly enough.
+   */
   seenSeconds?: number
 }
 
@@ -183,29 +193,29 @@ export interface MediaTrack {
   mime: string
   title: string | null
   language: string | null
-  /** A video track's pictures are woven of two moments, which shows where something moves. */
+  /** Whether each picture is woven of two moments, which shows as stripes where something moves. */
   isInterlaced?: boolean
 }
 
 export type MediaEvent =
-  /** To be played from now on, from the media port. */
+  /** What the player has to play from now on. It comes from the media port. */
   | {
       type: 'source'
       form: MediaForm
-      /** None for live streams, and where the player finds out by itself. */
+      /** Null for live streams, and where the player finds out by itself. */
       durationSeconds: number | null
-      /** Only where no jump leads any further than this, since the provider sends a film from its beginning alone. */
+      /** How far jumps can lead in a film that the provider sends from its beginning only. Undefined for all others. */
       reachableSeconds?: number
-      /** Where a stream without a length begins, since what comes before it has been seen. */
+      /** How much of a stream without a length was left out at its beginning, because the user has seen it. */
       leftOutSeconds?: number
       /** The tracks that play. */
       audio: string | null
       subtitle: string | null
     }
-  /** Where in the film the transport stream that comes now begins. */
+  /** The place in the film at which the transport stream begins that comes now. */
   | { type: 'start'; seconds: number }
   | { type: 'tracks'; tracks: MediaTrack[] }
-  /** This machine can't decode the track; the rest plays. */
+  /** A track that this machine can't decode. The others play without it. */
   | { type: 'trackDropped'; kind: 'video' | 'audio'; mime: string }
   | { type: 'subtitle'; fromSeconds: number; toSeconds: number; text: string }
   /** The provider has sent everything. */
@@ -214,11 +224,11 @@ export type MediaEvent =
 
 export interface MediaChange {
   audio?: string
-  /** None switches them off. */
+  /** Null switches subtitles off. */
   subtitle?: string | null
   /** A place in a film. A live stream goes on where the player is. */
   atSeconds: number
-  /** The browser can't play the playlist as it comes. */
+  /** Whether the browser can't play the stream as it comes from the provider. */
   isRefused?: boolean
 }
 
@@ -226,11 +236,11 @@ export interface MediaChange {
 export interface RecordingPriority {
   /** How many streams the account allows, as far as the playlist knows. */
   readonly maxConnections: number | null
-  /** Before its programme begins, a recording takes the connection from no other. */
+  /** When the programme begins. Before that, this recording ends no other one. */
   readonly startAt?: Date
-  /** From then on it gives way to the next recording; without a time it never does. */
+  /** When the programme ends. From then on, this recording gives way to the next one. Without a time, it never does. */
   readonly programmeEndAt?: Date | null
-  /** When its first stream came, if there was one. */
+  /** When the recording's first stream came. Null if none has come yet. */
   readonly begunAt?: Date | null
 }
 
@@ -241,8 +251,8 @@ export interface MediaService {
   /** Opens a stream and tells about it until the signal aborts. */
   open(request: MediaRequest, tell: (event: MediaEvent) => void, signal: AbortSignal): Promise<void>
   /**
-   * Passes on what the provider sends, as it is: `ready` gets the address that a bare `<video>` plays it from, until the
-   * signal aborts.
+   * Passes on unchanged what the provider sends. `ready` gets the address from which a bare `<video>` plays it, until
+   * the signal aborts.
    */
   relay(
     address: string,
@@ -251,8 +261,8 @@ export interface MediaService {
     signal: AbortSignal,
   ): Promise<void>
   /**
-   * `relay` for a recording: where its account has no connection left, a picture of ours ends. `ready` gets null when the
-   * programme is over and the next recording has the connection.
+   * Does for a recording what `relay` does. If the account has no connection left, one of our pictures ends. `ready`
+   * gets null when the programme is over and the next recording has taken the connection.
    */
   relayToRecorder(
     address: string,
@@ -261,29 +271,33 @@ export interface MediaService {
     ready: (address: string | null) => void,
     signal: AbortSignal,
   ): Promise<void>
-  /** What is to be played then comes as a new `source`. */
+  /** Changes the tracks or the place. What the player has to play then comes as a new `source`. */
   change(id: string, change: MediaChange): Promise<void>
   /**
-   * How far a player is in its present source: it gets no more than it needs soon. Gives the tracks' bit rates, as far as
-   * they are known.
+   * Tells how far a player is in its present source, so that it is sent no more than it needs soon. Returns the tracks'
+   * bit rates, as far as they are known.
    */
   reportPlayed(id: string, seconds: number): Promise<Record<string, number>>
 }
 
 export interface MpvOptions {
-  /** Without it libmpv draws nothing, and hurries: enough to learn what a stream holds. */
+  /**
+   * Whether libmpv draws pictures. Without them it reads faster than the stream plays, to learn what the stream holds.
+   */
   hasPicture: boolean
-  /** How much of a stream it may keep. */
+  /** How much of a stream the player may keep in memory. */
   bufferBytes: number
   decodesInHardware: boolean
 }
 
 export type MpvEvent =
-  /** From now on it can be used. */
+  /** The player can be used from now on. */
   | { type: 'ready' }
-  /** All that comes now is about the stream that was opened last. */
+  /** A new stream is being opened. All later events are about that stream. */
   | { type: 'opening' }
-  /** Values come as libmpv writes them: "yes" and "no", numbers, lists in JSON. None where there is none now. */
+  /**
+   * Values come as libmpv writes them: "yes" and "no", numbers, lists in JSON. Null when the property has no value now.
+   */
   | { type: 'changed'; property: WatchedMpvProperty; value: string | null }
   | { type: 'ended' }
   | { type: 'failed'; failure: StreamFailure }
@@ -306,14 +320,14 @@ export type ChangeableMpvProperty = (typeof changeableMpvProperties)[number]
 
 /** Players on libmpv, each in a process of its own. Their pictures come from the media port, at `/ID/pictures`. */
 export interface MpvService {
-  /** Loads the library, so that the next player starts at once. Fails where it is missing. */
+  /** Loads the library, so that the next player starts at once. Fails if libmpv isn't installed. */
   load(): Promise<void>
-  /** Runs a player until the signal aborts. Fails when it dies before. */
+  /** Runs a player until the signal aborts. Fails if the player's process dies before that. */
   run(id: string, options: MpvOptions, tell: (event: MpvEvent) => void, signal: AbortSignal): Promise<void>
   open(id: string, address: string, headers: Readonly<Record<string, string>>): Promise<void>
-  /** Fails where the property can't be changed now. */
+  /** Fails if the property can't be changed now. */
   change(id: string, property: ChangeableMpvProperty, value: string): Promise<void>
-  /** None for each that has no value. */
+  /** The properties' values in the same order, null for each that has none. */
   read(id: string, properties: readonly string[]): Promise<(string | null)[]>
 }
 
@@ -343,12 +357,12 @@ export interface CastDevice {
   readonly model: string | null
 }
 
-/** What the page knows a stream by, also after a reload and in another window. */
+/** Identifies what a receiver plays, so that the page recognises it after a reload and in another window. */
 export interface CastContent {
   readonly key: string
   /** Where in the content the stream begins. */
   readonly startMs: number
-  /** Under which its place is kept, if it is a film or an episode. */
+  /** The key under which the user's place is kept, for a film or an episode. */
   readonly progressKey?: WatchProgressKey | null
 }
 
@@ -365,22 +379,25 @@ export interface CastMediaStatus {
   readonly subtitle: string | null
   readonly imageAddress: string | null
   readonly state: 'idle' | 'playing' | 'paused' | 'busy'
-  /** The receiver took the stream and can't play it. */
+  /** Whether the receiver has accepted the stream, but then couldn't play it. */
   readonly isRefused: boolean
   readonly atSeconds: number
-  /** None for a channel, and where the receiver doesn't tell. */
+  /** Undefined for a channel, and if the receiver doesn't tell. */
   readonly durationSeconds?: number | undefined
 }
 
 export interface CastSession {
   readonly device: CastDevice
-  /** What was last sent there. */
+  /** What was sent to the receiver last. */
   readonly content: CastContent | null
-  /** Found again after a start of the program, or after it was lost: this screen plays for itself since. */
+  /**
+   * Whether the session was lost, or left by an earlier run of the program, and then found again. Meanwhile this screen
+   * has gone on to play for itself.
+   */
   readonly isLeft: boolean
-  /** The receiver has yet to confirm it. */
+  /** Whether the session is being ended. The receiver has yet to confirm that. */
   readonly isEnding: boolean
-  /** The session ends because the receiver has vanished. */
+  /** Whether the session ends because the receiver has vanished. */
   readonly isLost: boolean
   readonly media: CastMediaStatus | null
 }
@@ -389,9 +406,12 @@ export interface CastSession {
 export interface CastingService {
   /** False when this machine is in no network where receivers could be. */
   isReady(): Promise<boolean>
-  /** Tells all receivers found so far until the signal aborts; that there is none, only after some seconds. */
+  /**
+   * Calls `found` with all receivers found so far, until the signal aborts. An empty list comes after some seconds
+   * only.
+   */
   search(found: (devices: CastDevice[]) => void, signal: AbortSignal): Promise<void>
-  /** Tells the session and each change of it, and from time to time how far it is; none when there is none. */
+  /** Calls `changed` with the session, at each change and regularly while something plays. Null without a session. */
   watch(changed: (session: CastSession | null) => void, signal: AbortSignal): Promise<void>
   /** False when the receiver can't be reached. */
   connect(deviceId: string): Promise<boolean>
@@ -402,24 +422,26 @@ export interface CastingService {
   endSession(): Promise<void>
 }
 
-/** Closes the socket of a page whose place another one has taken. */
+/** The code with which a page's socket is closed when another page has taken its place. */
 export const takenOver = 4001
 
-/** Closes the socket when the user has ended the program: nobody starts it again. */
+/**
+ * The code with which a page's socket is closed when the user has ended the program, which nobody then starts again.
+ */
 export const programEnded = 4002
 
-/** The long-lived workers that a page can call, each with its channel on the page's one socket. */
+/** The long-lived workers that a page can call, each with the letter of its channel on the page's one socket. */
 export const workerChannels = { catalogue: 'c', recordings: 'k' } as const
 
 export type WorkerName = keyof typeof workerChannels
 
 /**
- * What the `catalogue` worker does for the page: imports, refreshes, purges. Each feature adds its own service to it,
- * beside the provider that calls it, and the worker offers them all.
+ * What the `catalogue` worker does for the page: imports, refreshes, purges. Each feature adds its own service to this
+ * interface, beside the provider that calls it, and the worker offers them all.
  */
 export interface CatalogueServices {}
 
-/** What the `recordings` worker does for the page: captures, and alarms for those to come. */
+/** What the `recordings` worker does for the page: it records, and sets alarms for recordings to come. */
 export interface RecordingServices {}
 
 export interface Platform {

@@ -41,7 +41,7 @@ test.each([
   let isRight = false
   whenClockIsRight(runtime)
     .then(() => (isRight = true))
-    .catch(() => {}) // then it is never right
+    .catch(() => {}) // `isRight` stays false
   let foundAfter = Infinity
   for (let hours = 0; hours < 3 && !isRight; hours += 0.1) {
     if (Math.abs(hours - setAfter) < 0.05) vi.setSystemTime(Date.now() + hourMs)

@@ -36,7 +36,7 @@ test('a list that nobody uses costs no query; its next user has the old rows at 
   const channel = c.read(first)
   leave()
   await removeOne()
-  await expect.poll(() => query.mock.calls.length).toBe(2) // back within seconds: still live
+  await expect.poll(() => query.mock.calls.length).toBe(2) // used again within seconds, so the list is still live
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6000 })
   await removeOne()

@@ -16,8 +16,8 @@ export const platform = provider<RemoteServices<Platform>>('platform', notConnec
 export const appDatabase = provider<AppDatabase>('appDatabase', notConnected('appDatabase'))
 
 /**
- * What the database holds as a provider's value, live: `fromDatabase(ref, (db) => db.channels.countChannels, [id])`.
- * While nobody uses the value it stays as it is and costs no query.
+ * Makes a query's result a provider's value, and keeps it up to date. While nobody uses the value, it stays as it is
+ * and costs no query. Example: `fromDatabase(ref, (db) => db.channels.countChannels, [id])`.
  */
 export function fromDatabase<A extends unknown[], R, T = R>(
   ref: Ref<Async<T>>,
@@ -29,7 +29,7 @@ export function fromDatabase<A extends unknown[], R, T = R>(
   return fromStream(ref, (emit, fail) => watch(args, (result) => emit(change(result)), fail, ref.used))
 }
 
-/** One answer of a query that takes long, in the thread of the watched lists: whatever else is read needn't wait for it. */
+/** Runs a slow query once, in the thread of the watched lists, so that other reads needn't wait for it. */
 export function readBeside<A extends unknown[], R>({ watch }: DatabaseMethod<A, R>, args: A): Promise<R> {
   return new Promise((resolve, reject) => {
     const stop = watch(
@@ -54,7 +54,7 @@ export const recorder = provider<RemoteServices<RecordingServices>>('recorder', 
 export const recordingService = <Name extends keyof RecordingServices>(name: Name) =>
   provider(`recorder.${name}`, (ref) => ref.watch(recorder)[name])
 
-/** The page is shown in a small window over other programs; whoever plays writes it. */
+/** Whether the picture is shown in a small window over other programs. Set by whoever plays it. */
 export const inPipMode = state('inPipMode', false)
 
 export const packageInfo = provider('packageInfo', (ref: Ref<Async<PackageInfo>>) =>
@@ -67,6 +67,6 @@ export const networkHealth = provider('networkHealth', (ref: Ref<NetworkHealth>)
   ref
     .watch(platform)
     .networkHealth.listen((health) => ref.set(health), stopping.signal)
-    .catch(() => {}) // ends with the host
+    .catch(() => {}) // fails without the host
   return 'online'
 })

@@ -6,7 +6,7 @@ import { splitWire, wirePair } from './wire.ts'
 
 class Refused extends Error {
   static {
-    // The program's own have a row that says what they mean.
+    // The cast is needed because this name has no row in the table of messages, as the program's own errors have.
     sendableError('Refused' as never, this)
   }
   readonly status: number

@@ -1,13 +1,13 @@
 /** A two-way road for texts: a socket, a thread's message port. */
 export interface Wire {
   send(text: string): void
-  /** One receiver; texts that came before it was set are kept for it. */
+  /** Sets the one receiver. Texts that came earlier are kept for it. */
   receive(receiver: (text: string) => void): void
   onClose(listener: () => void): void
   close(): void
 }
 
-/** The bookkeeping of every wire: early texts wait for the receiver, and closing is told once. */
+/** What all wires have in common: early texts wait for the receiver, and closing is told once. */
 export class WireEnd {
   #receiver: ((text: string) => void) | null = null
   #early: string[] = []
@@ -36,10 +36,12 @@ export class WireEnd {
   }
 }
 
-/** Sent on a channel of a split wire, it closes that channel alone; the next use opens it anew. */
+/**
+ * Closes a channel of a split wire when it is sent there. The wire stays open, and the next use opens the channel anew.
+ */
 export const channelClosed = ''
 
-/** Several wires over one: each text goes out behind its channel, a single character. */
+/** Runs several wires over one. Each text starts with the name of its channel, a single character. */
 export function splitWire(wire: Wire): (channel: string) => Wire {
   const ends = new Map<string, WireEnd>()
   const endOf = (channel: string) => {
@@ -70,7 +72,7 @@ export function splitWire(wire: Wire): (channel: string) => Wire {
   }
 }
 
-/** Two wires that end in each other, inside one thread. */
+/** Two wires within one thread: what is sent on one arrives on the other. */
 export function wirePair(): [Wire, Wire] {
   const ends = [new WireEnd(), new WireEnd()] as const
   const close = () => ends.forEach((end) => end.tellClosed())

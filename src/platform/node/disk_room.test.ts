@@ -20,7 +20,7 @@ beforeEach(async () => {
   configureLogger({ print: () => {} })
   disk = mountSmallDisk(100)
   home = disk?.folder ?? (await mkdtemp(join(tmpdir(), 'qorvane-room-')))
-  // Where no disk may be mounted, a folder does for one, as long as nothing has to fail for real.
+  // Without the right to mount a disk, a folder stands in for it. Tests that need real failures are skipped then.
   free = disk?.freeBytes ?? (() => 100 * megabyte - bytesIn(home))
   room = new DiskRoom(home, free)
   room.fillReserve()
@@ -100,7 +100,7 @@ test('on a disk that others have filled, the database opens and deletes', async 
   await expect(addChannels(database, id, 100)).rejects.toThrow(DiskFull)
   await database.playlists.softDelete(id, new Date())
   expect(await database.playlists.findPlaylistRow(id)).toBe(null)
-  // It goes for good, too.
+  // Purging the playlist works, too.
   await database.playlists.claimForPurge(new Date(Date.now() + 1000))
   while (await database.playlists.purgeStep(id));
   expect(await database.channels.countChannels(id)).toBe(0)

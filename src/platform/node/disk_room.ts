@@ -5,13 +5,13 @@ import { DiskFull } from '../../core/errors/disk_full.ts'
 import { AppLogger } from '../../core/log/logger.ts'
 
 const megabyte = 1024 * 1024
-/** What large writes leave to the user's own changes. Deleting a large playlist takes as much at a time. */
+/** What large writes leave free for the user's own changes. Deleting a large playlist needs as much at a time. */
 const keptForUser = 24 * megabyte
-/** Pictures are kept only while lists find as much more. */
+/** Pictures are kept only while lists have this much room, in addition to `keptForUser`. */
 const keptForLists = 64 * megabyte
-/** By most of what the user changes. */
+/** Enough room for most changes that the user makes. */
 const neededByChange = megabyte
-/** By the database's and the window's own files. */
+/** Enough room for the files that the database and the window need to start. */
 export const neededToStart = megabyte / 8
 const largestReserve = 12 * megabyte
 
@@ -22,9 +22,9 @@ export const pictureFolder = (home: string) => join(home, 'cache')
 export const damagedFolder = (home: string) => join(home, 'documents', 'damaged')
 
 /**
- * Room on the disk, for whoever needs it most. Kept pictures give way first, and damaged databases after them. Then imports
- * and guides stop, so that the user's own changes still fit. A reserve lets those through when other programs have filled
- * the disk.
+ * Shares out the room on the disk. When it runs short, kept pictures are deleted first, and damaged databases after
+ * them. Then imports and guides stop, so that the user's own changes still fit. When other programs have filled the
+ * disk, a reserve lets these changes through.
  */
 export class DiskRoom {
   readonly #dispensable: readonly string[]
@@ -41,22 +41,26 @@ export class DiskRoom {
     return this.hasSpare(0)
   }
 
-  /** For what can wait: nothing gives way for it. */
+  /** Whether there is room for something that can wait. Nothing is deleted for it. */
   hasSpare(bytes: number): boolean {
     return this.#freeBytes() > bytes + keptForUser + keptForLists
   }
 
-  /** How much a large write may hold in memory: what it holds, it wants to put on the disk in the end. */
+  /**
+   * How much a large write may hold in memory. Less on a full disk, since all of it has to be written there in the end.
+   */
   memoryForWrites(): number {
     return Math.min(Math.max((this.#freeBytes() - keptForUser) / 2, 2 * megabyte), 64 * megabyte)
   }
 
-  /** For a large write that may take as much. Fails with `DiskFull`. */
+  /** Makes room for a large write, or fails with `DiskFull`. */
   require(bytes: number) {
     if (!this.#hasOrMakes(bytes + keptForUser)) throw new DiskFull()
   }
 
-  /** For what must go on: a start, and the user's own changes. False when there is none to be made. */
+  /**
+   * Makes room, from the reserve too, for what must go on: a start, and the user's own changes. False if there is none.
+   */
   makeRoom(bytes = neededByChange): boolean {
     if (this.#hasOrMakes(bytes)) return true
     const left = this.#reserveSize()
@@ -66,14 +70,14 @@ export class DiskRoom {
     return true
   }
 
-  /** Sets aside what `makeRoom` has given away, or as much of it as a small disk can spare. */
+  /** Fills up the reserve after `makeRoom` has used it, as far as a small disk can spare the room. */
   fillReserve() {
     const before = this.#reserveSize()
     const spare = Math.min((before + this.#freeBytes()) / 8, largestReserve)
     const bytes = spare - (spare % (megabyte / 2))
     if (bytes <= before) return
     try {
-      // Some file systems would keep zeros in no room at all.
+      // The reserve holds random bytes, since some file systems store zeros without using any room.
       writeFileSync(this.#reserve, randomBytes(bytes))
     } catch (error) {
       AppLogger.warn('no reserve could be set aside', error)

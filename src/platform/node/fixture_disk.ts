@@ -3,7 +3,7 @@ import { appendFileSync, mkdtempSync, rmdirSync, statfsSync, statSync, truncateS
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** A small disk of its own, for tests that fill it up. None where this user may not mount one. */
+/** Mounts a small disk for tests that fill it up. Null if this user may not mount one. */
 export function mountSmallDisk(megabytes: number) {
   const folder = mkdtempSync(join(tmpdir(), 'qorvane-disk-'))
   try {
@@ -19,7 +19,7 @@ export function mountSmallDisk(megabytes: number) {
       const { bavail, bsize } = statfsSync(folder)
       return bavail * bsize
     },
-    /** Other programs take all that is free, or leave so much. */
+    /** Fills the disk, as other programs would do, except for `leftBytes`. */
     fill(leftBytes = 0) {
       const piece = Buffer.alloc(64 * 1024)
       try {

@@ -10,7 +10,7 @@ import { httpTransport } from './http_transport.ts'
 import { openWorkerDatabase } from './local_database.ts'
 import { uptimeMs } from './uptime.ts'
 
-/** What a worker gets, for tests: a new database, real requests, and the services of a host that isn't there. */
+/** A worker's runtime for tests: with a new database and real requests, but only stand-ins for the host's services. */
 export async function fixtureRuntime(parent = tmpdir()) {
   setSteadyClock(uptimeMs)
   const folder = await mkdtemp(join(parent, 'qorvane-runtime-'))
@@ -37,7 +37,7 @@ export async function fixtureRuntime(parent = tmpdir()) {
     folder,
     async [Symbol.asyncDispose]() {
       database.close()
-      // What was asked of it last may still write there.
+      // The last request may still write there, so the removal may have to be tried again.
       await rm(folder, { recursive: true, maxRetries: 5 })
     },
   }

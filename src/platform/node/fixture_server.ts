@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type RequestListener } from 'node:h
 import type { AddressInfo } from 'node:net'
 import { onTestFinished } from 'vitest'
 
-/** A server on a free port until the test ends; it keeps what it was asked. */
+/** Runs a server on a free port until the test ends, and keeps the requests that it gets. */
 export async function serveForTest(answer: RequestListener) {
   const requests: IncomingMessage[] = []
   const server = createServer((request, response) => {

@@ -111,7 +111,6 @@ test('each way to fail has its kind', async () => {
   expect(await kindOf(`https://127.0.0.1:${plain.port}`)).toBe('tlsError')
   expect(await kindOf('rtsp://127.0.0.1/a')).toBe('unknown')
   expect(await kindOf('not an address')).toBe('unknown')
-  // Imports tell this from other failures by its text.
   await expect(httpTransport({ url: 'http://nobody.invalid/' })).rejects.toThrow('host lookup')
 })
 

@@ -7,7 +7,7 @@ import { withRedirects } from '../../core/network/redirects.ts'
 import { mergeHeaders } from '../../core/network/request_headers.ts'
 import { isPrivate, lookupPublic, PrivateAddressRefused, refusePrivateNumber } from './private_addresses.ts'
 
-/** The client that really sends. All others are made of it. */
+/** Sends requests over the network. All other HTTP clients are built on this one. */
 export const httpTransport: HttpClient = withRedirects(async (request) => {
   for (;;) {
     if (request.signal?.aborted) throw cancelled()
@@ -19,13 +19,15 @@ export const httpTransport: HttpClient = withRedirects(async (request) => {
   }
 })
 
-/** The server closed a kept connection just as we used it again: no failure, if another one works. */
+/**
+ * The server closed a kept connection just as it was used again. The request is then sent anew, on another connection.
+ */
 class ConnectionWasStale extends Error {}
 
 const chunkBytes = 256 * 1024
 const agentOptions = { keepAlive: true, timeout: 15_000, highWaterMark: chunkBytes }
 const agents = { http: new HttpAgent(agentOptions), https: new HttpsAgent(agentOptions) }
-// With connections of their own: one that is kept from another request may lead anywhere.
+// Public requests share no connections with others, since a kept one may lead into this home.
 const publicOptions = { ...agentOptions, lookup: lookupPublic }
 const publicAgents = { http: new HttpAgent(publicOptions), https: new HttpsAgent(publicOptions) }
 
@@ -88,14 +90,14 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     sending.once('close', () => {
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
-      // Neither answer nor error comes from a server that goes over to another protocol.
+      // A server that switches to another protocol causes neither an answer nor an error.
       reject(new HttpFailure('connectionError', 'the connection ended without an answer'))
     })
     sending.end(request.body)
   })
 }
 
-/** Read only as fast as the receiver asks. */
+/** The unpacked body, read from the server only as fast as the receiver asks for it. */
 function bodyOf(
   response: IncomingMessage,
   receiveTimeoutMs: number,
@@ -112,7 +114,7 @@ function bodyOf(
   if (unpacker) {
     isEmpty = true
     response.on('data', () => {
-      // What is heard counts, not what comes out of the unpacker.
+      // The time limit is for bytes from the server: the unpacker may need many of them before it gives any.
       timer?.refresh()
       isEmpty = false
     })
@@ -125,7 +127,7 @@ function bodyOf(
       wake()
     })
     .on('error', (error) => {
-      // An answer without a body may still name a packing.
+      // An answer without a body may still name a packing. The unpacker fails then, but nothing is missing.
       if (isEmpty && response.complete) isOver = true
       else failure = describe(error)
       wake()
@@ -145,7 +147,7 @@ function bodyOf(
         }
       },
       cancel() {
-        // A short answer that is here already costs its connection nothing.
+        // When all of a short answer has arrived, reading it to the end keeps the connection for other requests.
         if (response.complete && source === response) response.resume()
         else response.destroy()
       },
@@ -171,12 +173,14 @@ const packingOf = ({ headers }: IncomingMessage) => headers['content-encoding']?
 
 function headersOf(response: IncomingMessage): Record<string, string> {
   const headers = Object.fromEntries(Object.entries(response.headers).map(([name, value]) => [name, String(value)]))
-  // The length of a packed body isn't that of what is read.
+  // This is the length of the packed body, but callers read the unpacked one.
   if (packingOf(response) !== '') delete headers['content-length']
   return headers
 }
 
-/** Node refuses letters beyond Latin-1; a name typed in Arabic goes out as UTF-8. */
+/**
+ * Prepares a header's value for Node, which refuses letters beyond Latin-1. A name typed in Arabic is sent as UTF-8.
+ */
 function headerBytes(value: string): string {
   return /[^\0-\x7f]/.test(value) ? Buffer.from(value).toString('latin1') : value
 }
@@ -187,7 +191,8 @@ const silence = (ms: number) => new HttpFailure('receiveTimeout', `nothing heard
 function failureOf(error: unknown, { url }: HttpRequest): HttpFailure {
   if (error instanceof HttpFailure) return error
   const { code = '', message } = error as NodeJS.ErrnoException
-  // Some networks lead a provider's name astray, into the home: another look-up may know better.
+  // Some networks answer a provider's name with an address in this home. After a `connectionError`, the host lookup
+  // tries to find the right one.
   if (error instanceof PrivateAddressRefused && error.isName) return new HttpFailure('connectionError', message, error)
   if (/^(?:ENOTFOUND|EAI_)/.test(code)) {
     return new HttpFailure('connectionError', `failed host lookup: ${URL.parse(url)?.hostname}`, error)
@@ -195,7 +200,7 @@ function failureOf(error: unknown, { url }: HttpRequest): HttpFailure {
   if (code === 'ETIMEDOUT') return new HttpFailure('connectTimeout', message, error)
   if (/CERT|SELF_SIGNED|UNABLE_TO_/.test(code)) return new HttpFailure('badCertificate', message, error)
   if (/^(?:EPROTO$|ERR_SSL_|ERR_TLS_)/.test(code)) return new HttpFailure('tlsError', message, error)
-  // A broken answer (`HPE_…`) is a broken connection: the next one may hold.
+  // A malformed answer (`HPE_…`) counts as a broken connection: the next one may work.
   if (/^(?:E[A-Z]+$|HPE_)/.test(code)) return new HttpFailure('connectionError', message, error)
   return new HttpFailure('unknown', message, error)
 }

@@ -20,7 +20,7 @@ beforeEach(async () => {
   host = { writePlace: new WritePlace(), tableChanges: new TableChanges() }
 })
 
-/** The database as one more worker has it. */
+/** Opens the database as another worker does. */
 function openWorker(): Promise<WorkerDatabase> {
   const [near, far] = wirePair()
   new Peer(far, host)

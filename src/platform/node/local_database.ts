@@ -12,7 +12,9 @@ import { openConnection } from './open_database.ts'
 import { WatchedQueries } from './watched_query.ts'
 import { Writer } from './writer.ts'
 
-/** The database of a worker: the same calls as in the page, on connections of its own in its own thread. */
+/**
+ * Opens the database for a worker: with the same calls as in the page, but on connections in the worker's own thread.
+ */
 export async function openWorkerDatabase(
   path: string,
   place: Remote<WritePlaceService>,
@@ -21,14 +23,15 @@ export async function openWorkerDatabase(
 ): Promise<WorkerDatabase> {
   const writer = new Writer(await openConnection(path, 'write', room), place, changes, room)
   writer.leaveRoomForUser()
-  // Bulk writes change the same pages of an index again and again: by default each batch would bring them all home.
+  // Bulk writes change the same pages of an index again and again. By default, each batch would copy them all from the
+  // log to the database file.
   writer.connection.exec('PRAGMA wal_autocheckpoint = 4000')
   const reading = await openConnection(path, 'read', room)
   const writeObjects = new AccessObjects(writer.connection)
   const readObjects = new AccessObjects(reading)
   const watched = new WatchedQueries(reading)
   const closing = new AbortController()
-  changes.listen((tables) => watched.tablesChanged(tables), closing.signal).catch(() => {}) // ends with the host
+  changes.listen((tables) => watched.tablesChanged(tables), closing.signal).catch(() => {}) // fails without the host
 
   const plain = (result: unknown) => (result instanceof Rows ? result.all() : result)
   const database = appDatabaseOver({

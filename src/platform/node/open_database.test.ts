@@ -11,7 +11,7 @@ import { openConnection } from './open_database.ts'
 
 const newFile = async () => join(await mkdtemp(join(tmpdir(), 'qorvane-db-')), 'qorvane.sqlite')
 
-/** Runs a piece of a program in a process of its own. */
+/** Runs code in a process of its own. */
 function program(code: string) {
   const child = spawn(process.execPath, ['--input-type=module-typescript', '--eval', code], {
     cwd: new URL('.', import.meta.url),

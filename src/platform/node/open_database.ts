@@ -23,12 +23,12 @@ export class SchemaOpenLeaseTimeout extends Error {
 }
 
 /**
- * Opens one connection to the database file; the first one creates or upgrades its schema. All of it happens under the
- * opening lease: many processes may open a new file at the same moment. On a full disk `room` gives what that takes.
+ * Opens a connection to the database file. The first one creates or upgrades the schema. Since many processes may open
+ * a new file at the same moment, all of this happens under a lock. On a full disk, `room` makes room for it.
  */
 export async function openConnection(path: string, use: 'write' | 'read', room?: DiskRoom): Promise<SqliteConnection> {
-  // A worker runs the code that is on the disk. After an update that isn't the running program's, and the worker would
-  // upgrade the schema under it.
+  // A worker runs the code that is on the disk. After an update this is newer than the running program, and the worker
+  // would upgrade the schema while the program still uses the old one.
   if ((workerData?.schemaVersion ?? schemaVersion) !== schemaVersion)
     throw new Error('the program was updated and has to start again before this worker can open the database')
   try {
@@ -44,11 +44,11 @@ function openOnce(path: string, use: 'write' | 'read'): Promise<SqliteConnection
     const connection = new SqliteConnection(path, () => markDamaged(path))
     try {
       connection.exec('PRAGMA busy_timeout = 5000;')
-      // For a new file: it can give room back to the disk, a little at a time.
+      // This lets a new file give room back to the disk, a little at a time.
       connection.exec('PRAGMA auto_vacuum = INCREMENTAL;')
       connection.exec('PRAGMA journal_mode = WAL;')
       connection.exec('PRAGMA synchronous = NORMAL;')
-      // A large import would leave a log behind that is as large.
+      // Without a limit, the log would stay as large as the largest import.
       connection.exec(`PRAGMA journal_size_limit = ${16 * 1024 * 1024};`)
       connection.exec('PRAGMA foreign_keys = ON;')
       openSchema(connection)
@@ -62,7 +62,9 @@ function openOnce(path: string, use: 'write' | 'read'): Promise<SqliteConnection
   })
 }
 
-/** Stands beside a database in which somebody has met damage. The host looks for it, and mends the file when it starts. */
+/**
+ * A file that marks the database beside it as damaged. The host looks for it when it starts, and mends the database.
+ */
 export const damageMark = (path: string) => `${path}.is-damaged`
 
 function markDamaged(path: string) {
@@ -73,13 +75,13 @@ function markDamaged(path: string) {
   }
 }
 
-/** Openings of one file in this thread, one after another: a thread must not wait for its own lock. */
+/** Running openings by file. In one thread they follow one another, since a thread must not wait for its own lock. */
 const openings = new Map<string, Promise<unknown>>()
 
 async function underOpenLease<T>(databasePath: string, action: () => T): Promise<T> {
   const before = openings.get(databasePath)
   const mine = (async () => {
-    await before?.catch(() => {}) // its own caller hears of its failure
+    await before?.catch(() => {}) // the caller of that opening hears of its failure
     const release = await acquireLease(`${databasePath}.open-lock`)
     try {
       return action()
@@ -95,7 +97,7 @@ async function underOpenLease<T>(databasePath: string, action: () => T): Promise
   }
 }
 
-/** The lock is an open transaction on a file of its own, so the system frees it when its holder dies. */
+/** Waits for the lock, an open transaction on a file of its own. The system frees it when its holder dies. */
 async function acquireLease(lockPath: string): Promise<() => void> {
   const lock = new DatabaseSync(lockPath)
   const startedAt = performance.now()
@@ -103,7 +105,7 @@ async function acquireLease(lockPath: string): Promise<() => void> {
     lock.exec('PRAGMA busy_timeout = 0')
     for (;;) {
       try {
-        // In memory it needs no room on a full disk.
+        // The lock's journal stays in memory, since a full disk has no room for it.
         lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
         return () => lock.close()
       } catch (error) {

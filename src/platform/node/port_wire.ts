@@ -1,7 +1,7 @@
 import { Worker, parentPort, type MessagePort } from 'node:worker_threads'
 import { WireEnd, type Wire } from '../calls/wire.ts'
 
-/** A message port, or a worker seen from its parent, as a wire. */
+/** Makes a wire of a message port, or of a worker that this thread has started. */
 export function portWire(port: MessagePort | Worker): Wire {
   const end = new WireEnd()
   const deliver = (message: unknown) => {

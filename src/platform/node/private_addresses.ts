@@ -20,15 +20,15 @@ for (const [network, prefix] of [
 ] as const)
   privateAddresses.addSubnet(network, prefix, 'ipv6')
 
-/** Networks of homes, and of access providers, whose customers get their television from there. */
+/** Networks that homes use, but also access providers, for servers from which their customers get television. */
 const sharedAddresses = new BlockList()
 sharedAddresses.addSubnet('10.0.0.0', 8)
 sharedAddresses.addSubnet('100.64.0.0', 10)
 sharedAddresses.addSubnet('172.16.0.0', 12)
-// Every IPv6 address of a home is one of the internet, too.
+// Machines in a home have ordinary internet addresses in IPv6.
 sharedAddresses.addSubnet('2000::', 3, 'ipv6')
 
-/** Whether this number leads to this machine or to others in its own network. An IPv6 address may hold an IPv4 one. */
+/** Whether a numeric address leads to this machine or its own network. An IPv6 address may hold an IPv4 one. */
 export function isPrivate(address: string): boolean {
   if (isIP(address) === 0) return false
   const family = isIP(address) === 6 ? 'ipv6' : 'ipv4'
@@ -36,19 +36,21 @@ export function isPrivate(address: string): boolean {
   return sharedAddresses.check(address, family) && ownNetworks().check(address, family)
 }
 
-/** The networks in which this machine has an address now: it may be carried from one to another. */
+/**
+ * The networks in which this machine has an address. They are read each time, since it may be carried to another home.
+ */
 function ownNetworks(): BlockList {
   const networks = new BlockList()
   for (const { address, family, cidr } of Object.values(networkInterfaces()).flatMap((found = []) => found)) {
     const prefix = Number(cidr?.split('/')[1] ?? (family === 'IPv6' ? 128 : 32))
-    // A router may give out single IPv6 addresses, but no home has less than 64 bits of them.
+    // Some machines know only their own IPv6 address (`/128`), but a home's network has at least 64 bits of addresses.
     if (family === 'IPv6') networks.addSubnet(address, Math.min(prefix, 64), 'ipv6')
     else networks.addSubnet(address, prefix)
   }
   return networks
 }
 
-/** A stranger's address would have led to a machine of this home. */
+/** Thrown when an address chosen by a stranger leads to a machine in this home. */
 export class PrivateAddressRefused extends Error {
   readonly isName: boolean
 
@@ -58,13 +60,19 @@ export class PrivateAddressRefused extends Error {
   }
 }
 
-/** `hostname` as in a URL. A name is looked up as the connection is made, by `lookupPublic`. */
+/**
+ * Throws if `hostname`, written as in a URL, is a private numeric address. Names pass, since `lookupPublic` checks them
+ * when the connection is made.
+ */
 export function refusePrivateNumber(hostname: string) {
   const number = numberIn(hostname)
   if (number !== null && isPrivate(number)) throw new PrivateAddressRefused(hostname)
 }
 
-/** The system's look-up, without private addresses: whoever connects by it can't be led elsewhere by another answer. */
+/**
+ * Looks up a name in the system, without private addresses. Connections must use this very answer, since a second
+ * look-up could give another one.
+ */
 export const lookupPublic: LookupFunction = (host, options, callback) =>
   lookup(host, { ...options, all: true }, (error, found) => {
     const [first, ...others] = error ? [] : found.filter(({ address }) => !isPrivate(address))
@@ -73,7 +81,10 @@ export const lookupPublic: LookupFunction = (host, options, callback) =>
     else callback(null, first.address, first.family)
   })
 
-/** Whether the host is here by its number: a look-up would tell what a stranger's DNS wants it to. */
+/**
+ * Whether a host is written as a private numeric address, or as "localhost". Names aren't looked up: a stranger's DNS
+ * could answer anything.
+ */
 export const isPrivateHost = (hostname: string) => hostname === 'localhost' || isPrivate(numberIn(hostname) ?? '')
 
 function numberIn(hostname: string): string | null {

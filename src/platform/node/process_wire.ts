@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { WireEnd, type Wire } from '../calls/wire.ts'
 
-/** The wire between a process and one that it has forked, seen from either. */
+/** The wire between a process and another one that it has forked, for use on both sides. */
 export function processWire(other: ChildProcess | NodeJS.Process): Wire {
   const end = new WireEnd()
   const emitter: NodeJS.EventEmitter = other
@@ -11,7 +11,7 @@ export function processWire(other: ChildProcess | NodeJS.Process): Wire {
   emitter.on('disconnect', () => end.tellClosed())
   return {
     send: (text) => {
-      // Whether it arrives or not: "disconnect" tells that the other one has gone.
+      // Errors in sending are ignored: "disconnect" tells when the other process is gone.
       if (other.connected) (other as ChildProcess).send(text, () => {})
     },
     receive: (receiver) => end.receive(receiver),

@@ -11,16 +11,16 @@ interface Prepared {
   readonly writes: ReadonlySet<string>
 }
 
-/** What a query gave when it last ran, and what has been written since. */
+/** What a query returned when it last ran, and what has been written since. */
 export interface LastRun {
   readonly rows: Rows<unknown>
   readonly writes: ReadonlySet<string>
 }
 
 /**
- * `node:sqlite` as a `Connection`. It notes what each statement reads and writes, cascades included: the authorizer names it
- * when the statement is prepared, so nobody has to list tables by hand. "channels" stands for rows that come or go,
- * "channels.name" for a column of those that stay.
+ * `node:sqlite` as a `Connection`. It notes what each statement reads and writes, so that nobody has to list tables by
+ * hand: SQLite names all of it to the authorizer when it prepares a statement, cascades included. "channels" stands for
+ * rows that come or go, "channels.name" for a column of those that stay.
  */
 export class SqliteConnection implements Connection {
   readonly database: DatabaseSync
@@ -28,20 +28,22 @@ export class SqliteConnection implements Connection {
   readonly #prepared = new Map<string, Prepared>()
   readonly #heads = new WeakMap<Shape, { heads: ColumnHeads; columns: readonly string[] }>()
   #collecting: { reads: Set<string>; writes: Set<string> } | null = null
-  /** What was read since it was last emptied; a watched query takes it from here. */
+  /** The tables and columns read since this set was last emptied. A watched query learns from it what it depends on. */
   readonly reads = new Set<string>()
   #writes = new Set<string>()
-  /** Of the query that runs again: it reads only what may have changed. */
+  /**
+   * The last run of the watched query that runs again now, so that it reads only what may have changed. Otherwise null.
+   */
   lastRun: LastRun | null = null
   #changesBefore = 0
   inTransaction = false
   largeCacheBytes = 64 * 1024 * 1024
-  /** Called now and then while many rows are written; it may fail the write. */
+  /** Called now and then while many rows are written. What it throws ends the write. */
   onManyRows: (() => void) | null = null
-  /** Told after each commit that changed rows, with what it wrote. */
+  /** Called after each commit that changed rows, with the tables and columns written. */
   onCommit: ((writes: readonly string[]) => void) | null = null
 
-  /** `onDamage` is told when the file can't be read where a statement needs it. */
+  /** `onDamage` is called when a statement needs a part of the file that is damaged. */
   constructor(path: string, onDamage = () => {}) {
     this.#onDamage = onDamage
     this.database = new DatabaseSync(path)
@@ -50,7 +52,7 @@ export class SqliteConnection implements Connection {
     this.database.function('fold_for_search', { deterministic: true }, (text) => foldForSearch(String(text ?? '')))
   }
 
-  /** From here on statements tell what they read and write. Not while the schema is made: it would only slow that down. */
+  /** Starts to note what statements read and write. Call it after the schema is made, which it would slow down. */
   noteTables() {
     this.#prepared.clear()
     this.database.setAuthorizer((action, table, column) => {
@@ -79,7 +81,7 @@ export class SqliteConnection implements Connection {
     const last = this.lastRun?.rows.heads === heads ? this.lastRun : null
     const changed = last && changedColumns(columns, last.writes)
     if (changed) {
-      this.#prepare(query(columns)) // whatever is left out now, the list still depends on it
+      this.#prepare(query(columns)) // notes all columns, as the list still depends on those left out below
       const found = this.values(query(changed.map((i) => columns[i]!)), values)
       const rows = renewRows(last.rows.values, found, changed)
       if (rows) return new Rows(heads, rows)
@@ -88,7 +90,7 @@ export class SqliteConnection implements Connection {
   }
 
   values(sql: string, values: readonly SqlValue[] = []): unknown[][] {
-    // `all` finishes the query: a half-read one would keep this connection on old data.
+    // `all` reads to the end: a half-read query would keep this connection on old data.
     return this.#tellingDamage(() => this.#prepare(sql).statement.all(...bound(values)) as unknown as unknown[][])
   }
 
@@ -147,7 +149,7 @@ export class SqliteConnection implements Connection {
 
   rollback() {
     this.inTransaction = false
-    // SQLite has already rolled back after some errors, such as a full disk.
+    // After some errors, such as a full disk, SQLite has already rolled back.
     if (this.database.isTransaction) this.exec('ROLLBACK')
   }
 
@@ -192,8 +194,9 @@ export class SqliteConnection implements Connection {
 const bound = (values: readonly SqlValue[]): SQLInputValue[] => values.map(toSqlite)
 
 /**
- * Where the id stands, and what else has to be read when rows are known by it: a row's own columns stay as they are unless
- * they are written, but not what a join or an expression adds. None where rows have no id, or another may have theirs.
+ * Finds the columns that must be read again: the id, to know the rows by, and whatever may have changed. A row's own
+ * columns change only if they are written, but those from a join or an expression may do so at any time. Null if rows
+ * have no id, or if rows came or went: an id may then belong to another row.
  */
 function changedColumns(columns: readonly string[], writes: ReadonlySet<string>): number[] | null {
   const id = columns.findIndex((column) => column.endsWith('."id"'))

@@ -2,19 +2,19 @@ import { MessageChannel, Worker, workerData, type MessagePort } from 'node:worke
 import { errorFromData, errorToData, type ErrorData } from '../../core/errors/error_data.ts'
 import { configureLogger, logThreshold } from '../../core/log/logger.ts'
 
-/** Has a thread of its own do the work that `file` gives to `serveStream`; the thread ends with the loop. */
+/** Runs the work of `file`, which calls `serveStream`, in a thread of its own. It ends with the caller's loop. */
 export async function* throughThread<I, O>(file: URL, input: AsyncIterable<I>, options: unknown): AsyncGenerator<O> {
   const { port1: toThread, port2: incoming } = new MessageChannel()
   const { port1: fromThread, port2: outgoing } = new MessageChannel()
   const thread = new Worker(file, {
     workerData: { incoming, outgoing, options } satisfies ThreadData,
     transferList: [incoming, outgoing],
-    // Without them garbage piles up to a hundred megabytes before it is collected.
+    // Without these limits, up to a hundred megabytes of garbage pile up before it is collected.
     resourceLimits: { maxYoungGenerationSizeMb: 16, maxOldGenerationSizeMb: 128 },
   })
   const died = Promise.withResolvers<never>()
   thread.on('error', died.reject).on('exit', () => died.reject(new Error('the thread ended before its work')))
-  died.promise.catch(() => {}) // for when nobody waits any more
+  died.promise.catch(() => {}) // the loop may have ended by then
   sendItems(toThread, input, 8).catch(died.reject)
   try {
     const output = receiveItems<O>(fromThread)
@@ -28,7 +28,7 @@ export async function* throughThread<I, O>(file: URL, input: AsyncIterable<I>, o
   }
 }
 
-/** Called by the thread's file: turns the stream that comes in into the one that goes out. */
+/** Turns the incoming stream into the outgoing one. Called by the thread's own file. */
 export async function serveStream<I, O, Options>(
   work: (input: AsyncIterable<I>, options: Options) => AsyncIterable<O>,
 ) {
@@ -45,7 +45,7 @@ interface ThreadData {
 
 type Message<T> = { item: T } | { error: ErrorData } | 'end'
 
-/** Sends so many items ahead of what the receiver has taken. */
+/** Sends items, but never more than `ahead` that the receiver hasn't taken yet. */
 async function sendItems<T>(port: MessagePort, items: AsyncIterable<T>, ahead: number) {
   let free = ahead
   let wake = () => {}

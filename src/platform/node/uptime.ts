@@ -1,4 +1,4 @@
 import { uptime } from 'node:os'
 
-/** Of the machine, its sleep included. */
+/** How long the machine has been running, its sleep included. */
 export const uptimeMs = () => uptime() * 1000

@@ -4,7 +4,7 @@ import { messagesOnTheWay, rowsPerMessage } from '../calls/peer.ts'
 import { Rows } from '../../database/table.ts'
 import type { LastRun, SqliteConnection } from './sqlite.ts'
 
-/** Runs queries again when something changes that they read. */
+/** Runs queries again when something that they read has changed. */
 export class WatchedQueries {
   readonly #connection: SqliteConnection
   readonly #queries = new Set<{ reads: ReadonlySet<string>; changed: (writes: readonly string[]) => void }>()
@@ -21,9 +21,9 @@ export class WatchedQueries {
   }
 
   /**
-   * Sends the result now and after each change that finds it `wanted`, until the signal aborts. One run at a time: the next starts when the
-   * receiver has handled the last and after a pause as long as the last run took, so that a bulk import doesn't keep
-   * the thread busy with lists that change all the time.
+   * Sends the result now and after each change, until the signal aborts. Before it runs again, a query waits for
+   * `wanted`, for the receiver to handle the last result, and for as long as its last run took. So lists that change
+   * all the time don't keep the thread busy during a bulk import.
    */
   async watch(
     run: () => unknown,

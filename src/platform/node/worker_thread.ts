@@ -12,7 +12,7 @@ import { openWorkerDatabase } from './local_database.ts'
 import { parentWire, portWire } from './port_wire.ts'
 import { uptimeMs } from './uptime.ts'
 
-/** In a worker thread that the host has started: connects it to the host and to the database. */
+/** Connects a worker thread, which the host has started, to the host and to the database. */
 export async function startRuntime(): Promise<WorkerRuntime> {
   configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
   setSteadyClock(uptimeMs)
@@ -26,10 +26,10 @@ export async function startRuntime(): Promise<WorkerRuntime> {
   return { platform, database, settings, http: httpTransport }
 }
 
-/** Starts a worker thread of the program and serves what `makeServices` gives to every page that connects. */
+/** Connects this worker thread to the host, and offers the services from `makeServices` to every page that connects. */
 export function serveWorker(makeServices: (runtime: WorkerRuntime) => Promise<Services> | Services) {
   const started = startRuntime().then(makeServices)
-  // Calls that come earlier wait in their port.
+  // Calls that come before the services are ready wait in their port.
   parentPort!.on('message', (message: unknown) => {
     if (typeof message === 'string') return
     const { page } = message as { page: MessagePort }
@@ -38,7 +38,7 @@ export function serveWorker(makeServices: (runtime: WorkerRuntime) => Promise<Se
       () => page.close(),
     )
   })
-  // A worker that can't start ends, and the host starts it again.
+  // An error that nobody catches ends the worker, and the host starts it again.
   started.catch((error: unknown) => {
     throw error
   })

@@ -4,7 +4,9 @@ import type { Remote } from '../calls/peer.ts'
 import type { DiskRoom } from './disk_room.ts'
 import type { SqliteConnection } from './sqlite.ts'
 
-/** A writing connection that takes its place in the host's queue for each transaction, and tells what it changed. */
+/**
+ * A writing connection that waits in the host's queue before each transaction, and tells others what it has changed.
+ */
 export class Writer {
   readonly connection: SqliteConnection
   readonly #place: Remote<WritePlaceService>
@@ -23,12 +25,12 @@ export class Writer {
     this.#place = place
     this.#room = room
     connection.onCommit = (tables) => {
-      // Only fails when the host is gone, and this thread goes with it.
+      // This only fails when the host is gone, and then this thread ends too.
       changes.tell(tables).catch(() => {})
     }
   }
 
-  /** From here on, large writes fail while there is still room for the user's own changes. */
+  /** Makes large writes fail from now on before they take the room for the user's own changes. */
   leaveRoomForUser() {
     this.connection.onManyRows = () => {
       this.#isLarge = true
@@ -36,7 +38,7 @@ export class Writer {
     }
   }
 
-  /** Runs the action in one transaction. Others wait meanwhile: no network call belongs inside. */
+  /** Runs the action in one transaction. Never wait for the network inside: everybody else's writes wait meanwhile. */
   transaction<T>(action: () => Promise<T> | T): Promise<T> {
     return this.#inTurn(async () => {
       try {
@@ -50,7 +52,7 @@ export class Writer {
     })
   }
 
-  /** Brings the write-ahead log back to nothing: a bulk write makes it long, and it would stay so. */
+  /** Empties the write-ahead log, which a bulk write makes long. It wouldn't shrink by itself. */
   checkpoint(): Promise<void> {
     return this.#inTurn(() => this.#emptyLog())
   }
@@ -76,13 +78,15 @@ export class Writer {
     this.connection.exec('PRAGMA wal_checkpoint(TRUNCATE)')
   }
 
-  /** The log still gets what is in memory, and then the file itself all that it has grown by. */
+  /**
+   * Requires room for what is still to be written: first the log gets what is in memory, then the file all its growth.
+   */
   #requireRoom() {
     const bytes = this.#fileBytes()
     this.#room.require(Math.min(bytes, this.connection.largeCacheBytes) + bytes - this.#bytesBefore)
   }
 
-  /** With what the running transaction adds. */
+  /** The size of the database file, including what the running transaction adds. */
   #fileBytes() {
     const [count, size] = this.connection.values('SELECT * FROM pragma_page_count, pragma_page_size')[0] as number[]
     return count! * size!

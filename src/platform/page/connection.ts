@@ -15,17 +15,20 @@ import { pageDatabase } from './page_database.ts'
 export interface HostConnection {
   readonly platform: RemoteServices<Platform>
   readonly database: AppDatabase
-  /** What the long-lived workers offer; they may die and come back. */
+  /** What the long-lived workers offer. A worker that dies is started again. */
   readonly catalogue: RemoteServices<CatalogueServices>
   readonly recordings: RemoteServices<RecordingServices>
 }
 
 export type LossReason = 'gone' | 'takenOver' | 'ended'
 
-/** `lost` is told once: the host is gone or never answered, another page took this one's place, or the user has ended all. */
+/**
+ * Connects the page to the host. `lost` is called once, when the connection ends or never begins: the host is gone,
+ * another page has taken this one's place, or the user has ended the program.
+ */
 export async function connectToHost(lost: (reason: LossReason) => void = () => {}): Promise<HostConnection> {
   const socket = new WebSocket(`ws://${location.host}/socket`)
-  // The first to hear of it, so that whoever sees a call fail can know why.
+  // This listener comes first, so that the reason is known by the time that calls fail.
   socket.addEventListener('close', ({ code }) => lost(lossReasons[code] ?? 'gone'))
   await new Promise((resolve, reject) => {
     socket.addEventListener('open', resolve)
@@ -44,14 +47,14 @@ export async function connectToHost(lost: (reason: LossReason) => void = () => {
 
 const lossReasons: Partial<Record<number, LossReason>> = { [takenOver]: 'takenOver', [programEnded]: 'ended' }
 
-/** Services whose other side may die: open calls fail, the next one goes to its successor. */
+/** Services of a worker that may die. Then open calls fail, and the next call goes to the new worker. */
 function servicesOfMortal<T>(connect: () => Wire): RemoteServices<T> {
   let peer: Peer | null = null
   const current = () => {
     if (peer) return peer
     const connected = new Peer(connect())
     peer = connected
-    // At once when the host is gone.
+    // If the host is gone, this listener runs at once, and `peer` is null again.
     connected.onClose(() => (peer = peer === connected ? null : peer))
     return connected
   }

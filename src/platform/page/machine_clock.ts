@@ -4,8 +4,8 @@ import type { Remote } from '../calls/peer.ts'
 import type { DeviceService } from '../contracts.ts'
 
 /**
- * Gives the page a clock that nobody sets. Its own stands still while the machine sleeps, so it is put right whenever that on the
- * wall has leapt: either of the two has happened.
+ * Gives the page a clock that nobody sets. The browser's own stands still while the machine sleeps. So it is corrected
+ * after each leap of the system's clock, which may mean that the machine has slept.
  */
 export async function followMachineClock(device: Pick<Remote<DeviceService>, 'uptimeMs'>) {
   let aheadMs = 0
@@ -14,5 +14,5 @@ export async function followMachineClock(device: Pick<Remote<DeviceService>, 'up
   }
   await compare()
   setSteadyClock(() => performance.now() + aheadMs, 0)
-  whenSet(() => void compare().catch(() => {})) // ends with the host
+  whenSet(() => void compare().catch(() => {})) // fails without the host
 }

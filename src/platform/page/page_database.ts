@@ -7,7 +7,7 @@ type Thread = Remote<DatabaseThreadService>
 
 /** The page's database: reads, writes and watched lists go to a thread each, so that none waits for the others. */
 export function pageDatabase(reader: Thread, writer: Thread, watcher: Thread): AppDatabase {
-  // Which methods write shows at their first call: the reading connection refuses them.
+  // Names of the methods that write. They are found at their first call, which the reading connection refuses.
   const writing = new Set<string>()
   return appDatabaseOver({
     async call(object, method, args) {
