@@ -10,7 +10,7 @@ import { categoryChannels } from '../../library/application/channel_lists.ts'
 import { arrangedChannels, keepLifted, liftChannel, moveLiftedTo } from './channel_moves.ts'
 import { editMode, startEditing } from '../../library/application/edit_mode.ts'
 
-/** Channels 1 and 2 are favourites. */
+/** Starts editing a list of five channels, of which 1 and 2 are favourites. */
 function edited(arrange: () => Promise<void> = async () => {}) {
   const list = [1, 2, 3, 4, 5].map((id) => ({ id, playlistId: 7, isFavorite: id < 3 }) as ListedChannel)
   const c = new Container()

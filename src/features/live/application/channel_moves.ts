@@ -9,7 +9,7 @@ import { changeEditMode, editMode, stopEditing, type Lift } from '../../library/
 
 const longestWaitMs = 3000
 
-/** The channels of the chosen category, the lifted one where the user has moved it. */
+/** The channels of the chosen category, with the lifted one at the place to which the user has moved it. */
 export const arrangedChannels = provider(
   'arrangedChannels',
   (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
@@ -23,12 +23,12 @@ export const arrangedChannels = provider(
   },
 )
 
-/** Sorted by name or category, a list would not show a move. */
+/** False while the list is sorted by name or category, since it wouldn't show a move. */
 export const canMoveChannels = provider('canMoveChannels', (ref) =>
   ['defaultOrder', 'manual'].includes(ref.watch(channelSortMode)),
 )
 
-/** As soon as the list is there that is edited: with the hidden channels it is another one. */
+/** Lifts a channel once the edited list is there, which isn't the list from before: it has hidden channels, too. */
 export async function liftChannel(c: Container, channelId: number) {
   const channels = await untilData(c, categoryChannels, AbortSignal.timeout(longestWaitMs))
   const { isOn, lift } = c.read(editMode)
@@ -36,7 +36,7 @@ export async function liftChannel(c: Container, channelId: number) {
   if (isOn && !lift && index >= 0) changeEditMode(c, { lift: { channelId, index, isKept: false } })
 }
 
-/** As far as it can go: favourites stay before the others. False when it stays where it is. */
+/** Moves the lifted channel towards a place, but favourites stay before the others. False when it doesn't move. */
 export function moveLiftedTo(c: Container, wanted: number): boolean {
   const { lift } = c.read(editMode)
   const list = valueOr(c.read(arrangedChannels), [])
@@ -58,7 +58,7 @@ export function moveLiftedBy(c: Container, step: number): boolean {
 
 export const putLiftedBack = (c: Container) => changeEditMode(c, { lift: null })
 
-/** The lifted channel stays where it is now. If that can't be kept, it goes back, and a notice says so. */
+/** Stores the lifted channel's new place. If that fails, the channel goes back, and a notice says so. */
 export async function keepLifted(c: Container) {
   const { lift } = c.read(editMode)
   if (!lift || lift.isKept) return
@@ -89,7 +89,7 @@ export function finishEditing(c: Container) {
 const indexOf = (channels: readonly ListedChannel[], { channelId }: Lift) =>
   channels.findIndex(({ id }) => id === channelId)
 
-/** Until the list itself has the channel there; before, it would jump back for a moment. */
+/** Waits until the list from the database has the channel at its new place, or it would jump back for a moment. */
 function untilListed(c: Container, lift: Lift): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {

@@ -51,7 +51,7 @@ test.each([
   expect(xtreamStreamIdFromUrl(address)).toBe(id)
 })
 
-test('what tells a channel from others, whatever its row', () => {
+test('a channel is told from others by its stream id or address, whatever its row', () => {
   const channel = { playlistId: 1, xtreamStreamId: '', streamUrl: 'http://host/live/u/p/77.ts' }
   expect(resolveChannelPlayback({ id: 1, kind: 'xtream' }, channel)).toEqual({ kind: 'xtream', key: '77' })
   expect(resolveChannelPlayback({ id: 1, kind: 'm3u_url' }, channel)).toEqual({ kind: 'm3u', key: channel.streamUrl })

@@ -29,7 +29,7 @@ beforeEach(() => {
   })
 })
 
-/** A playlist with channels of these categories; the first was watched last. */
+/** Adds a playlist with a channel in each of these categories. The first channel was watched last. */
 function addPlaylist(categoryNames: readonly (string | null)[], adultRegex?: string): number {
   const playlistId = objects.playlists.insertPlaylist({
     name: 'TV',
@@ -71,7 +71,7 @@ test.each([
   expect((await findChannelToResume(database, [null]))?.name).toBe(expected)
 })
 
-test('it looks in the wanted playlist, or in the first one when that is gone', async () => {
+test('the channel comes from the wanted playlist, or from the first one when that is gone', async () => {
   expect(await findChannelToResume(database, [null, null])).toBe(null)
   const [first, second] = [addPlaylist([null]), addPlaylist([null])]
   const playlists = await Promise.all([[99, second], [99]].map((wanted) => findChannelToResume(database, wanted)))

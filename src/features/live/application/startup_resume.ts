@@ -11,7 +11,7 @@ import { appDatabase } from '../../../platform/services.ts'
 
 export type StartupResumeDecision = 'stayHome' | { readonly playlistId: number; readonly channelId: number }
 
-/** None while the channel is still looked for. */
+/** What to open at start. Null while the channel is still being looked up. */
 export function decideStartupResume(
   isEnabled: boolean,
   channel: Async<Pick<ListedChannel, 'id' | 'playlistId'> | null>,
@@ -24,7 +24,7 @@ export function decideStartupResume(
 
 const longestLookupMs = 8000
 
-/** The channel to open at start, if there is one. A start never fails by it. */
+/** The channel to open at start, or null. A failed lookup also gives null, so that the program starts in any case. */
 export const resumeChannelLookup = provider('resumeChannelLookup', (ref: Ref<Async<ListedChannel | null>>) =>
   fromPromise(ref, async () => {
     const tooLate = Promise.withResolvers<never>()
@@ -44,7 +44,7 @@ export const resumeChannelLookup = provider('resumeChannelLookup', (ref: Ref<Asy
   }),
 )
 
-/** The last watched of 20 channels that isn't in a hidden or adult category. */
+/** Finds the last watched channel that isn't in a hidden or adult category, among the last 20. */
 export async function findChannelToResume(
   { playlists, categories, channels }: AppDatabase,
   wantedPlaylists: readonly (number | null)[],

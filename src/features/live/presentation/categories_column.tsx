@@ -18,7 +18,7 @@ import { PanelZone } from '../shared/panel_zone.tsx'
 import { toggleCategoryHidden } from './hide_category.tsx'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 
-/** Whoever walks through it sees each category's channels beside it. */
+/** The column of categories. As the focus moves through it, the list beside it shows each category's channels. */
 export function CategoriesColumn() {
   const c = useContainer()
   const navigator = useNavigator()
@@ -37,7 +37,7 @@ export function CategoriesColumn() {
     )
   }
   if (categories.status === 'loading') {
-    // Should the channels be there first, they don't take the focus.
+    // Has the focus meanwhile, or the channels would take it if they came first.
     return (
       <PanelZone {...zone} status="loading" autofocus>
         {() => (

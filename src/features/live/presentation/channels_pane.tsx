@@ -42,7 +42,10 @@ import { PanelZone } from '../shared/panel_zone.tsx'
 import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import { ChannelsEmptyState } from './status_panels.tsx'
 
-/** Another playlist's rows would look like the new ones there, where the list is most of what is to be seen. */
+/**
+ * Keeps the last rows while new ones load, if they are of the same playlist. An upright phone shows little but the
+ * list, so another playlist's rows would look like the new ones.
+ */
 const ofPlaylist = (playlistId: number) => (channels: Async<ListedChannel[]>) =>
   channels.status === 'loading' && channels.last?.value[0]?.playlistId === playlistId ? channels.last : channels
 
@@ -89,7 +92,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
     neighbours: isEdited ? editedNeighbours : neighbours,
   }
   if (channels.status === 'loading') {
-    // A key that leads here meanwhile waits for the channels.
+    // An arrow that leads here while the list loads waits for the channels.
     return (
       <PanelZone {...zone} status="loading">
         {() => <SkeletonRowList rowHeight={rowHeight} />}
@@ -136,13 +139,13 @@ const editedNeighbours: FocusNeighbours = {
     direction === 'end' ? (focusRegistry.lookup(markedBarZone) ? markedBarZone : editStripZone) : undefined,
 }
 
-/** What rows do and tell besides their channel: the same for all of them. */
+/** What a row needs besides its channel. It is the same for all rows. */
 interface RowContext {
   readonly density: ChannelRowDensity
-  /** Of the categories, where the list shows several. */
+  /** The names of the categories, or null when the list shows only one. */
   readonly names: ReadonlyMap<number, string> | null
   readonly lastWatchedId: number | null
-  /** Beside the list. */
+  /** The channel that plays in the preview. */
   readonly playingId: number | null
   readonly labelOf: ReturnType<typeof useChannelRowLabel>
   onSelect(channel: ListedChannel): void
@@ -174,7 +177,7 @@ function ChannelRow({ channel, node, row }: { channel: ListedChannel; node: Focu
   )
 }
 
-/** Stays the same as long as all rows may. */
+/** Returns the same object until something changes for all rows, so that they don't render again. */
 function useRowContext(density: ChannelRowDensity, showsCategory: boolean, number: ChannelNumberEntry): RowContext {
   const c = useContainer()
   const navigator = useNavigator()

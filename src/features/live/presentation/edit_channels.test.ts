@@ -25,7 +25,7 @@ const focus = (page: Page, name: string) =>
     .and(page.getByRole('button', { name, exact: true }).or(page.getByRole('listitem').filter({ hasText: name })))
     .waitFor()
 
-/** The first rows from above, by the number in their name. */
+/** The numbers in the names of the first five rows. */
 const order = (page: Page) =>
   page.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>('[role=listitem]')]
@@ -45,7 +45,7 @@ test('by remote: a row is lifted and moved, put back or kept; marked rows are hi
   await focus(page, 'Play')
   await page.getByRole('button', { name: 'Edit channels' }).click()
   await expect.poll(() => order(page)).toEqual([1, 2, 3, 4, 5])
-  // One press on it would end the editing.
+  // The preview has no button while the channels are edited: a press on it would end that.
   expect(await page.getByRole('button', { name: 'Watch full screen' }).count()).toBe(0)
 
   await press(page, 'Enter')
@@ -60,7 +60,7 @@ test('by remote: a row is lifted and moved, put back or kept; marked rows are hi
     .poll(() => connection.values('SELECT id FROM channels ORDER BY sort_order LIMIT 3').flat())
     .toEqual([2, 1, 3])
 
-  // Channels 1, 3 and 4, of which the last is hidden already.
+  // Marks the channels 1, 3 and 4, of which 4 is hidden already.
   await press(page, 'ContextMenu', 'ArrowDown', 'ContextMenu', 'ArrowDown', 'ContextMenu')
   await page.getByRole('button', { name: 'Hide (3)' }).waitFor()
   await press(page, 'ArrowRight')
@@ -71,7 +71,7 @@ test('by remote: a row is lifted and moved, put back or kept; marked rows are hi
   await press(page, 'Enter')
   await expect.poll(hiddenIds).toEqual([4])
 
-  // Only there is a hidden channel to be found again.
+  // Only the edited list has hidden channels, so that they can be shown again.
   await focus(page, 'Kids 4')
   await press(page, 'ContextMenu', 'ArrowRight')
   await focus(page, 'Show')

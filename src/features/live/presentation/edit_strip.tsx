@@ -29,7 +29,7 @@ interface Tool {
   run: () => void
 }
 
-/** While the channels are edited: how that is done, and what else can be done with all of them. */
+/** The strip above an edited list: tells how to move and mark channels, and has buttons for the whole list. */
 export function EditStrip() {
   const c = useContainer()
   const navigator = useNavigator()
@@ -61,7 +61,7 @@ export function EditStrip() {
       run: () => changeEditMode(c, { showsHiddenCategories: !showsHidden }),
     },
   ]
-  // An upright phone has it in its toolbar.
+  // An upright phone has this button in its toolbar.
   if (!isUpright)
     tools.push({ key: 'done', label: text.doneEditing, text: text.done, isMain: true, run: () => leaveEditing(c) })
   return (

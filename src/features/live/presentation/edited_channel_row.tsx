@@ -16,7 +16,7 @@ import { chooseChannelOrder } from './channel_order.ts'
 import styles from './edited_channel_row.module.css'
 import { useLiftedDrag } from './lifted_drag.ts'
 
-/** A row while the channels are edited: it is marked, or lifted and moved. */
+/** A channel's row while the list is edited. The user marks it, or lifts and moves it. */
 export function EditedChannelRow({
   channel,
   node,
@@ -40,7 +40,7 @@ export function EditedChannelRow({
   const select = () => {
     if (drag.hasJustEnded()) return
     if (isLifted) keepLifted(c).catch(reportError)
-    // The order in which they can be moved is one to choose.
+    // Sorted by name or category, channels can't be moved. The user may choose another order here.
     else if (!c.read(canMoveChannels)) chooseChannelOrder(c, navigator).catch(reportError)
     else if (!c.read(editMode).lift) liftChannel(c, id).catch(reportError)
   }
@@ -72,7 +72,7 @@ export function EditedChannelRow({
         leading={
           <span
             className={styles.mark}
-            // Held, the row would change it too.
+            // Keeps the press from the row, which would change the mark, too, when it is held.
             onPointerDown={(event) => event.stopPropagation()}
             onClick={(event) => {
               event.stopPropagation()
@@ -98,7 +98,7 @@ export function EditedChannelRow({
   )
 }
 
-/** Handlers of a press and a drag: each hears of a finger what it has one for. */
+/** Joins the handlers of a press and a drag, so that each gets the pointer events. */
 function both(press: ReturnType<typeof usePress>, drag: ReturnType<typeof useLiftedDrag>['handlers']) {
   return {
     ...press,

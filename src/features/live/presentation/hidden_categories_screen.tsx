@@ -36,7 +36,7 @@ export function HiddenCategoriesScreen() {
       overline={categories.length > 0 ? text.count(categories.length) : undefined}
       trailing={
         categories.length > 0 &&
-        // Beside the title an upright phone has no room for words.
+        // An upright phone has room for an icon only beside the title.
         (isUpright ? <CircleIconButton {...showAll} /> : <FocusSurfaceButton {...showAll} />)
       }
     >

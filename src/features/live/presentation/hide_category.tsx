@@ -12,8 +12,8 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import styles from './hide_category.module.css'
 
 /**
- * Hides the category with its channels, if the user still wants that on hearing how many they are. A hidden one, among the
- * others while these are edited, is shown again.
+ * Hides a category with its channels, once the user has confirmed how many these are. A category that is hidden already
+ * is shown again: the list has it while the channels are edited.
  */
 export function toggleCategoryHidden(c: Container, navigator: Navigator, category: Category) {
   if (category.isHidden) return showCategories(c, [category])

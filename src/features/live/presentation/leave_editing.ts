@@ -5,7 +5,7 @@ import { finishEditing } from '../application/channel_moves.ts'
 export const editStripZone = 'liveTv.edit'
 export const markedBarZone = 'liveTv.marked'
 
-/** For the user's own way out. What goes then would take the focus with it. */
+/** Ends editing when the user leaves it. The tools disappear then, so the focus goes from them to the list first. */
 export function leaveEditing(c: Container) {
   const isInTools = [editStripZone, markedBarZone].some((zone) => focusRegistry.lookup(zone)?.regionNode.hasFocus)
   if (isInTools) focusRegistry.backToZone('liveTv.channels').catch(reportError)

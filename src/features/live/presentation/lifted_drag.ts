@@ -7,7 +7,7 @@ import { editMode } from '../../library/application/edit_mode.ts'
 
 const stepAtEdgeMs = 100
 
-/** A finger takes the lifted row with it, place by place. Beyond the list's edge, the list comes along. */
+/** Lets a finger move the lifted row, place by place. Beyond the list's edge, the list scrolls along. */
 export function useLiftedDrag(node: FocusNode, rowHeight: number, isLifted: boolean) {
   const c = useContainer()
   const { current: drag } = useRef({ from: 0, way: 0, top: 0, bottom: 0, endedAt: -Infinity, timer: 0 })
@@ -15,7 +15,7 @@ export function useLiftedDrag(node: FocusNode, rowHeight: number, isLifted: bool
     clearInterval(drag.timer)
     drag.timer = 0
   }
-  // The row may go under the finger, and nobody hears then that it has let go.
+  // The row may disappear under the finger, and then no event tells that the finger has left.
   useEffect(() => () => clearInterval(drag.timer), [drag])
   const handlers = useDrag({
     axis: 'y',
@@ -44,7 +44,7 @@ export function useLiftedDrag(node: FocusNode, rowHeight: number, isLifted: bool
   })
   return {
     handlers,
-    /** A mouse clicks when it lets go. */
+    /** True right after a drag, when a mouse still sends a click that must do nothing. */
     hasJustEnded: () => performance.now() - drag.endedAt < 50,
   }
 }

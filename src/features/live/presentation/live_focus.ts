@@ -12,25 +12,25 @@ import { focusedChannelId, pendingChannelFocus } from '../../playback/applicatio
 import { categoryKey } from '../shared/category_key.ts'
 
 const longestWaitMs = 3000
-/** A list needs frames to stand, and a hidden window draws none. */
+/** Counted in frames, since the list needs some to be built, and a hidden window draws none. */
 const longestWaitFrames = 180
 
 /**
- * The channel that the player showed last gets the focus, in its own category. Or else the one that was left, or the one
- * watched last in an earlier run. Gives the way to call it off.
+ * Moves the focus to the channel that the player showed last, in its own category. Without one, it is the channel that
+ * had the focus before, or the one watched last in an earlier run. Returns a function that cancels this.
  */
 export function focusLastChannel(c: Container): () => void {
   const run = untilUserActs()
   const shown = c.read(pendingChannelFocus)
   c.set(pendingChannelFocus, null)
   const find = async () => {
-    const channels = await untilData(c, visibleLiveChannels, run.signal).catch(() => null) // the list says so itself
+    const channels = await untilData(c, visibleLiveChannels, run.signal).catch(() => null) // the list tells it
     if (!channels) return
     const byId = (id: number | null | undefined) => channels.find((one) => one.id === id)
     const left = shown === null ? byId(c.read(focusedChannelId)) : undefined
     if (left) {
       const category = c.read(activeLiveCategoryId)
-      // Whoever chose another category since was on their way through those.
+      // If another category was chosen since, the focus stays among the categories.
       if (category === null || category === left.categoryId) await focusChannel(c, left, category, run.signal)
       return
     }
@@ -43,7 +43,7 @@ export function focusLastChannel(c: Container): () => void {
   return () => run.abort()
 }
 
-/** False when no channel has the number. With a category chosen, the channel's own one is now. */
+/** Moves the focus to the channel with this number, if need be in another category. False when there is none. */
 export function focusChannelFromNumber(c: Container, number: number): boolean {
   const channel = findChannelByNumber(valueOr(c.read(visibleLiveChannels), []), number)
   if (!channel) return false

@@ -7,7 +7,7 @@ import { prepareTests } from '../../../host/prepare_tests.ts'
 import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
-// Machines that run tests are busy.
+// Longer than usual, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 180_000 })
 
 let program: TestProgram
@@ -33,7 +33,7 @@ async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)
 }
 
-/** Waits until the focus is there. */
+/** Waits until what has this name has the focus. */
 const focus = (page: Page, name: string) =>
   page
     .locator('[data-focused]')
@@ -70,7 +70,7 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await leavePlayer(page)
   await focus(page, 'Sport 2 HD')
 
-  // Channel 30 is one of another category.
+  // Channel 30 is in the chosen category, channel 3 in another one.
   await press(page, '3', '0', 'Enter')
   await focus(page, 'Sport 30 HD')
   await press(page, '3')
@@ -85,7 +85,7 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await focus(page, 'Cinema 3 HD')
 })
 
-/** Keeps what the host sends from the page, once it is loaded anew: from the first message that has these words. */
+/** After the next load, holds back what the host sends to the page, from the first message with these words on. */
 async function holdBack(page: Page, words: string) {
   const held: (() => void)[] = []
   let isHeld = true
@@ -93,7 +93,7 @@ async function holdBack(page: Page, words: string) {
     const host = socket.connectToServer()
     host.onMessage((message) => {
       const pass = () => socket.send(message)
-      // The rest of the list comes in further messages.
+      // A list comes in several messages, so all later ones are held back, too.
       if (isHeld && (held.length > 0 || String(message).includes(words))) held.push(pass)
       else pass()
     })
@@ -105,7 +105,7 @@ async function holdBack(page: Page, words: string) {
   return { held, release }
 }
 
-// What the host holds back first: before the playlist or its categories are there, nothing has the focus.
+// `missing` is held back first. Before the playlist and its categories are there, nothing has the focus.
 test.each([
   { missing: 'playlist', begins: '"Sample"' },
   { missing: 'categories', begins: '"Cinema"' },
@@ -158,7 +158,7 @@ test('a hidden category gives way to its neighbour, and the last one to all chan
   connection.run('UPDATE categories SET is_hidden = 0')
 })
 
-test('what the provider refuses is told, and comes back by itself', async () => {
+test('a preview that the provider refuses says so, and comes back by itself', async () => {
   provider.faults.set('notFound', { only: '/live/' })
   const page = await program.open('/live')
   await page.getByRole('button', { name: /^Play/ }).first().click()
@@ -208,7 +208,7 @@ test('on a phone: a category by thumb, and a turned phone keeps the row at the t
         .filter(({ bottom }) => bottom > top + 4)
         .sort((a, b) => a.bottom - b.bottom)[0]!.name
     })
-  // The sheet is gone by then.
+  // The sheet, which has a list of its own, has closed.
   await expect.poll(() => page.getByRole('list').count()).toBe(1)
   await list.getByText('Kids 4 HD').waitFor()
   // The short list ends with its last row, however far down the long one was.
@@ -222,7 +222,7 @@ test('on a phone: a category by thumb, and a turned phone keeps the row at the t
 })
 
 test('where there are no channels, a button that helps has the focus or is reached', async () => {
-  // As if the file were damaged.
+  // Without its table, reading the channels fails, as with a damaged file.
   const rename = (from: string, to: string) =>
     connection.exec(
       `PRAGMA legacy_alter_table = ON; ALTER TABLE ${from} RENAME TO ${to}; PRAGMA legacy_alter_table = OFF`,
@@ -252,7 +252,7 @@ test('where there are no channels, a button that helps has the focus or is reach
   await press(page, 'Enter')
   await page.getByText('Refresh failed.').waitFor()
 
-  // The navigation bar of a phone lies over the lower end of the page.
+  // The navigation bar of a phone covers the lower end of the page, but not this button.
   const phone = { device: 'phone', viewport: { width: 800, height: 400 }, hasTouch: true, isMobile: true } as const
   const films = await program.open('/vod', phone)
   await films.getByRole('button', { name: 'Refresh', exact: true }).tap()

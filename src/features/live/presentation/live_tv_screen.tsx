@@ -26,7 +26,7 @@ import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import { NoPlaylist } from './status_panels.tsx'
 import { UprightToolbar } from './upright_toolbar.tsx'
 
-/** Categories, channels and a picture, side by side. */
+/** The categories, the channels and the preview, side by side. */
 export function LiveTvScreen() {
   const c = useContainer()
   const isEdited = useWatch(isEditing)
@@ -55,7 +55,7 @@ export function LiveTvScreen() {
 function LiveTvBody() {
   const playlist = useWatch(effectivePlaylistId, latestOf)
   const isUpright = useLayout(isNarrowPortrait)
-  // The guide takes room above the buttons, which never move once they are there.
+  // With a guide the preview is higher. The buttons below it must not move, so they wait until this is known.
   const isGuideKnown = useWatch(lacksGuide, (answer) => latestOf(answer).status !== 'loading')
   if (isUpright && !isGuideKnown) return <UprightSkeleton />
   if (playlist.status === 'loading') return <SkeletonRowList rowHeight={72} />
@@ -64,7 +64,7 @@ function LiveTvBody() {
 }
 
 function UprightSkeleton() {
-  // The list is read meanwhile.
+  // Watching the list lets it load meanwhile.
   useWatch(categoryChannels, ({ status }) => status)
   return (
     <div className={styles.panes} data-arrangement="upright">
@@ -87,11 +87,11 @@ function LiveTvLayout({ playlistId }: { playlistId: number }) {
   const isEdited = useWatch(isEditing)
   useEffect(
     () => (tickersEnabled ? visitLiveTv(c, { movesFocus }) : undefined),
-    // Turning a phone is no new visit.
+    // Not `movesFocus`: it changes when a phone is turned, which is no new visit.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
     [c, tickersEnabled],
   )
-  // All in one place, so that the list and the picture go on when a phone is turned.
+  // One element for all arrangements, so that the list and the picture go on when a phone is turned.
   return (
     <div className={styles.panes} data-arrangement={arrangement} data-edited={isEdited || undefined}>
       {arrangement === 'upright' ? (
@@ -111,7 +111,7 @@ function LiveTvLayout({ playlistId }: { playlistId: number }) {
   )
 }
 
-/** `wide`: the preview has room enough beside a broad list. */
+/** How the panes are arranged. `wide` means that the preview has enough room beside a broad list. */
 function arrangementOf(screen: LayoutScreen) {
   if (isNarrowPortrait(screen)) return 'upright'
   if (isTvLayout(screen)) return 'wide'

@@ -9,7 +9,7 @@ import { isEditing } from '../../library/application/edit_mode.ts'
 import { focusedChannelId } from '../../playback/application/live_preview.ts'
 import { focusLastChannel } from './live_focus.ts'
 
-/** What goes on by itself while live TV is in view. Gives the way out. */
+/** Starts what runs while live TV is in view. Returns a function that ends it. */
 export function visitLiveTv(c: Container, { movesFocus }: { movesFocus: boolean }): () => void {
   const stops = [
     movesFocus ? focusLastChannel(c) : () => {},
@@ -23,13 +23,13 @@ export function visitLiveTv(c: Container, { movesFocus }: { movesFocus: boolean 
   ]
   return () => {
     for (const stop of stops) stop()
-    // Hidden channels would stay among the others everywhere.
+    // While the channels are edited, lists everywhere have the hidden ones, too.
     finishEditing(c)
     c.read(channelPreview).release()
   }
 }
 
-/** When the chosen category is hidden, locked or gone, the one behind it takes its place, or else the one before. */
+/** When the chosen category is hidden, locked or gone, chooses the one after it, or else the one before. */
 function keepCategoryVisible(c: Container): () => void {
   let known = valueOr(c.read(visibleLiveCategories), [])
   return c.listen(visibleLiveCategories, () => {

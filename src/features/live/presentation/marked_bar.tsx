@@ -22,7 +22,7 @@ import styles from './marked_bar.module.css'
 /** Lists leave this height free below their last row. */
 export const markedBarHeight = 72
 
-/** What can be done with the marked channels; it is there as long as some are. */
+/** The buttons for marked channels. They show while any channel is marked. */
 export function MarkedBar() {
   const c = useContainer()
   const navigator = useNavigator()
@@ -34,7 +34,7 @@ export function MarkedBar() {
     valueOr(channels, []).some(({ id, isHidden }) => !isHidden && marked.has(id)),
   )
   if (marked.size === 0) return null
-  // The bar goes with the marks, and would take the focus with it.
+  // The bar disappears with the marks, so the focus goes from it to the list first.
   const toList = () => focusRegistry.backToZone('liveTv.channels')
   const unmark = () => changeEditMode(c, { marked: new Set() })
   const markAll = () =>
@@ -91,7 +91,7 @@ export function MarkedBar() {
   )
 }
 
-/** Nobody sees at a glance what more than these are. */
+/** About as many channels as fit a screen. Before more are hidden, the user is asked: he doesn't see them all. */
 const screenful = 10
 
 const texts = defineTexts({

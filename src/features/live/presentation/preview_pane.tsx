@@ -36,7 +36,7 @@ export function PreviewPane({ playlistId }: { playlistId: number }) {
   const isListKnown = useWatch(categoryChannels, ({ status }) => status === 'data')
   if (!channel && upright) return isListKnown ? null : <UprightPreviewSkeleton />
   if (!channel) return <FocusChannelPlaceholder />
-  // Nothing plays meanwhile.
+  // While the channels are edited, no preview plays.
   if (isEdited)
     return (
       <div className={styles.pane}>

@@ -14,7 +14,7 @@ import { changeEditMode, startEditing } from '../../library/application/edit_mod
 import { categoryTexts } from '../shared/category_list.tsx'
 import { playlistChannelCount } from '../../library/application/playlist_counts.ts'
 
-/** Why there is no channel to see: none in this category, all of them hidden, or none from the provider. */
+/** Tells why the list has no channels: this category has none, all are hidden, or the provider sent none. */
 export function ChannelsEmptyState({ playlistId, node }: { playlistId: number; node?: FocusNode }) {
   const c = useContainer()
   const language = useLanguage()

@@ -17,7 +17,7 @@ import { EditStrip } from './edit_strip.tsx'
 import { toggleCategoryHidden } from './hide_category.tsx'
 import styles from './upright_toolbar.module.css'
 
-/** What an upright phone has in place of the categories' column. */
+/** The buttons that an upright phone has in place of the column of categories. */
 export function UprightToolbar() {
   const navigator = useNavigator()
   const language = useLanguage()

@@ -1,4 +1,4 @@
-/** Of a category in focus zones and their memory. */
+/** The key of a category in focus zones and their memory. */
 export const categoryKey = (categoryId: number | null) => (categoryId === null ? 'all' : String(categoryId))
 
 export const categoryOfKey = (key: string) => (key === 'all' ? null : Number(key))

@@ -25,7 +25,7 @@ export function CategoryList({
   ...zone
 }: Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'onMoved' | 'autofocus'> & {
   categories: readonly Category[]
-  /** None for all channels. */
+  /** The chosen category, or null for all channels. */
   chosen: Provider<number | null>
   rowHeight: number
   paddingEnd: number
@@ -99,7 +99,7 @@ function CategoryRow({
           className={category.isHidden ? styles.show : styles.hide}
           role="button"
           aria-label={category.isHidden ? undefined : text.hideCategory}
-          // Held, the row would ask too.
+          // Keeps the press from the row, which would ask the same question when it is held.
           onPointerDown={(event) => event.stopPropagation()}
           onClick={(event) => {
             event.stopPropagation()

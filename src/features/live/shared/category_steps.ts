@@ -1,9 +1,9 @@
 import { afterNextFrame } from '../../../ui/motion/frames.ts'
 
-/** Steps that follow one another faster belong to a held key. */
+/** Steps that follow each other faster than this come from a held key. */
 const restMs = 120
 
-/** Shows a category once the highlight is on it; a held key passes many by, and only the one where it rests is shown. */
+/** Shows a category as soon as the focus is on it. Of those that a held key passes, only the last one is shown. */
 export class CategorySteps {
   readonly #show: (key: string) => void
   #lastAt = -Infinity
@@ -32,7 +32,7 @@ export class CategorySteps {
     this.#waiting = null
     if (key === null) return
     this.#show(key)
-    // On a slow device that takes so long that a held key seems to have rested.
+    // Counts from the next frame: showing a category takes a slow device so long that a held key would seem to rest.
     afterNextFrame(() => (this.#lastAt = performance.now()))
   }
 }

@@ -11,7 +11,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { HeadersSheet } from '../../playlists/shared/headers_sheet.tsx'
 import styles from './channel_headers_sheet.module.css'
 
-/** What the requests for one channel say, where that differs from its playlist. */
+/** Lets the user edit the HTTP headers of one channel, which win over those of its playlist. */
 export function ChannelHeadersSheet({ channel }: { channel: Channel }) {
   const c = useContainer()
   const text = texts(useLanguage())
@@ -54,7 +54,7 @@ export function ChannelHeadersSheet({ channel }: { channel: Channel }) {
   )
 }
 
-/** The field above the other headers decides on the user agent. */
+/** Leaves out the User-Agent, which has a field of its own above the other headers. */
 const withoutUserAgent = (headers: Readonly<Record<string, string>>) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !isUserAgent(name)))
 

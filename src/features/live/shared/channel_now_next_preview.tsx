@@ -36,7 +36,7 @@ export function ChannelNowNextPreview({
     <div
       className={styles.preview}
       data-compact={compact || undefined}
-      // For the bar of a phone: words would stand behind it.
+      // Leaves room for a phone's navigation bar, which would cover the texts.
       style={{ '--room-below': `${compact ? 0 : bottomInset}px` } as CSSProperties}
     >
       <GuideChannelHeader channel={channel} />
@@ -46,7 +46,7 @@ export function ChannelNowNextPreview({
   )
 }
 
-/** What an upright phone shows until the first channel is known: as high as that channel's preview. */
+/** Replaces the preview on an upright phone until the first channel is known. It is as high as that preview. */
 export function PreviewSkeleton({ children }: { /** In place of the picture. */ children: ReactNode }) {
   const hasNoGuide = valueOr(useWatch(lacksGuide, latestOf), false)
   return (
@@ -78,7 +78,7 @@ function NowNextPanel({
   keepsRoom,
 }: {
   channel: ListedChannel
-  /** Or the list below would move under the finger. */
+  /** Keeps the panel's height without a programme, or the list below would move under the finger. */
   keepsRoom: boolean
 }) {
   const key = { playlistId, providerChannelId: providerStreamId }

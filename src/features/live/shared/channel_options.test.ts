@@ -30,7 +30,7 @@ prepareTests(async () => {
 const focus = (page: Page, name: string | RegExp) =>
   page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
 
-/** Of the row with the focus. */
+/** Opens the menu of the focused row, and chooses this action. */
 async function choose(page: Page, name: string) {
   await page.keyboard.press('ContextMenu')
   await focus(page, 'Play')
@@ -71,7 +71,7 @@ test("a channel's sheet by remote: hidden and back, a number that is taken, head
     await page.keyboard.type(number)
     await page.getByRole('button', { name: 'Save' }).click()
     await page.getByText(notice).waitFor()
-    // Its button must not be taken for that of the next one.
+    // Waits until the dialog has gone, or its "Save" would be taken for that of the next dialog.
     await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
 

@@ -24,7 +24,7 @@ import { StreamTestSheet } from './stream_test_sheet.tsx'
 
 type Choice = 'play' | 'favorite' | 'hide' | 'rename' | 'number' | 'edit' | 'headers' | 'test' | 'external' | 'record'
 
-/** What can be done with a channel, wherever one is listed. Says so when it couldn't be kept. */
+/** Opens the menu of a channel from any list, and does what the user chooses. A notice tells if that fails. */
 export async function openChannelOptions(
   c: Container,
   navigator: Navigator,
@@ -34,7 +34,7 @@ export async function openChannelOptions(
     edit,
   }: {
     play?: () => void
-    /** Where the whole list can be edited. */
+    /** Starts editing the list. Without it, the menu doesn't offer that. */
     edit?: () => void
   } = {},
 ) {
@@ -75,7 +75,7 @@ export async function openChannelOptions(
   }
 }
 
-/** A channel of a category that the user may not see isn't named. */
+/** Tells which channel has the number. If the user may not see its category, the channel isn't named. */
 async function numberTaken(
   c: Container,
   number: number,

@@ -25,7 +25,7 @@ export type ChannelRowDensity = 'comfortable' | 'compact'
 export const channelRowDensity = (screen: LayoutScreen): ChannelRowDensity =>
   isTvLayout(screen) || isWideLayout(screen) ? 'comfortable' : 'compact'
 
-/** With the gap below it. Lists must know it before anything is drawn. */
+/** The height of a row with the gap below it, which lists must know before anything is drawn. */
 export function useChannelRowHeight(density: ChannelRowDensity): number {
   const height = useLayout((screen) => {
     if (isTvLayout(screen)) return 120
@@ -36,8 +36,8 @@ export function useChannelRowHeight(density: ChannelRowDensity): number {
 }
 
 /**
- * A live channel as every list shows it: what is on now, or else its category. It looks focused when what it stands in
- * is; that also takes the keys and taps.
+ * A live channel as every list shows it, with what is on now or else its category. The element around it takes the
+ * focus, keys and taps; this only looks focused with it.
  */
 export function LiveChannelRow({
   channel,
@@ -50,7 +50,7 @@ export function LiveChannelRow({
 }: {
   channel: ListedChannel
   density: ChannelRowDensity
-  /** In place of what is on now. */
+  /** A text in place of what is on now. */
   about?: string
   /** The category's name, where the list doesn't tell it already. */
   category?: string | undefined
@@ -89,8 +89,9 @@ const arrangementOf = (screen: LayoutScreen) =>
   isNarrowLandscape(screen) ? 'low' : isNarrowPortrait(screen) ? 'upright' : 'roomy'
 
 /**
- * Asked for once the list rests: most rows only fly past. Where the playlist has a guide, its place is kept until it is
- * known that nothing is on, or all names would jump when programmes come.
+ * The lines that tell what is on now. The programme is read once the list rests, since most rows only fly past. If the
+ * playlist has a guide, the lines keep their place until it is known that nothing is on, or all names would jump when
+ * programmes come.
  */
 function OnAirLines({
   channel,
@@ -129,7 +130,7 @@ const guideKey = ({ playlistId, providerStreamId }: ListedChannel) => ({
 })
 const isFilled = (revision: Async<number | null>) => (valueOr(revision, null) ?? 0) > 0
 
-/** What a screen reader says of the row. */
+/** Gives the text that a screen reader says for a channel's row. */
 export function useChannelRowLabel() {
   const text = texts(useLanguage())
   return useCallback(

@@ -3,7 +3,7 @@ import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { useWatch } from '../../../core/state/react.tsx'
 import styles from './now_progress_bar.module.css'
 
-/** How much of a programme is over. It moves on with the minute. */
+/** Shows how much of a programme is over, updated each minute. */
 export function NowProgressBar({ start, stop }: { start: Date; stop: Date }) {
   const elapsedMs = useWatch(minuteClock).getTime() - start.getTime()
   const totalMs = stop.getTime() - start.getTime()

@@ -3,12 +3,12 @@ import { FocusNode } from '../../../ui/focus/focus_tree.ts'
 import type { FocusZoneConfig } from '../../../ui/focus/focus_zone.ts'
 import { FocusZoneRegion } from '../../../ui/focus/react.tsx'
 
-/** Stands where a column has no rows: the one button that helps is reached and left like them. */
+/** Replaces the rows of an empty column by a panel with one button, which arrows reach and leave like a row. */
 export function PanelZone({
   children,
   ...zone
 }: Pick<FocusZoneConfig, 'zoneId' | 'neighbours' | 'status' | 'autofocus'> & {
-  /** Draws the panel; its button has this node. */
+  /** Draws the panel, whose button gets this focus node. */
   children: (node: FocusNode) => ReactNode
 }) {
   const [node] = useState(() => new FocusNode(`${zone.zoneId}:action`))

@@ -26,7 +26,7 @@ declare module '../../../platform/contracts.ts' {
 
 const streamProbes = catalogueService('streamProbes')
 
-/** Whether the channel can be reached and played from here, in a sentence and as a report for the provider's support. */
+/** Tests whether a channel can be reached and played here. Tells it in a sentence, and in a report for the provider. */
 export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; channel: Channel }) {
   const c = useContainer()
   const close = useClosePopup()
@@ -119,7 +119,7 @@ function Verdict({ report, language }: { report: MediaProbeReport; language: Lan
   )
 }
 
-/** Up and Down scroll it, and lead on at its ends. */
+/** The text of the report. Up and Down scroll it, and at its ends move the focus on. */
 function Report({ text }: { text: string }) {
   const node = useFocusNode('streamTest.report')
   const ref = useFocusRef<HTMLPreElement>(node)

@@ -115,9 +115,7 @@ function Rails({
 
 const readAgainMs = 2000
 
-/**
- * The categories whose titles can't be read, and a function to add one. Their rails are left out until a read works.
- */
+/** The categories whose titles can't be read, and a function to add one. Their rails are left out meanwhile. */
 function useFailedRails(shelf: Shelf) {
   const c = useContainer()
   const [failed, setFailed] = useState<readonly number[]>([])

@@ -5,9 +5,7 @@ import { appDatabase } from '../../../platform/services.ts'
 import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import type { BrowseSection } from '../application/browse_section.ts'
 
-/**
- * A title's favourite mark, and a function to change it. The change shows at once, and is undone if storing it fails.
- */
+/** A title's favourite mark, and a function to change it. A change shows at once, and is undone if storing it fails. */
 export function useFavoriteToggle(section: BrowseSection, { id, isFavorite: stored }: TitleDetails) {
   const c = useContainer()
   const [shown, show] = useState({ stored, isFavorite: stored })

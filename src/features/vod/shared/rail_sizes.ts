@@ -34,9 +34,7 @@ export function posterTileWidth(screen: LayoutScreen, count: number, lowRoom = I
 export const continueCardWidth = (screen: LayoutScreen, lowRoom = Infinity) =>
   isNarrowLandscape(screen) ? between(160, (lowRoom * 16) / 9, 340) : 340
 
-/**
- * One of these widths on the present screen. `lowRoom` is the height that a phone on its side has for a rail's tiles.
- */
+/** One of these widths on the present screen. `lowRoom` is the height for a rail's tiles on a phone on its side. */
 export function useTileWidth(widthOn: (screen: LayoutScreen, lowRoom: number) => number): number {
   const lowRoom = useShellContentHeight() - aroundRail
   return useLayout((screen) => widthOn(screen, lowRoom))
