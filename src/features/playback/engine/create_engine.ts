@@ -6,21 +6,21 @@ import type { Container } from '../../../core/state/container.ts'
 import { bufferBytesForSeconds } from './buffer_size.ts'
 import { playerBackends, type EngineProfile, type PlayerBackend, type PlayerEngine } from '../player_engine.ts'
 
-/** Put in place by the build; tests in Node have none. */
+/** The settings of the build. Undefined in Node, where tests run. */
 const buildSettings = (import.meta as { env?: Readonly<Record<string, unknown>> }).env
 
-/** What plays in this build: `VITE_PLAYER_BACKEND`, else the media engine. */
+/** The player library of this build: `VITE_PLAYER_BACKEND`, else the media engine. */
 export const playerBackend: PlayerBackend =
   playerBackends.find((name) => name === buildSettings?.VITE_PLAYER_BACKEND) ?? 'media3'
 
 export interface EngineOptions {
-  /** By default the one of this build. The probe always uses libmpv. */
+  /** By default `playerBackend`. The stream test always uses libmpv. */
   backend?: PlayerBackend
   bufferSeconds?: number
   hardwareDecoding?: boolean
 }
 
-/** Builds an engine; its owner disposes it. Fails when the backend can't start. */
+/** Builds an engine, which the caller has to dispose. Throws if the backend can't start. */
 export async function createPlayerEngine(
   c: Container,
   profile: EngineProfile,

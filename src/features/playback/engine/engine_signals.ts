@@ -2,7 +2,7 @@ import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import { Emitter } from '../../../core/state/emitter.ts'
 import type { PlaybackStats, TrackList } from '../player_engine.ts'
 
-/** What every engine tells, and the values that it tells of. */
+/** The events of an engine, and the values whose changes they tell. */
 export abstract class EngineSignals {
   readonly errors = new Emitter<StreamFailure>()
   readonly positionChanges = new Emitter<number>()

@@ -2,7 +2,7 @@ import Hls, { BufferController } from 'hls.js'
 import { placeMpegSound } from './mpeg_sound.ts'
 import { mend, withParts } from './private_parts.ts'
 
-/** What hls.js keeps to itself. */
+/** Private parts of hls.js. */
 interface Buffers {
   readonly tracks: Readonly<Record<string, Track>>
   updateTimestampOffset(buffer: SourceBuffer, ...more: unknown[]): void
@@ -15,11 +15,11 @@ interface Track {
 
 const misplaced = 'hls.js places MPEG sound where its segment begins, and only to a tenth of a second'
 
-/** For the library's settings. */
+/** Replaces a part of hls.js, so that MPEG sound comes exactly with its picture. */
 export class ExactBuffers extends BufferController {
   constructor(...[hls, fragments]: ConstructorParameters<typeof BufferController>) {
     const starts = new WeakMap<Uint8Array, number>()
-    // Heard before the library itself, which may use the sound at once.
+    // Registered before the library's own listener, which may use the sound at once.
     hls.on(Hls.Events.BUFFER_APPENDING, (_, { type, data, frag }) => {
       const { audio } = frag.elementaryStreams
       if (type === 'audio' && audio) starts.set(data, audio.startPTS)
@@ -48,5 +48,5 @@ function placeExactly(buffers: Buffers, starts: WeakMap<Uint8Array, number>) {
   }
 }
 
-/** Frames without times. */
+/** Whether the buffer takes frames without times, as those of MPEG sound. */
 const isRaw = ({ mode }: SourceBuffer) => mode === 'sequence'

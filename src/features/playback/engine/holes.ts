@@ -1,11 +1,11 @@
-/** More than a picture's time. */
+/** Longer than one picture is shown. */
 const nearSeconds = 0.1
-/** Times come back rounded. */
+/** The browser rounds times: those that differ by less are the same. */
 const sameSeconds = 0.001
 
 /**
- * Leads a `<video>` past holes in what has come, as where another encoder takes over: its picture stands before them for ever.
- * As long as there is sound, that goes on. Gives the way to stop.
+ * Makes a `<video>` jump over holes in its buffer, at which it would stand for ever. They come about when a channel
+ * changes its encoder. Sound that goes on over a hole is played. Returns the function that ends this.
  */
 export function passHoles(video: HTMLVideoElement): () => void {
   const listening = new AbortController()
@@ -16,7 +16,7 @@ export function passHoles(video: HTMLVideoElement): () => void {
     const end = starts.find((start, i) => i > 0 && start > playsSince + sameSeconds)
     if (end === undefined || buffered.end(starts.indexOf(end) - 1) > currentTime + nearSeconds) return
     const isSilent = readyState < HTMLMediaElement.HAVE_FUTURE_DATA
-    // Exactly at its end the library would take it for a place that hasn't come, and throw all away.
+    // Exactly at the hole's end, mpegts.js would think that nothing has come yet, and throw the buffer away.
     if (isSilent || currentTime >= end) video.currentTime = Math.max(end, currentTime) + sameSeconds
   }
   const { signal } = listening

@@ -27,10 +27,10 @@ import {
 const liveOpenTuning = { 'demuxer-lavf-analyzeduration': '0.5', 'demuxer-lavf-probesize': '1000000' } as const
 type TunedProperty = keyof typeof liveOpenTuning
 const tunedProperties = Object.keys(liveOpenTuning) as TunedProperty[]
-/** libmpv's own values, as far as it takes them: a size of 0, which it reads as this one, it refuses. */
+/** libmpv's own values. It tells the size as 0 but refuses to be given that, so here is the size that 0 stands for. */
 const defaultOpenTuning = { 'demuxer-lavf-analyzeduration': '0', 'demuxer-lavf-probesize': '5000000' } as const
 
-/** Plays on libmpv, which runs in a process of the host's. When that dies, the next stream gets another. */
+/** Plays with libmpv, which the host runs in a process for each player. If that dies, the next stream gets another. */
 export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   tracks = noTracks
   selection: TrackSelection = { audio: null, subtitle: null, video: null }
@@ -40,21 +40,21 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   readonly #screen: Screen | null
   readonly #stopping = new AbortController()
   readonly #timer = setInterval(() => this.#pollStats(), 1000)
-  /** The id of the player that runs. */
+  /** The id of the running player process. */
   #player: Promise<string> | null = null
   #playerEnd: Promise<unknown> = Promise.resolve()
-  /** What the next player must know too. */
+  /** The settings that the next player process needs, too. */
   readonly #settings = new Map<ChangeableMpvProperty, string>()
   #savedTuning: Map<TunedProperty, string> | null = null
   #hasStream = false
-  /** What libmpv tells is still about the stream before. */
+  /** Whether libmpv still tells about the last stream. */
   #isWaiting = false
   #isPaused = false
   #pictureSize: Pick<PlaybackStats, 'width' | 'height'> = noStats
   #wantsAllStats = false
   #lastStats = noStats
 
-  /** The pictures come from the media port. */
+  /** `mediaPort` is where the pictures come from. */
   constructor(mpv: Remote<MpvService>, mediaPort: number, options: MpvOptions) {
     super()
     this.#mpv = mpv
@@ -62,7 +62,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     this.#screen = options.hasPicture ? new Screen(mediaPort, this.pictureInPictureChanges) : null
   }
 
-  /** Starts a player, unless one runs. `open` does it too. */
+  /** Starts a player process, unless one runs. `open` does this, too. */
   start(): Promise<string> {
     this.#player ??= this.#startPlayer()
     return this.#player
@@ -105,7 +105,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     return this.#change('aid', trackId)
   }
 
-  /** "no" switches them off. */
+  /** The id "no" switches subtitles off. */
   setSubtitleTrack(trackId: string) {
     return this.#change('sid', trackId)
   }
@@ -267,13 +267,13 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     const names = this.#wantsAllStats ? allStatsProperties : lightStatsProperties
     const values = await this.#mpv.read(player, names)
     const stats = statsFrom(new Map(names.map((name, i) => [name, values[i]!])), this.#pictureSize)
-    // Whoever looks at them may have come just now.
+    // While somebody looks at the statistics, he gets unchanged ones, too: he may have come just now.
     if (!this.#wantsAllStats && JSON.stringify(stats) === JSON.stringify(this.#lastStats)) return
     this.#lastStats = stats
     this.stats.emit(stats)
   }
 
-  /** Tells whether it went well. */
+  /** Runs the action. False if it has failed, which is only logged. */
   async #attempt(what: string, action: () => Promise<void>): Promise<boolean> {
     try {
       await action()
@@ -301,7 +301,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   }
 }
 
-/** As libmpv lists them. */
+/** A track as libmpv lists it. */
 interface MpvTrack {
   readonly id: number
   readonly type: 'video' | 'audio' | 'sub'
@@ -312,7 +312,7 @@ interface MpvTrack {
   readonly 'demux-bitrate'?: number
 }
 
-/** A canvas on which a worker draws: a page that is busy doesn't hold the picture up. */
+/** A canvas on which a worker draws, so that a busy page doesn't hold the picture up. */
 class Screen {
   readonly picture: Picture
   readonly #worker = new Worker(new URL('./picture_worker.ts', import.meta.url), { type: 'module' })

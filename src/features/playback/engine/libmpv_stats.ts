@@ -1,6 +1,6 @@
 import type { PlaybackStats } from '../player_engine.ts'
 
-/** Properties of libmpv's, for each field the best one first. */
+/** The properties of libmpv that tell each statistic, the best one first. */
 const sources = {
   videoCodec: ['video-format', 'current-tracks/video/codec'],
   audioCodec: ['audio-codec-name', 'current-tracks/audio/codec'],
@@ -12,10 +12,10 @@ const sources = {
 }
 
 export const allStatsProperties: readonly string[] = Object.values(sources).flat()
-/** These tell whether the picture moves. */
+/** The properties that tell whether the picture moves. */
 export const lightStatsProperties: readonly string[] = ['estimated-vf-fps', 'frame-drop-count']
 
-/** What these properties say; a field is none where none of its own has a usable value. */
+/** Reads the statistics from these properties. A field is null if none of its `sources` has a usable value. */
 export function statsFrom(
   properties: ReadonlyMap<string, string | null>,
   { width, height }: Pick<PlaybackStats, 'width' | 'height'>,

@@ -1,11 +1,11 @@
-/** Slower than anybody hears. */
+/** So little faster that nobody hears it. */
 const catchUpRate = 1.02
 const toleratedSeconds = 1.5
 
-/** Brings a live picture that has fallen behind back to where it was. */
+/** Plays a live picture that has fallen behind a little faster, until it has caught up. */
 export class LiveLag {
   readonly #video: HTMLVideoElement
-  /** How much of the stream was here in advance when it began. */
+  /** How much of the stream was buffered when it began to play. */
   #reserveSeconds: number | null = null
 
   constructor(video: HTMLVideoElement) {
@@ -16,12 +16,12 @@ export class LiveLag {
     this.#reserveSeconds = null
   }
 
-  /** The user has paused the picture: it stays behind. */
+  /** Called when the user pauses the picture: from then on it may stay behind. */
   accept() {
     this.#reserveSeconds = Infinity
   }
 
-  /** To be called every second while it plays. */
+  /** To be called every second while the picture plays. */
   catchUp() {
     const { buffered, currentTime } = this.#video
     if (buffered.length === 0) return

@@ -22,16 +22,16 @@ import type { FaultName } from '../../../../tools/provider/faults.ts'
 declare const watchedEngine: (profile?: EngineProfile, options?: EngineOptions) => Promise<WatchedEngine>
 declare const main: WatchedEngine
 declare const recorded: {
-  /** Raw sound as the browser got it, and where it was to go. */
+  /** Pieces of raw sound that the browser got, and the time from which each was to play. */
   heard: { at: number; frames: number[] }[]
-  /** Times of white pictures. */
+  /** The times of white pictures. */
   white: number[]
 }
 declare const bare: WatchedEngine
 
 let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
-/** An error that nobody catches ends the program's interface. */
+/** Errors that nobody has caught. In the program, each of them would end the interface. */
 const uncaught: Error[] = []
 
 prepareTests(async () => {
@@ -57,7 +57,7 @@ const film = (file: string) => `${program.provider.address}/movie/demo/demo/${fi
 const open = (address: string, headers?: Record<string, string>) =>
   page.evaluate(async ([address, headers]) => main.open(address, headers), [address, headers] as const)
 
-/** Pictures and sound that the engine has played of what is open. */
+/** How much picture and sound of the open stream the engine has played. */
 const played = () =>
   page.evaluate(() => {
     const video = document.querySelector('video') as HTMLVideoElement & { webkitAudioDecodedByteCount: number }
@@ -74,7 +74,7 @@ const untilItPlays = () =>
     })
     .toBe(true)
 
-/** A provider of these files alone, none of which comes at once. */
+/** Serves these files, each of them slowly and in small pieces. */
 async function serve(files: Readonly<Record<string, Buffer | string>>) {
   async function* slowly(file: Buffer) {
     for (let at = 0; at < file.length; at += 20_000) {
@@ -245,7 +245,7 @@ test('a film with another sound and subtitles plays from any place', async () =>
   await expect.poll(async () => (await played()).positionMs).toBeGreaterThan(31_300)
   await untilItPlays()
   expect((await played()).positionMs).toBeLessThan(36_000)
-  // The twelfth shows from second 33 to 35 of the film.
+  // The twelfth subtitle shows from second 33 to 35 of the film.
   const subtitle = await page.evaluate(() => {
     const video = document.querySelector('video')!
     const [first] = [...video.textTracks].flatMap((track) => [...(track.cues ?? [])] as VTTCue[])
@@ -255,7 +255,7 @@ test('a film with another sound and subtitles plays from any place', async () =>
   expect(subtitle.filmSeconds).toBeCloseTo(33, 0)
 })
 
-test('a hidden page has no frames, but its picture may have a window of its own: there a film goes elsewhere too', async () => {
+test('a film changes its sound on a hidden page, too, where only picture-in-picture shows it', async () => {
   await open(film('2.mkv'))
   await untilItPlays()
   await page.evaluate(async () => {
@@ -347,7 +347,8 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   )
   const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
   await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
-  // Sound with a playlist of its own, where nothing names the codec, or the picture alone is for ffmpeg.
+  // Lists with a list of its own for the sound: in the first nothing names its codec, in the second only the picture
+  // is for ffmpeg.
   make('-map 1 -c:a ac3 ac3.m3u8')
   make('-map 1 -c:a aac aac.m3u8')
   make('-map 0 -c:v libx264 -preset ultrafast even.m3u8')
@@ -447,7 +448,7 @@ test('a stream that ends before its first picture has lost its connection, whate
   const server = createServer((request, response) => {
     get(program.provider.address + request.url, (answer) => {
       answer.on('readable', () => {
-        // None until as much is there: on a busy machine the first piece may be too short to be known for a stream.
+        // Null until 8000 bytes are there. On a busy machine the first piece may be too short to be known for a stream.
         const start = answer.read(8000) as Buffer | null
         if (!start) return
         answer.destroy()
@@ -531,7 +532,7 @@ test('two pictures side by side, and nothing left after twenty changes', async (
     await open(channel(change % 5 === 4 ? 2 : 1 + (change % 2) * 2))
     await expect.poll(async () => (await played()).playing || (await errors())).toBe(true)
   }
-  // They take turns: a slow television would need long to start one for each channel.
+  // Workers are used again: a slow television would need long to start one for each channel.
   expect(startedWorkers).toBeLessThan(4)
   await page.evaluate(() => main.engine.dispose())
   await expect.poll(() => program.provider.openStreams).toBe(1)
@@ -540,7 +541,7 @@ test('two pictures side by side, and nothing left after twenty changes', async (
   )
   await page.evaluate(() => (globalThis as unknown as { second: WatchedEngine }).second.engine.dispose())
   await expect.poll(() => program.provider.openStreams).toBe(0)
-  // Ready for the next stream.
+  // One worker stays ready for the next stream.
   await expect.poll(() => page.workers().length).toBe(1)
   expect(await page.locator('video').count()).toBe(0)
   const processes = execFileSync('ps', ['-o', 'ppid=,comm=', '-A'], { encoding: 'utf8' })

@@ -42,11 +42,11 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     super()
     this.#media = media
     this.#bufferSeconds = bufferSeconds
-    // Chromium leaves these to the machine's own decoders; without them they go through ffmpeg.
+    // Chromium leaves these codecs to the machine's own decoders. Streams that it can't decode go through ffmpeg.
     this.#decodes = hardwareDecoding ? extraCodecs() : []
     if (isSlowDevice) this.#decodes.push('video/avc;interlaced')
     this.#port = media.port()
-    // For the first stream, which tells if that fails.
+    // Loaded in advance for the first stream. If it fails, that stream tells so.
     loadPlayback('transportStream').catch(() => {})
     this.#listenToVideo()
   }
@@ -67,7 +67,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       if (!signal.aborted) this.#hear(stream, event)
     }
     this.#media.open(request, hear, signal).catch(this.#failing(stream))
-    // Only now: a slow television needs a while to end the last player.
+    // Only after the provider is asked: a slow television needs a while to end the last player.
     this.#stopPlayback()
     this.#subtitles.clear()
     this.trackChanges.emit(noTracks)
@@ -120,7 +120,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     else await this.#want(this.#stream, { audio: trackId, atSeconds: this.positionMs / 1000 })
   }
 
-  /** "no" switches them off. */
+  /** The id "no" switches subtitles off. */
   async setSubtitleTrack(trackId: string) {
     const subtitle = trackId === 'no' ? null : trackId
     if (subtitle === this.selection.subtitle || !this.#stream) return
@@ -133,7 +133,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#playback.setLowestRendition(lowest)
   }
 
-  /** From the next stream on. */
+  /** Counts from the next stream on. */
   async setBufferSeconds(seconds: number) {
     this.#bufferSeconds = seconds
   }
@@ -143,7 +143,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     await super.dispose()
   }
 
-  /** Chromium pauses by itself what it can't decode. */
+  /** A stream that has failed doesn't count as paused, though Chromium pauses what it can't decode. */
   override get paused() {
     return super.paused && !this.#stream?.stopping.signal.aborted
   }
@@ -210,7 +210,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     }
   }
 
-  /** The rules stand in `nextStream`. This brings about what they lead to. */
+  /** Takes the stream to its next state, by the rules of `nextStream`, and does what that state needs. */
   #happened(stream: OpenStream, event: StreamEvent) {
     if (stream.stopping.signal.aborted) return
     const before = stream.state
@@ -230,7 +230,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #placeIn(stream: OpenStream): Place {
     const { currentTime: playedSeconds } = this.video
     const { aimSeconds, zeroSeconds, startSeconds } = clocksOf(stream.state)
-    // The player may not have begun yet.
+    // A player that hasn't begun yet is at 0, whatever place it is to begin at.
     const seconds = aimSeconds ?? zeroSeconds + Math.max(playedSeconds, startSeconds)
     return { playedSeconds, seconds, isFilm: this.durationMs > 0 }
   }
@@ -254,7 +254,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       failed: (failure) => {
         if (!isNewest()) return
         const at = this.#placeIn(stream)
-        // The browser knows a codec of the playlist not at all.
+        // The browser doesn't know a codec that the HLS list names, so the host has to convert the stream.
         const isRefused = failure.kind === 'codec'
         this.#happened(stream, isRefused ? { what: 'refused', at } : { what: 'playerFailed', failure, at })
       },
@@ -267,19 +267,22 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#startPicture()
   }
 
-  /** A stream begins somewhat after zero, and one from the middle of a film up to some seconds early. */
+  /**
+   * Waits until the position to begin at is buffered, and goes there. A stream begins somewhat after zero, and one
+   * from the middle of a film up to some seconds early.
+   */
   #settle(stream: OpenStream, isNewest: () => boolean) {
     if (!isNewest()) return
     const { buffered, currentTime, duration } = this.video
     const { aimSeconds, clockSeconds, zeroSeconds } = clocksOf(stream.state)
     const isFound = buffered.length > 0 && (aimSeconds === null || clockSeconds !== null)
-    // Without end until all has come.
+    // The duration is infinite until the whole stream has come.
     const isAll = Number.isFinite(duration)
     if (isAll && !isFound) return this.#happened(stream, { what: 'foundNothing' })
     const lastSeconds = isAll ? buffered.end(buffered.length - 1) - 0.1 : Infinity
     const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - zeroSeconds, lastSeconds)
     if (!isFound || buffered.end(0) <= wanted) {
-      // A page that only its picture's own window shows has no frames.
+      // No animation frame: a hidden page has none, though picture-in-picture may show its film.
       setTimeout(() => this.#settle(stream, isNewest), 10)
       return
     }
@@ -293,19 +296,19 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const stream = this.#stream
     if (!this.#wantsToPlay || !stream || !hasSource(stream.state) || stream.state.aimSeconds !== null) return
     this.video.play().catch((error: DOMException) => {
-      // All others come as events too, or mean that another source has taken this one's place.
+      // All other errors come as events, too, or mean that another source has replaced this one.
       if (error.name === 'NotAllowedError') this.#failing(stream)(error)
     })
   }
 
-  /** Ends when the host knows. */
+  /** Resolves once the host knows what the user wants. */
   async #want(stream: OpenStream, change: MediaChange) {
     this.#happened(stream, { what: 'wanted', change, at: this.#placeIn(stream) })
     await stream.hostKnows
   }
 
   #change(stream: OpenStream, change: MediaChange, before: StreamState) {
-    // What the browser can't decode has nothing more to show.
+    // The player of a stream that the browser can't decode has nothing more to show.
     if (change.isRefused) this.#stopPlayback()
     this.buffering = true
     this.setPlaying(false)
@@ -350,7 +353,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     })
   }
 
-  /** Each second while a stream is open. */
+  /** Runs every second while a stream is open. */
   #beat(stream: OpenStream) {
     this.#happened(stream, { what: 'waited', isInVain: this.buffering })
     const { state } = stream
@@ -384,7 +387,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.completions.emit()
   }
 
-  /** The last picture stays until the next `open`; the provider is left at once. */
+  /** Ends a stream that has failed. Its last picture stays until the next `open`, but the provider is left at once. */
   #end(stream: OpenStream, failure: StreamFailure) {
     this.#leave(stream)
     this.video.pause()

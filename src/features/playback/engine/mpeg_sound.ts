@@ -1,6 +1,7 @@
 /**
- * Frames of MPEG sound (MP2, MP3) have no times of their own: Chromium plays one after the other. Brings `buffer` to where
- * `frames` begin; what is missing before them is filled with silence, at which a picture would otherwise wait for ever.
+ * Makes frames of MPEG sound (MP2, MP3) play from `startSeconds` on. They have no times of their own: Chromium plays
+ * one after the other. Missing ones are replaced by silence, or the picture would wait for them for ever. Returns what
+ * is to be appended to `buffer`.
  */
 export function placeMpegSound(buffer: SourceBuffer, frames: Uint8Array<ArrayBuffer>, startSeconds: number) {
   const missingSeconds = startSeconds - buffer.timestampOffset // where the last frame ended
@@ -18,10 +19,10 @@ export function placeMpegSound(buffer: SourceBuffer, frames: Uint8Array<ArrayBuf
   return filled
 }
 
-/** More is no loss but another place. */
+/** If more is missing, nothing was lost: the stream goes on at another place. */
 const longestSilenceSeconds = 30
 
-/** Of the same kind as these. Nothing follows its head. */
+/** A silent frame of the same kind as these: a header with nothing but zeros behind it. */
 function silentFrame([sync = 0, kind = 0, rates = 0, channels = 0]: Uint8Array) {
   const version = (kind >> 3) & 3
   const isFirstVersion = version === 3
@@ -31,7 +32,7 @@ function silentFrame([sync = 0, kind = 0, rates = 0, channels = 0]: Uint8Array) 
   // The fourth bit rate is the lowest that goes with any number of channels.
   const bitRate = !isFirstVersion ? 32_000 : isLayer3 ? 56_000 : 64_000
   const bytes = new Uint8Array(Math.floor(((samples / 8) * bitRate) / sampleRate))
-  // Without a checksum, which would have to be right.
+  // The header says that there is no checksum, which would have to be right.
   bytes.set([sync, kind | 1, 0x40 | (rates & 0x0c), channels])
   return { bytes, seconds: samples / sampleRate }
 }

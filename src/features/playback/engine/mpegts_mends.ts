@@ -2,7 +2,7 @@ import MSEController, { type Segment } from 'mpegts.js/src/core/mse-controller.j
 import { placeMpegSound } from './mpeg_sound.ts'
 import { mend, withParts } from './private_parts.ts'
 
-/** What mpegts.js keeps to itself. */
+/** Private parts of mpegts.js. */
 interface Buffers {
   readonly _mimeTypes: { readonly audio: string | null }
   readonly _sourceBuffers: { readonly audio: SourceBuffer | null }
@@ -10,12 +10,12 @@ interface Buffers {
 }
 
 interface PendingSegment extends Segment {
-  /** In milliseconds. */
+  /** `beginDts` is in milliseconds. */
   readonly info: { readonly beginDts: number }
   timestampOffset?: number
 }
 
-/** The library places MPEG sound once, to a tenth of a second, and forgets what is lost later. */
+/** Places MPEG sound exactly, and again after a loss. mpegts.js does so only once, to a tenth of a second. */
 export class ExactBuffers extends MSEController {
   readonly #placed = new WeakSet<Segment>()
 
@@ -35,6 +35,6 @@ export class ExactBuffers extends MSEController {
     const { info } = withParts<PendingSegment>(next, 'info.beginDts')
     next.data = placeMpegSound(buffer, new Uint8Array(next.data), info.beginDts / 1000).buffer
     delete next.timestampOffset
-    this.#placed.add(next) // a full buffer takes it later, as it is now
+    this.#placed.add(next) // comes here again if the buffer is full
   }
 }

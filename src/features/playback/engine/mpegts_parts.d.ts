@@ -1,4 +1,4 @@
-// The parts of mpegts.js that we use. As a whole it starts a worker anew for each stream.
+// The parts of mpegts.js that we use. The library as a whole would start a new worker for each stream.
 
 declare module 'mpegts.js/src/core/transmuxing-worker.js' {
   /** Answers the messages of this worker. */
@@ -17,11 +17,11 @@ declare module 'mpegts.js/src/config.js' {
 declare module 'mpegts.js/src/core/mse-controller.js' {
   export interface Segment {
     readonly type: 'video' | 'audio'
-    /** Empty with the head of a track. */
+    /** Empty in the first segment of MPEG sound, which has no header. */
     data: ArrayBuffer
   }
 
-  /** Feeds a `<video>` with what the worker makes. */
+  /** Feeds a `<video>` with the segments that the worker makes. */
   export default class MSEController {
     constructor(config: Readonly<Record<string, unknown>>)
     on(event: 'error', handle: (error: { readonly msg: string }) => void): void

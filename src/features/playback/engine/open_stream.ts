@@ -10,9 +10,9 @@ export class OpenStream {
   state: StreamState
   tracks: readonly MediaTrack[] = []
   bitrates: Readonly<Record<string, number>> = {}
-  /** The last one, while the host prepares another. */
+  /** The source that the host has told last, also while it prepares another. */
   source: Extract<MediaEvent, { type: 'source' }> | null = null
-  /** Ends when the host knows what was wanted last. */
+  /** Resolves once the host knows what the user wanted last. */
   hostKnows: Promise<void> = Promise.resolve()
 
   constructor(address: string) {
@@ -27,7 +27,7 @@ export class OpenStream {
     }
   }
 
-  /** As the user wants it, also before that plays. */
+  /** The tracks that the user has chosen, even before they play. */
   get selection(): TrackSelection {
     const { state } = this
     const change = state.phase === 'changing' ? state.change : null

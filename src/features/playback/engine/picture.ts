@@ -1,7 +1,7 @@
 import type { Emitter } from '../../../core/state/emitter.ts'
 import type { AspectMode } from '../player_engine.ts'
 
-/** Sizes count in the frame's own. */
+/** The styles for each mode. `cqw` and `cqh` are shares of the width and height of `Picture`'s frame. */
 const aspects: Readonly<Record<AspectMode, Partial<CSSStyleDeclaration>>> = {
   fit: { width: '100%', height: '100%', objectFit: 'contain' },
   fill: { width: '100%', height: '100%', objectFit: 'cover' },
@@ -15,7 +15,7 @@ export class Picture {
   readonly #element: HTMLVideoElement | HTMLCanvasElement
   readonly #frame = document.createElement('div')
   readonly #pictureInPictureChanges: Emitter<boolean>
-  /** What the browser shows in a window of its own. */
+  /** The `<video>` for picture-in-picture, made when that is first wanted. */
   #floating: HTMLVideoElement | null = null
 
   constructor(element: HTMLVideoElement | HTMLCanvasElement, pictureInPictureChanges: Emitter<boolean>) {
@@ -38,15 +38,15 @@ export class Picture {
 
   remove() {
     if (this.#floating && document.pictureInPictureElement === this.#floating) {
-      // Else its window would stay, with a picture that stands still.
-      document.exitPictureInPicture().catch(() => {}) // the user was quicker
+      // Without this, the picture-in-picture window would stay, with a frozen picture.
+      document.exitPictureInPicture().catch(() => {}) // the user has just closed it
       this.#pictureInPictureChanges.emit(false)
     }
     this.#frame.remove()
     this.#floating?.remove()
   }
 
-  /** None while there is none. */
+  /** The picture as it is now, or null if there is none. */
   async capture(): Promise<ImageBitmap | null> {
     return createImageBitmap(this.#element).catch(() => null)
   }
@@ -66,8 +66,8 @@ export class Picture {
 }
 
 /**
- * Whoever closes the small window wants the picture back here, but Chromium pauses what has an end: shortly before it tells
- * that the window is closed, or after.
+ * Plays on when the user closes the picture-in-picture window, as he wants the picture back here. Chromium pauses what
+ * has an end, shortly before or after it tells that the window is closed.
  */
 function playOnOnceClosed(video: HTMLVideoElement) {
   const togetherMs = 1000
@@ -76,7 +76,7 @@ function playOnOnceClosed(video: HTMLVideoElement) {
   const playOn = () => {
     if (Math.abs(pausedAt - closedAt) > togetherMs) return
     closedAt = -Infinity
-    // Out of sight it is to be paused.
+    // On a hidden page, the pause is right.
     if (document.visibilityState === 'visible') video.play().catch(() => {}) // something else is being opened
   }
   video.addEventListener('pause', ({ timeStamp }) => {
@@ -89,7 +89,7 @@ function playOnOnceClosed(video: HTMLVideoElement) {
   })
 }
 
-/** Takes the picture out of a place that may be gone soon: outside the page's content a `<video>` would stop. */
+/** Takes the picture out of an element that may soon be removed: outside the document a `<video>` would stop. */
 export function clearPlace(place: HTMLElement) {
   for (const frame of Array.from(place.children)) moveTo(parkingPlace(), frame)
 }
@@ -100,7 +100,7 @@ function moveTo(place: HTMLElement, frame: Element) {
   else place.append(frame)
 }
 
-/** Only a `<video>` can have a window of its own. */
+/** A `<video>` that shows the same as the canvas: only a `<video>` can be shown as picture-in-picture. */
 async function mirrorOf(canvas: HTMLCanvasElement) {
   const video = document.createElement('video')
   video.muted = true
@@ -112,6 +112,7 @@ async function mirrorOf(canvas: HTMLCanvasElement) {
 
 let parked: HTMLElement | undefined
 
+/** An invisible element that holds the pictures for which there is no other place. */
 function parkingPlace() {
   if (!parked) {
     parked = document.createElement('div')

@@ -1,7 +1,8 @@
-/** Draws on a canvas what comes from an address: each picture's width and height, then its pixels. */
+// Draws the pictures that come from an address: of each, the width and height, and then the pixels.
+
 let canvas: OffscreenCanvas
 
-/** The canvas comes once, an address for each player. */
+/** The canvas is sent once, and an address for each new player. */
 export type DrawingOrder = { readonly canvas: OffscreenCanvas } | { readonly address: string }
 
 addEventListener('message', ({ data }: MessageEvent<DrawingOrder>) => {

@@ -42,7 +42,7 @@ export class PlatformPlayerEngine extends VideoEngine implements PlayerEngine {
 
   async play() {
     await this.video.play().catch((error: DOMException) => {
-      // Paused or replaced before it began.
+      // The source was paused or replaced before it began.
       if (error.name !== 'AbortError') throw error
     })
   }

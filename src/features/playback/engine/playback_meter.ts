@@ -1,7 +1,7 @@
 /** Counts what a `<video>` has shown and played. */
 export class PlaybackMeter {
   readonly #video: HTMLVideoElement
-  /** Where the present run of even playing began. */
+  /** Where the picture last began to play without a break. */
   #start: { frames: number; seconds: number } | null = null
 
   constructor(video: HTMLVideoElement) {
@@ -21,7 +21,7 @@ export class PlaybackMeter {
       height: videoHeight || null,
       droppedFrames: dropped,
       renderedFrames: frames - dropped,
-      // Chromium counts the sound in bytes. It only matters that they grow.
+      // Chromium counts the sound in bytes. It only matters that the number grows.
       renderedAudioFrames:
         (this.#video as { webkitAudioDecodedByteCount?: number }).webkitAudioDecodedByteCount ?? null,
       framesPerSecond: played < 1 ? null : Math.round(((frames - this.#start.frames) / played) * 100) / 100,

@@ -3,8 +3,8 @@ import { AppLogger } from '../../../core/log/logger.ts'
 const told = new Set<string>()
 
 /**
- * Mends a fault of a library with what the library keeps to itself. Where an upgrade has changed that, the fault is back:
- * it is told once, and the picture goes on.
+ * Mends a fault of a library by means of its private parts. If an upgrade has changed these, the fault is back: it is
+ * logged once, and the picture goes on.
  */
 export function mend<T>(fault: string, how: () => T): T | null {
   try {
@@ -16,7 +16,7 @@ export function mend<T>(fault: string, how: () => T): T | null {
   }
 }
 
-/** An object by its inner type. Fails where one of these parts isn't there, such as "buffers.audio". */
+/** Gives an object the type of its private parts. Throws if one of the paths, such as "buffers.audio", is missing. */
 export function withParts<T>(owner: object, ...paths: string[]): T {
   for (const path of paths) {
     let part: unknown = owner

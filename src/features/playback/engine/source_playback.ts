@@ -2,9 +2,9 @@ import type { StreamFailure } from '../../../core/errors/stream_failure.ts'
 import type { MediaForm } from '../../../core/network/media_paths.ts'
 import type { TrackList, TrackSelection } from '../player_engine.ts'
 
-/** What plays a source of the host's in a `<video>`. */
+/** The player of one source, which it gets from the host and shows in a `<video>`. */
 export interface SourcePlayback {
-  /** Tracks that the source itself names, as playlists do. Of all others the host knows. */
+  /** Only the tracks that the source itself names, as HLS lists do. The host tells all others. */
   readonly tracks: Pick<TrackList, 'audio' | 'subtitle'>
   readonly selection: Pick<TrackSelection, 'audio' | 'subtitle'>
   selectAudio(id: string): void
@@ -15,20 +15,20 @@ export interface SourcePlayback {
 
 export interface PlaybackOptions {
   readonly bufferSeconds: number
-  /** Transport streams begin where they begin. */
+  /** Where a film or HLS list is to begin. A transport stream ignores it. */
   readonly startSeconds: number
   readonly failed: (failure: StreamFailure) => void
-  /** The stream is over before there was anything to play. */
+  /** Called if the stream has ended before there was anything to play. */
   readonly endedEmpty: () => void
   readonly tracksChanged: () => void
 }
 
 type Play = (video: HTMLVideoElement, url: string, options: PlaybackOptions) => SourcePlayback
 
-/** The browser would look for it again with each stream, which takes long in a slow television. */
+/** Kept here, since another `import` for each stream would take long on a slow television. */
 let transportStreams: typeof import('./transport_stream_playback.ts') | undefined
 
-/** The libraries come when they are needed: the page starts without them. */
+/** Loads the player for this form of source. Its library is loaded only now, so that the page starts sooner. */
 export async function loadPlayback(form: MediaForm): Promise<Play> {
   switch (form) {
     case 'transportStream': {

@@ -39,7 +39,7 @@ const events: { [What in StreamEvent['what']]: Omit<StreamEvent & { what: What }
   failed: { failure },
 }
 
-/** What the table's conditions change in the states that have it, or in the event. */
+/** What each "if" of the table changes in the event, or in the states that have such a field. */
 const conditions: Record<string, { state?: object; event?: object }> = {
   '': {},
   'a choice was made meanwhile': { state: { wanted: { atSeconds: 90 } } },

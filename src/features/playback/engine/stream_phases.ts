@@ -2,56 +2,56 @@ import { streamFailure, type StreamFailure } from '../../../core/errors/stream_f
 import type { MediaChange, MediaEvent } from '../../../platform/contracts.ts'
 
 const toleratedSecondsInVain = 4
-/** A decoder that gives up so soon couldn't begin. Later, the stream is damaged. */
+/** A decoder that gives up within this time can't begin the stream. If it gives up later, the stream is damaged. */
 const firstSeconds = 3
 
 type Source = Extract<MediaEvent, { type: 'source' }>
 
 interface AnyStream {
-  /** Raised whenever another player is to begin. */
+  /** The number of the player. It is raised whenever another one is to begin. */
   readonly player: number
-  /** The browser couldn't decode the source: the host has it converted. */
+  /** Whether the browser couldn't decode the source, so that the host has it converted. */
   readonly isRefused: boolean
 }
 
 /** The provider is asked, and nobody knows yet what it sends. */
 interface AskedStream extends AnyStream {
   readonly phase: 'asked'
-  /** How far the player of a transport stream is, which begins on the chance that it is one. */
+  /** How far the player is that has begun already, on the chance that the stream is a transport stream. */
   readonly early: 'waits' | 'placed' | 'foundNothing' | PlayerFailed
   readonly wanted: MediaChange | null
 }
 
-/** The host makes another source ready. The picture of the one before stays meanwhile. */
+/** The host makes another source ready. The last source's picture stays meanwhile. */
 interface ChangingStream extends AnyStream {
   readonly phase: 'changing'
-  /** What the host was told. */
+  /** The choice of which the host was told. */
   readonly change: MediaChange
   readonly aimSeconds: number | null
-  /** What was chosen since then. */
+  /** What the user has chosen since then. */
   readonly wanted: MediaChange | null
 }
 
 /** The host has said what to play. */
 interface SourceStream extends AnyStream {
-  /** `starting`: its player is being made, or looks for its place. `over`: all of it has played. */
+  /** `starting`: the player is being made, or waits for the position to begin at. `over`: the whole source has played. */
   readonly phase: 'starting' | 'shown' | 'over'
   readonly source: Source
-  /** The picture waits until it can begin here. */
+  /** The position for which the picture waits. Null once it has begun there, or if it may begin anywhere. */
   readonly aimSeconds: number | null
-  /** The position at the zero of the `<video>`'s clock. */
+  /** The position in the film or programme when the `<video>`'s clock shows 0. */
   readonly zeroSeconds: number
-  /** What the stream's own clock shows there; only known of what went through ffmpeg. */
+  /** What the stream's own clock shows at the same moment. Null if the stream didn't go through ffmpeg. */
   readonly clockSeconds: number | null
   /** Where the player of a film or playlist was told to begin. */
   readonly startSeconds: number
-  /** What comes behind all that is here. That plays first, whatever has failed. */
+  /** What follows after the buffer. If it is a failure, the buffer is still played to its end. */
   readonly rest: 'more' | 'nothing' | StreamFailure
-  /** How long a file's player has been asking in vain. */
+  /** How long a file's player has been asking for data in vain. */
   readonly secondsInVain: number
 }
 
-/** The provider is left, and nothing changes any more. */
+/** The stream has failed. The provider is left, and no event changes anything any more. */
 interface FailedStream extends AnyStream {
   readonly phase: 'failed'
   readonly failure: StreamFailure
@@ -65,41 +65,41 @@ interface PlayerFailed {
   readonly at: Place
 }
 
-/** Where the player is, and where that is in the film. */
+/** Where the picture is: `playedSeconds` by the clock of the `<video>`, `seconds` as a position in the film. */
 export interface Place {
   readonly playedSeconds: number
   readonly seconds: number
-  /** Its length is known: the host can begin at any place. */
+  /** Whether the length is known, so that the host can begin at any position. */
   readonly isFilm: boolean
 }
 
 /** What can happen to a stream. `docs/stream_phases.md` draws the phases, and names who tells each event. */
 export type StreamEvent =
-  // The host.
+  // Told by the host.
   | { readonly what: 'found'; readonly source: Source; readonly at: Place }
   | { readonly what: 'clocked'; readonly seconds: number }
   | { readonly what: 'broke'; readonly failure: StreamFailure }
   | { readonly what: 'allSent' }
-  // The user.
+  // Told by the user.
   | { readonly what: 'wanted'; readonly change: MediaChange; readonly at: Place }
   | { readonly what: 'aimed'; readonly seconds: number }
-  // The player.
+  // Told by the player.
   | { readonly what: 'placed' | 'played' | 'foundNothing' }
   | { readonly what: 'ranOut' | 'refused'; readonly at: Place }
   | PlayerFailed
-  // The clock, each second.
+  // Told by the engine, every second.
   | { readonly what: 'waited'; readonly isInVain: boolean }
-  // Whatever leaves nothing to go on with.
+  // Told by whatever makes it impossible to go on.
   | { readonly what: 'failed'; readonly failure: StreamFailure }
 
-/** As it is opened. Most are transport streams: their player gets ready while the provider is asked. */
+/** The first state. Most streams are transport streams, so a player for one gets ready while the provider is asked. */
 export function askedStream(address: string): StreamState {
-  // By its name: any but ".ts" is something else.
+  // An address with another file extension than ".ts" is something else.
   const isOther = /\.(?!ts$)\w+$/i.test(URL.parse(address)?.pathname ?? '')
   return { phase: 'asked', player: isOther ? 0 : 1, isRefused: false, early: 'waits', wanted: null }
 }
 
-/** What a stream does after an event. One that means nothing in the present phase leaves the state as it is. */
+/** The state after an event. An event that means nothing in the present phase leaves the state as it is. */
 export function nextStream(state: StreamState, event: StreamEvent): StreamState {
   if (state.phase === 'failed') return state
   switch (event.what) {
@@ -141,7 +141,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       return failed(state, failureOf(state) ?? streamFailure('ended', 'the stream ended before its first picture'))
     case 'ranOut': {
       if (!hasSource(state)) return state
-      // Of a file or playlist nothing is missing then: their players ask again for what didn't come.
+      // A file or HLS list has then played completely: its player asks again for whatever didn't come.
       if (!isTransportStream(state) || state.rest === 'nothing') return { ...state, phase: 'over' }
       if (state.rest !== 'more') return failed(state, state.rest)
       return withNextPlayer({ ...state, zeroSeconds: state.zeroSeconds + event.at.playedSeconds })
@@ -153,9 +153,9 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       if (!hasSource(state)) return state
       const { failure, at } = event
       const isDecoding = failure.kind === 'decode'
-      // Chromium's decoder can't begin with each picture that others begin with.
+      // There are pictures with which other decoders can begin, but Chromium's can't.
       const isStart = isTransportStream(state) && at.playedSeconds < firstSeconds
-      // And of a file it gives up at any damaged picture.
+      // In a file, Chromium's decoder gives up at any damaged picture.
       const isFile = state.source.form === 'file'
       if (isDecoding && (isStart || isFile) && !state.isRefused) return refused(state, at)
       return failed(state, (!isDecoding && failureOf(state)) || failure)
@@ -165,7 +165,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       if (!hasSource(state)) return state
       const failure = failureOf(state)
       const secondsInVain = failure && event.isInVain ? state.secondsInVain + 1 : 0
-      // A file's player would go on for ever, and never say why.
+      // A file's player would ask for ever, and never tell what has failed.
       if (failure && state.source.form === 'file' && secondsInVain > toleratedSecondsInVain)
         return failed(state, failure)
       return secondsInVain === state.secondsInVain ? state : { ...state, secondsInVain }
@@ -177,7 +177,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
 
 export const hasSource = (state: StreamState): state is SourceStream => 'source' in state
 
-/** How the `<video>`'s clock, the stream's and the film's are to one another. */
+/** How the clock of the `<video>`, the stream's own clock and the position in the film belong together. */
 export function clocksOf(state: StreamState): Pick<SourceStream, `${'aim' | 'zero' | 'clock' | 'start'}Seconds`> {
   if (hasSource(state)) return state
   const isChanging = state.phase === 'changing'
@@ -209,7 +209,7 @@ function found(state: AskedStream | ChangingStream | SourceStream, source: Sourc
   if (isNew && state.wanted) {
     return changing(opened, { ...state.wanted, atSeconds: state.wanted.atSeconds + leftOutSeconds }, at)
   }
-  // The host has found another way by itself. ffmpeg begins where it is told.
+  // In the middle of a film the host has changed to ffmpeg by itself. That has to be told where to begin.
   if (!isNew && source.durationSeconds !== null && at.seconds > 0)
     return changing(opened, { atSeconds: at.seconds }, at)
   if (state.phase !== 'asked' || state.player === 0 || source.form !== 'transportStream') return withNextPlayer(opened)
@@ -218,7 +218,7 @@ function found(state: AskedStream | ChangingStream | SourceStream, source: Sourc
   return nextStream(opened, typeof state.early === 'string' ? { what: state.early } : state.early)
 }
 
-/** Nothing that a player tells after its failure makes that good. */
+/** Notes how far the early player is. After its failure, nothing else that it tells counts. */
 const begunEarly = (state: AskedStream, early: AskedStream['early']): AskedStream =>
   typeof state.early === 'object' ? state : { ...state, early }
 
@@ -233,7 +233,7 @@ const changing = (state: SourceStream, change: MediaChange, { isFilm }: Place): 
 
 const refused = (state: SourceStream, at: Place) => changing(state, { atSeconds: at.seconds, isRefused: true }, at)
 
-/** What follows needs a player of its own: the tracks or their codecs have changed. */
+/** Lets another player go on with what follows, since the tracks or their codecs have changed. */
 const withNextPlayer = (state: SourceStream): SourceStream => ({
   ...state,
   phase: 'starting',

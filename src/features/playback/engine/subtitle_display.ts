@@ -1,6 +1,6 @@
 const longestSeconds = 24 * 3600
 
-/** Shows texts over a `<video>` as they come. */
+/** Shows subtitles over a `<video>` as they come. */
 export class SubtitleDisplay {
   readonly #video: HTMLVideoElement
   #track: TextTrack | null = null
@@ -10,7 +10,7 @@ export class SubtitleDisplay {
     this.#video = video
   }
 
-  /** One without an end stays until the next, or until an empty one. */
+  /** Adds a subtitle. One without an end stays until the next one comes, which may be empty. */
   add(fromSeconds: number, toSeconds: number, text: string) {
     if (this.#endless && this.#endless.startTime < fromSeconds) {
       if (this.#endless.text === text) return
@@ -19,7 +19,7 @@ export class SubtitleDisplay {
     }
     if (text === '') return
     if (!this.#track) {
-      // Without a label: those with one belong to the library that plays HLS.
+      // The track has no label: hls.js takes all tracks with a label for its own.
       this.#track = this.#video.addTextTrack('subtitles')
       this.#track.mode = 'showing'
     }

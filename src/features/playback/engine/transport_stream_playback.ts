@@ -17,13 +17,13 @@ const config = {
   autoCleanupMinBackwardDuration: 10,
 }
 
-/** What the worker tells, as far as we need it. */
+/** The worker's messages that are used here. */
 type WorkerMessage =
   | { readonly msg: 'init_segment' | 'media_segment'; readonly data: { readonly data: Segment } }
   | { readonly msg: 'demux_error'; readonly data: { readonly type: string } }
   | { readonly msg: 'media_info' | 'loading_complete' }
 
-/** For the next stream: a slow television would need longer to start one than for all the rest of a new picture. */
+/** The worker for the next stream. A slow television needs longer to start one than for the rest of a new picture. */
 let readyWorker: Worker | null = null
 
 export function prepareWorker(): Worker {
@@ -37,7 +37,7 @@ function takeWorker(): Worker {
   return worker
 }
 
-/** A worker can take another stream once it has ended the present one. */
+/** Ends the worker's stream, and then keeps the worker for the next one. */
 function giveBack(worker: Worker) {
   worker.onmessage = ({ data }: MessageEvent<{ msg: string }>) => {
     if (data.msg !== 'destroyed') return
@@ -47,19 +47,19 @@ function giveBack(worker: Worker) {
   worker.postMessage({ cmd: 'destroy' })
 }
 
-/** Plays a transport stream of the host. Gives the way to stop. */
+/** Plays a transport stream from the host. Returns the function that stops it. */
 export function playTransportStream(
   video: HTMLVideoElement,
   url: string,
   { failed, endedEmpty }: Pick<PlaybackOptions, 'failed' | 'endedEmpty'>,
 ): () => void {
   const worker = takeWorker()
-  // It knows no relative addresses.
+  // The address is a whole one: the worker can't resolve relative ones.
   worker.postMessage({ cmd: 'init', param: [{ type: 'mpegts', cors: true, withCredentials: true, url }, config] })
   worker.postMessage({ cmd: 'start' })
   const buffers = new ExactBuffers(config)
   let isStopped = false
-  // The library goes on with what it was about, and mustn't be stopped before.
+  // Told a moment later: the library first ends its present step, and mustn't be stopped in it.
   const fail = (message: string) => queueMicrotask(() => isStopped || failed(streamFailure('decode', message)))
   buffers.on('error', ({ msg }) => fail(msg))
   buffers.initialize({ getCurrentTime: () => video.currentTime, getReadyState: () => video.readyState })
@@ -83,16 +83,16 @@ export function playTransportStream(
         hasTracks = true
         break
       case 'loading_complete':
-        // Of nothing, the `<video>` would say that it doesn't know the codec.
+        // An empty stream that ends would make the `<video>` complain of an unknown codec.
         if (hasBegun) buffers.endOfStream()
-        // Of sound alone there is no information.
+        // For sound alone there is no `media_info`, so `hasTracks` stays false.
         if (!hasBegun || (!hasTracks && video.readyState === 0)) endedEmpty()
         break
       case 'demux_error':
         fail(message.data.type)
     }
   }
-  // The present picture goes first.
+  // The next stream's worker starts once this picture plays, so as not to delay it.
   video.addEventListener('playing', prepareWorker, { once: true })
   const stopLooking = passHoles(video)
   return () => {

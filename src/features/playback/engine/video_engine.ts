@@ -2,7 +2,7 @@ import { EngineSignals } from './engine_signals.ts'
 import { Picture } from './picture.ts'
 import type { AspectMode } from '../player_engine.ts'
 
-/** What all engines do alike that play in a `<video>`. */
+/** What all engines that play in a `<video>` have in common. */
 export abstract class VideoEngine extends EngineSignals {
   protected readonly video = document.createElement('video')
   readonly #picture = new Picture(this.video, this.pictureInPictureChanges)
@@ -15,7 +15,7 @@ export abstract class VideoEngine extends EngineSignals {
     for (const event of ['loadeddata', 'resize', 'emptied']) this.video.addEventListener(event, look)
   }
 
-  /** The element also stops at the end, and before there is anything to play. */
+  /** The element also calls itself paused at the end, and before there is anything to play. That doesn't count. */
   get paused() {
     return this.video.paused && !this.video.ended && this.video.readyState > HTMLMediaElement.HAVE_NOTHING
   }
@@ -41,7 +41,7 @@ export abstract class VideoEngine extends EngineSignals {
     this.#picture.setAspect(mode)
   }
 
-  /** The figures cost nothing here. */
+  /** Does nothing: a `<video>` always counts, at no cost. */
   setStatsEnabled() {}
 
   async applyLiveOpenTuning() {
