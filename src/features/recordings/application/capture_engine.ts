@@ -16,16 +16,16 @@ import { hasToWait } from './connection_plan.ts'
 import type { OutcomeCode } from './outcome_text.ts'
 import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
 
-/** Why a capture ends before its time. What is postponed begins anew when it is due. */
+/** Why a capture ends before its time. A postponed recording begins anew when it is due. */
 export type HaltReason = 'stop' | 'cancel' | 'postpone'
 
 interface RunningCapture {
-  /** Aborts with the reason. */
+  /** Aborted with a `HaltReason` to end the capture early. */
   readonly halting: AbortController
   readonly ended: Promise<void>
-  /** The one of whose connections the capture has one. */
+  /** The playlist of whose connections the capture holds one, or null while it waits for that. */
   playlistId: number | null
-  /** What came as the user asked for it, whatever the clock said. */
+  /** True after "Record now". The row's times then came from the system's clock, and move when that is set. */
   readonly isUnplanned: boolean
   end: EndTime | null
   file: RecordingFile | null
@@ -34,13 +34,13 @@ interface RunningCapture {
 interface CaptureEnd {
   readonly isCancelled: boolean
   readonly failure: string | null
-  /** What else the user should know. */
+  /** The code to store if something was recorded, but not all of it. */
   readonly note: string | null
-  /** Why there is nothing, should that be so. */
+  /** The code to store if nothing was recorded. */
   readonly reason: string
 }
 
-/** Of a recording that nobody goes on with. */
+/** How a recording ends whose row says "running" although nothing captures it any more. */
 const interrupted: CaptureEnd = {
   isCancelled: false,
   failure: null,
@@ -49,11 +49,11 @@ const interrupted: CaptureEnd = {
 }
 
 /**
- * Of a recording that is being written. The next one on its connection may take its last minutes, or give them back. In
- * between nobody looks at the clock on the wall, which may be set.
+ * The end of a running capture. It may move: the next recording on the connection takes the last minutes, or gives them
+ * back. Between such changes it goes by the steady clock, since somebody may set the system's clock.
  */
 class EndTime {
-  /** By the steady clock. */
+  /** The end as a time of `steadyNow`. */
   at = 0
   #rowAt = new Date(0)
   readonly #end: () => void
@@ -72,7 +72,7 @@ class EndTime {
     this.#endAt(steadyTime(at))
   }
 
-  /** The clock on the wall was set. Where nobody knows whether it is right now, nothing ends earlier for that. */
+  /** Moves the end after the system's clock was set. Unless the clock is known to be right now, it only moves later. */
   followClock(isRight: boolean) {
     const at = steadyTime(this.#rowAt)
     if (isRight || at > this.at) this.#endAt(at)
@@ -86,13 +86,13 @@ class EndTime {
   }
 }
 
-/** Writes recordings, from their start to what the user is told of them in the end. */
+/** Captures recordings to files, from their start to the result that the row keeps for the user. */
 export class CaptureEngine {
   readonly #runtime: WorkerRuntime
   readonly #files: RecordingFiles
   readonly #limits: typeof captureLimits
   readonly #running = new Map<number, RunningCapture>()
-  /** How recordings ended whose rows couldn't be told, and still claim to be running. */
+  /** How captures ended whose results couldn't be stored. Their rows still say "running". */
   readonly #untold = new Map<number, CaptureEnd>()
 
   constructor(runtime: WorkerRuntime, files: RecordingFiles, limits = captureLimits) {
@@ -102,8 +102,8 @@ export class CaptureEngine {
   }
 
   /**
-   * Records what is due, or goes on with what an earlier run of the program has begun, and ends with it. A second call for
-   * the same recording does nothing.
+   * Captures a recording that is due, or resumes one that an earlier run of the program has begun. Resolves when the
+   * capture has ended. Does nothing if the recording is being captured already.
    */
   capture(id: number): Promise<void> {
     return this.#run(id, false, async (halted) => {
@@ -113,12 +113,15 @@ export class CaptureEngine {
     })
   }
 
-  /** Records what is on now. `stored` gives true once there is a row, and false when there won't be one. */
+  /**
+   * Captures what is on now, without waiting for the recording's row. `stored` resolves to true once there is a row,
+   * and to false if there won't be one.
+   */
   captureNow(recording: Recording, stored: Promise<boolean>): Promise<void> {
     return this.#run(recording.id, true, (halted) => this.#begin(recording, stored, halted))
   }
 
-  /** Ends when the recording has its final state. The first reason counts. False when it isn't being captured. */
+  /** Ends a capture early, and waits for its end. The first reason counts. False if nothing captures the recording. */
   async halt(id: number, reason: HaltReason): Promise<boolean> {
     const capture = this.#running.get(id)
     if (capture) AppLogger.info(`recording: ${reason} requested for id=${id}`)
@@ -127,13 +130,16 @@ export class CaptureEngine {
     return capture !== undefined
   }
 
-  /** It is being captured, and nothing has come yet. */
+  /** Whether a recording is being captured and nothing has come yet. */
   hasNothingOf(id: number): boolean {
     const capture = this.#running.get(id)
     return capture !== undefined && !capture.file?.bytes
   }
 
-  /** The clock on the wall was set by so much. What was stamped by the old one moves with it, or its programme's time counts. */
+  /**
+   * Adapts the running captures after the system's clock was set. After "Record now" the row's times came from the old
+   * clock, so they move along. Other recordings end by their programme's time on the new clock.
+   */
   async followClock(byMs: number, isRight: boolean) {
     for (const [id, { isUnplanned, end }] of this.#running) {
       if (isUnplanned) await this.#runtime.database.recordings.moveTimes(id, byMs)
@@ -141,7 +147,7 @@ export class CaptureEngine {
     }
   }
 
-  /** Ends a row that claims to be recorded while nobody does it. False when there is nothing to do. */
+  /** Stores an end for a row that says "running" although nothing captures it. False if there was nothing to do. */
   async settle(id: number): Promise<boolean> {
     if (this.#running.has(id)) return false
     const isSettled = await this.#end(id, this.#untold.get(id) ?? interrupted)
@@ -157,7 +163,7 @@ export class CaptureEngine {
         AppLogger.warn(`recording ${id} failed`, error)
         await this.#runtime.database.recordings.markFailed(id, 'failure_unexpected', new Date())
       })
-      // The row stays as it is, and the next start settles it.
+      // The row stays as it is until the program's next start deals with it.
       .catch((error: unknown) => AppLogger.warn(`the failure of recording ${id} could not be stored`, error))
       .finally(() => this.#running.delete(id))
     this.#running.set(id, { halting, ended, playlistId: null, isUnplanned, end: null, file: null })
@@ -178,7 +184,10 @@ export class CaptureEngine {
     else await recordings.markFailed(id, source as OutcomeCode, new Date())
   }
 
-  /** What is left of a recording goes into the same file, unless somebody has ended it. */
+  /**
+   * Resumes a recording that an earlier run of the program has begun: the rest goes into the same file. If its time is
+   * over or somebody has ended it, only its end is stored.
+   */
   async #goOn(row: RecordingRow, halted: AbortSignal) {
     const { id, scheduledEndAt, cancelRequestedAt } = row
     const recording = recordingFromRow(row)
@@ -194,14 +203,14 @@ export class CaptureEngine {
     } else await this.#write(recording, source, Promise.resolve(true), halted)
   }
 
-  /** With a connection for it. Gives the code for a recording that can't be had. */
+  /** Finds the recording's channel and waits for a free connection. Returns a code if there is none of either. */
   async #findSource(recording: Recording, halted: AbortSignal): Promise<ChannelToRecord | OutcomeCode> {
     const source = await findChannelToRecord(this.#runtime.database, recording)
     if (typeof source === 'string') return source
     return (await this.#takeConnection(recording, source.playlist, halted)) ?? source
   }
 
-  /** Gives the code for a recording that finds none. */
+  /** Waits for a free connection until the recording's time is over. Returns null, or a code if none became free. */
   async #takeConnection(recording: Recording, playlist: Playlist, halted: AbortSignal): Promise<OutcomeCode | null> {
     const { id, playlistId } = recording
     const { accountMaxConnections: most } = playlist
@@ -219,7 +228,10 @@ export class CaptureEngine {
     return null
   }
 
-  /** `begun` gives false when nobody wants the recording any more. */
+  /**
+   * Captures the stream and stores the result. `begun` resolves to true once the row says "running", and to false if
+   * the recording is no longer wanted.
+   */
   async #write(recording: Recording, source: ChannelToRecord, begun: Promise<boolean>, halted: AbortSignal) {
     const { id, status, filePath, scheduledStartAt, scheduledEndAt } = recording
     const isResumed = status === 'running'
@@ -229,7 +241,7 @@ export class CaptureEngine {
     const capture = this.#running.get(id)!
     capture.end = end
     let file: RecordingFile | null = null
-    // While an import writes, the row has to wait. What is on doesn't.
+    // Not awaited: an import may keep the row waiting, while the programme goes on.
     begun
       .then((isWanted) => (isWanted ? this.#attend(id, () => file?.bytes ?? 0, end, over) : over.abort()))
       .catch(() => over.abort())
@@ -237,7 +249,7 @@ export class CaptureEngine {
     let failure: CaptureEnd['failure'] = null
     let reason: string | null = 'failure_unusable_media'
     try {
-      // What was postponed may have begun rightly, and the clock was wrong when that was judged.
+      // A postponed recording keeps its file: if a wrong clock was the reason, it had begun rightly.
       file = await this.#files.open(recordingPath(id), isResumed || filePath !== null)
       capture.file = file
       const mostFileBytes = recording.mostFileBytes ?? (await this.#shareOfDisk(id, file, begun))
@@ -248,7 +260,7 @@ export class CaptureEngine {
         get begunAt() {
           return capture.file?.bytes ? begunAt : null
         },
-        // It has its programme, so that nothing is missing.
+        // The programme is over. With its end as the recording's end, nothing counts as missing.
         giveWay: () => end.moveTo(recording.programmeEndAt ?? new Date()),
       }
       const relay = new ChannelRelay(this.#runtime, recording, source, watcher, over.signal)
@@ -277,14 +289,14 @@ export class CaptureEngine {
     if (!(await begun)) await this.#files.remove(recordingPath(id))
     else if (endedBy === 'postpone') await this.#runtime.database.recordings.postpone(id)
     else {
-      // Whoever stops it before anything could come hears of no failure.
+      // A recording that the user stops before anything could come is cancelled, not failed.
       const isCancelled = endedBy === 'cancel' || (endedBy === 'stop' && reason === null && !file?.bytes)
       const end = { isCancelled: !failure && isCancelled, failure, note, reason: reason ?? 'failure_unusable_media' }
       await this.#finish(id, end)
     }
   }
 
-  /** How large a file may become that begins now. It is kept for a restart, when others have taken some of the room. */
+  /** How large a new recording's file may become. The row keeps this limit: a restart would find less free room. */
   async #shareOfDisk(id: number, file: RecordingFile, begun: Promise<boolean>): Promise<number> {
     const half = Math.floor((file.bytes + (await this.#files.freeBytes())) / 2)
     const most = Math.max(this.#limits.mostFileBytes, half)
@@ -302,7 +314,7 @@ export class CaptureEngine {
     })
   }
 
-  /** Tells the row how large the file is, and ends the recording when the row says so, until `over` aborts. */
+  /** Until `over` aborts, stores the file's size from time to time, and ends the capture when the row says so. */
   #attend(id: number, fileBytes: () => number, end: EndTime, over: AbortController) {
     const { signal } = over
     const { recordings } = this.#runtime.database
@@ -310,7 +322,7 @@ export class CaptureEngine {
     let ending: NodeJS.Timeout | undefined
     const follow = (row: RecordingRow | null) => {
       if (!row) return over.abort()
-      // Somebody may only reach the database, or delete the playlist. The page asks the engine itself.
+      // Deleting the playlist marks its recordings so, which the user may undo. A halt ends the capture directly.
       if (row.cancelRequestedAt) ending ??= setTimeout(() => over.abort(), this.#limits.undoMs)
       else {
         clearTimeout(ending)
@@ -322,7 +334,7 @@ export class CaptureEngine {
       AppLogger.warn(`recording ${id} no longer hears of changes in the database`, error),
     )
     const ticking = setInterval(() => {
-      recordings.setFileSize(id, fileBytes()).catch(() => {}) // the next one may work, and the last one counts
+      recordings.setFileSize(id, fileBytes()).catch(() => {}) // a later try may work, and `#end` stores the final size
     }, this.#limits.sizeTickMs)
     signal.addEventListener('abort', () => {
       stopWatching()
@@ -336,13 +348,13 @@ export class CaptureEngine {
     try {
       await store().catch(store)
     } catch (error) {
-      // It stays as running, and is settled later.
+      // The row still says "running". `settle` or `capture` stores this end later.
       AppLogger.warn(`the end of recording ${id} could not be stored`, error)
       this.#untold.set(id, end)
     }
   }
 
-  /** What was caught can be watched, however it ended. False when the row has an end already. */
+  /** Stores how a recording ended. What came can be watched even after a failure. False if it had ended already. */
   async #end(id: number, { isCancelled, failure, note, reason }: CaptureEnd): Promise<boolean> {
     const bytes = await this.#files.usableBytes(recordingPath(id))
     const code = isCancelled ? null : (failure ?? (bytes > 0 ? note : reason))

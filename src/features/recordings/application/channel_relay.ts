@@ -4,15 +4,15 @@ import { isAccountRefused } from '../../catalogue/application/refused_account.ts
 import { channelHttpHeaders } from '../../library/application/channel_playback.ts'
 import { findChannelToRecord, type ChannelToRecord } from './channel_to_record.ts'
 
-/** The recording that the relay is for. */
+/** What the relay needs from the recording that it serves. */
 export interface RelayWatcher {
-  /** When its first stream came, if there was one. */
+  /** When the recording began, or null while nothing has come. */
   readonly begunAt: Date | null
-  /** Called when the programme is over and the next recording has the connection. */
+  /** Called when the recording's programme is over and the next recording has taken the connection. */
   giveWay(): void
 }
 
-/** The host fetches a recorded channel for us, until the signal aborts: it knows what else is open at the provider. */
+/** Lets the host fetch the recorded channel until the signal aborts: it knows what else is open at the provider. */
 export class ChannelRelay {
   readonly #runtime: WorkerRuntime
   readonly #recording: Recording
@@ -35,13 +35,13 @@ export class ChannelRelay {
     this.#watcher = watcher
   }
 
-  /** Where the host has the stream. Ask again for each connection: an import may have brought another address or password. */
+  /** The host's address for the stream. Ask before each connection: an import may have brought another login. */
   async address(): Promise<string> {
     const { database, platform } = this.#runtime
     if (this.#open) {
       const channelId = this.#source.channel.id
       const source = await findChannelToRecord(database, { ...this.#recording, channelId })
-      // What is gone from the list may still be sent.
+      // A channel that is gone from the provider's list may still be sent, so its last address stays.
       if (typeof source !== 'string') this.#source = source
     }
     const { channel, playlist } = this.#source

@@ -11,7 +11,7 @@ beforeEach(async () => {
 afterEach(() => runtime[Symbol.asyncDispose]())
 
 const live = (id: number) => `http://tv.test/live/user/pass/${id}.ts`
-/** As an import has left them: rows 1 to 5. */
+/** The playlist's channels, in rows 1 to 5. */
 const channels = [
   { name: 'News', xtreamStreamId: '7', streamUrl: live(7) },
   { name: 'Older', streamUrl: live(123) },

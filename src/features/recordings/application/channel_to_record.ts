@@ -9,8 +9,8 @@ export interface ChannelToRecord {
 }
 
 /**
- * The channel as it is now: the row that imports have kept for it, whatever its stream is by then; where that has gone, the
- * one with the recorded stream. Else the code that says why not.
+ * Finds a recording's channel as it is now. Its row counts, even if a refresh has given that another stream. If the row
+ * is gone, the channel with the recorded stream counts. Returns a code if there is no such channel.
  */
 export async function findChannelToRecord(
   database: WorkerDatabase,

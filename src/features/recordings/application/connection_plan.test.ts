@@ -6,7 +6,7 @@ import { programmeMarginMs, wakeLeadMs } from '../../library/application/recordi
 const at = (time: string) => new Date(`2026-03-07T${time.length > 5 ? time : `${time}:00`}Z`)
 const clock = (time?: Date) => time?.toISOString().slice(11, 19)
 
-/** As they are recorded: from half a minute before to five minutes after. */
+/** A programme's recording lasts from half a minute before its start to five minutes after its end. */
 const programme = (start: string, end: string) => ({
   startAt: at(start),
   wakeAt: new Date(at(start).getTime() - wakeLeadMs),

@@ -4,7 +4,7 @@ import type { ChannelProgramme } from '../../../database/epg_dao.ts'
 import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import { planAnew } from './connection_plan.ts'
 
-/** What moves by more is another showing, which the user didn't choose. */
+/** A programme that seems to have moved by more is another showing, which the user didn't choose. */
 const mostMovedMs = 6 * 3_600_000
 
 /** The playlist's recordings that need other times or titles, since its new guide shows their programmes differently. */
@@ -30,8 +30,8 @@ export function findRescheduled(db: AccessObjects, playlistId: number): Recordin
 type Programme = Pick<ChannelProgramme, 'id' | 'title' | 'start' | 'stop'>
 
 /**
- * The recordings with the times and titles that the guide now gives their programmes. Of several showings the nearest one
- * is taken, and never one that is over. What the guide no longer has stays as it is.
+ * The recordings with the times and titles that the guide now gives their programmes. Of several showings the nearest
+ * one is taken, and never one that is over. A recording whose programme has left the guide stays as it is.
  */
 export function followProgrammes(
   recordings: readonly Recording[],
@@ -43,7 +43,7 @@ export function followProgrammes(
     const { programTitleAtRecordTime: title, programmeEndAt, status, scheduledEndAt } = recording
     if (title === null || !programmeEndAt) return []
     const near = programmesNear(recording)
-    // With nothing else at its time, the programme wasn't moved: a guide that lacks it now may have it again tomorrow.
+    // If the guide has nothing at the recording's time, the programme wasn't moved, and may be there again tomorrow.
     if (!near.some((programme) => isOnDuring(programme, recording))) return []
     const showings = near
       .filter((programme) => isSame(programme, recording))
@@ -57,7 +57,7 @@ export function followProgrammes(
     }))
   })
   const taken = new Set<number>()
-  // Of several parts with one title, each keeps its own.
+  // The nearest pairs come first, so of several parts with one title each recording keeps its own.
   for (const { recording, programme, byMs } of pairs.sort((a, b) => a.byMs - b.byMs)) {
     if (found.has(recording) || (byMs > 0 && taken.has(programme.id))) continue
     found.set(recording, programme)
@@ -68,7 +68,7 @@ export function followProgrammes(
     if (!programme) return recording
     const { title, start, stop } = programme
     const { status, programTitleAtRecordTime, programmeEndAt } = recording
-    // What is being recorded may only last longer.
+    // A recording that runs can only be prolonged.
     if (status === 'running') return stop > programmeEndAt! ? { ...recording, programmeEndAt: stop } : recording
     if (hasSameTimes(programme, recording) && title === programTitleAtRecordTime) return recording
     return { ...recording, programTitleAtRecordTime: title, scheduledStartAt: start, programmeEndAt: stop }
@@ -92,8 +92,9 @@ const isOnDuring = ({ start, stop }: Span, { scheduledStartAt, programmeEndAt }:
   start < programmeEndAt! && scheduledStartAt < stop
 
 /**
- * The time of a programme that the guide now shows in several parts: the chosen time, and what its parts last beyond that.
- * A part that lies mostly outside belongs to what comes before or after. Null if one showing is the whole programme.
+ * The time of a programme that the guide now shows in several parts: the recorded time, prolonged by parts that reach
+ * beyond it. A part that lies mostly outside belongs to what comes before or after. Null if one showing is the whole
+ * programme.
  */
 function joinParts(showings: readonly Programme[], recording: Recording): Span | null {
   const [from, until] = [Number(recording.scheduledStartAt), Number(recording.programmeEndAt)]

@@ -43,7 +43,7 @@ test('a recording keeps what finds its channel again, and what it was called', (
   expect(row(1)).toMatchObject({
     status: 'pending',
     channelId: 1,
-    // A guide refresh has replaced the programme since it was shown.
+    // No such programme is in the database, as after a guide refresh.
     programId: null,
     channelNameAtRecordTime: 'One',
     programTitleAtRecordTime: 'News',
@@ -75,7 +75,7 @@ test.each([
   const { db, record, rows } = account()
   record('20:00:00', { programme: first })
   const press = () => record('20:10:00', { programme: second, sparesPicture: true })
-  // It may wait for its connection at first.
+  // The first recording is still pending, as while it waits for its connection.
   expect(press()).toMatchObject({ recording: { id: 1 }, isOld: true })
   db.recordings.markRunning(1, at('20:00:01'))
   expect(press()).toMatchObject({ recording: { id: 1 }, isOld: true })
@@ -111,7 +111,7 @@ test('with one connection, a programme hands over to the next, and a third takes
   const match = { programme: programme('Match', '20:30:00', '21:30:00') }
   expect(record('12:02:00', match)).toEqual({ displaces: [1, 2] })
   expect(rows()).toBe(2)
-  // One of them was cancelled while the question stood there, and only what was asked about may go.
+  // Recording 2 is in the way, too, and the user hasn't agreed to lose that.
   expect(record('12:03:00', { ...match, displacedIds: [1] })).toEqual({ refusal: 'roomChanged' })
   expect(row(1)!.status).toBe('pending')
   expect(record('12:03:00', { ...match, displacedIds: [1, 2] })).toMatchObject({ recording: { id: 3 } })

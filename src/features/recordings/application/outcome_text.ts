@@ -1,7 +1,7 @@
 import { failureTable, type RecordingFailure } from '../../../core/errors/failure_table.ts'
 import { defineTexts, type Language } from '../../../core/translations/languages.ts'
 
-/** Why a recording failed, in a sentence. None for what isn't one of these codes. */
+/** A sentence that tells why a recording failed, or null if `stored` is no known code. */
 export function recordingOutcomeText(stored: string, language: Language): string | null {
   const code = oldMessages[stored] ?? stored
   return Object.hasOwn(outcomes, code) ? outcomeTexts(language)[code as OutcomeCode] : null

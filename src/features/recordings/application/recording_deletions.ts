@@ -3,8 +3,8 @@ import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { isRecordingPath, type RecordingFiles } from '../data/recording_files.ts'
 
 /**
- * Deletes the files of deleted recordings. They wait in the database, so that a crash between the two leaves no file behind
- * that nobody knows.
+ * Deletes the files of deleted recordings. The database lists them until they are gone, so that a crash between the two
+ * steps leaves no forgotten file.
  */
 export async function drainRecordingFileDeletions(
   { recordings }: Pick<WorkerDatabase, 'recordings'>,
@@ -25,7 +25,7 @@ export async function drainRecordingFileDeletions(
 const orphanAgeMs = 24 * 3_600_000
 const mostOrphans = 50
 
-/** Files that no recording knows, as a restored database leaves them. */
+/** Lists files for deletion that belong to no recording, as there are after an older database was restored. */
 export async function queueOrphans({ recordings }: Pick<WorkerDatabase, 'recordings'>, files: RecordingFiles) {
   let left = mostOrphans
   for (const path of await files.listOlderThan(new Date(Date.now() - orphanAgeMs))) {

@@ -7,5 +7,5 @@ declare module '../../../platform/contracts.ts' {
   }
 }
 
-/** Captures and their alarms, in the `recordings` worker. */
+/** Adds, stops and deletes recordings, by way of the `recordings` worker. */
 export const recordingControl = recordingService('recordings')

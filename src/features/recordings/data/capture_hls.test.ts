@@ -8,8 +8,8 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 /**
- * Records a minute of a channel whose list reads so at each poll: the first segment's number, then their names. Gives what
- * was caught, and the seconds between the polls.
+ * Records a minute of a channel. Each of `lists` is what one poll finds: the first segment's number, then the segments'
+ * names. Gives what was recorded, and the seconds between the polls.
  */
 async function record(lists: readonly string[], more = '') {
   const polls = [...lists]
@@ -18,7 +18,7 @@ async function record(lists: readonly string[], more = '') {
   const { caught, notes } = await recordFor(60, async ({ url }) => {
     if (url !== `${host}list`) return answerOf(packetsOf(url.charCodeAt(host.length)), url)
     if (polls[0] === 'gone') return { status: 503, headers: {}, url, body: new Response('').body! }
-    // What is over stays so.
+    // The last list was complete, and doesn't change any more.
     if (polls.length === 0) return answerOf(last, url)
     polledAt.push(Date.now())
     const [number, ...names] = polls.shift()!.split(' ')
@@ -74,10 +74,13 @@ interface Listed {
   isOver?: boolean
 }
 
-/** At these seconds of a channel whose segments last for 6 s, the last hour is listed. Segment 600 comes as it begins. */
+/** The last hour of a channel, listed in segments of 6 s. Segment 600 begins together with the recording. */
 const lastHour = (seconds: number): Listed => ({ first: Math.floor(seconds / 6), count: 600 })
 
-/** The encoder begins anew after ten minutes, says for ten seconds that the stream is over, and counts from 0 again. */
+/**
+ * A channel whose encoder begins anew after ten minutes: its list says for ten seconds that the stream is over, and
+ * then counts from 0 again.
+ */
 const restarted = (seconds: number): Listed =>
   seconds < 610
     ? { first: Math.floor(Math.min(seconds, 600) / 6), count: 5, isOver: seconds >= 600 }
@@ -129,7 +132,7 @@ test.each([
   )
   expect({ first: caught[0], notes }).toEqual({ first: expected.first % 251, notes: expected.notes })
   expect(Math.abs(caught.length / 10 - expected.minutes)).toBeLessThan(1)
-  // Each once, in their order.
+  // The segments are there once each, in their order, but for one gap at most.
   const steps = caught.slice(1).map((name, i) => (name - caught[i]! + 251) % 251)
   expect(steps.filter((step) => step !== 1).length).toBe(expected.notes ? 1 : 0)
 })
@@ -140,9 +143,9 @@ const variant = (address: string, bandwidth: number, more = '') =>
 
 test.each([
   ['the best variant', variant('low', 800) + variant('high', 2500) + variant('other', 2500), 'high'],
-  ['one with its sound', sound(',URI="x"') + variant('silent', 900, ',AUDIO="a"') + variant('whole', 800), 'whole'],
-  ['one with a sound inside', sound('') + sound(',URI="x"') + variant('whole', 900, ',AUDIO="a"'), 'whole'],
-  ['none of segments', '#EXTINF:6,\na.ts', null],
+  ['the best with sound', sound(',URI="x"') + variant('silent', 900, ',AUDIO="a"') + variant('whole', 800), 'whole'],
+  ['one that has a sound', sound('') + sound(',URI="x"') + variant('whole', 900, ',AUDIO="a"'), 'whole'],
+  ['no variant of a list of segments', '#EXTINF:6,\na.ts', null],
 ])('%s is recorded', (_, text, name) => {
   expect(bestVariant(readHlsList(`#EXTM3U\n${text}`, host))).toBe(name && host + name)
 })
@@ -156,7 +159,7 @@ test.each([
     sound(',URI="x"') + variant('silent', 900, ',AUDIO="a"'),
     'failure_hls_unsupported_format',
   ],
-  ['nothing of this', '#EXT-X-KEY:METHOD=NONE\n#EXTINF:6,\na', null],
+  ['plain segments', '#EXT-X-KEY:METHOD=NONE\n#EXTINF:6,\na', null],
 ])('a list with %s', (_, text, failure) => {
   const list = readHlsList(text, host)
   const read = () => bestVariant(list) ?? plainSegments(list).join()

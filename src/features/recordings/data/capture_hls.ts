@@ -8,19 +8,22 @@ import { CaptureFailure, openPart, startOf, writeStream, type Capture } from './
 const usualTargetSeconds = 6
 const leastPauseSeconds = 1
 const mostPauseSeconds = 10
-/** Players show what was on so long ago, and with that the user begins. It also covers what isn't sure about times. */
+/**
+ * How long before the present a recording begins: players are that far behind, and it begins with what the user sees.
+ * The list's times are inexact by as much.
+ */
 const leadSeconds = 30
-/** A segment that is refused as often is missing, if the provider has the newest one. */
+/** A segment that is refused this often is skipped, if the provider does send the newest one. */
 const mostRefusals = 3
 
-/** Writes one segment of a live playlist after another. Their numbers last through breaks of the connection. */
+/** Writes a live playlist's segments one after another. Their numbers stay the same when the connection breaks. */
 export class HlsCapture {
   readonly #capture: Capture
-  /** Number of the segment to come; none before the first. */
+  /** The number of the next segment to write, or null before the first. */
   #next: number | null = null
   /** How often in a row segments were refused. */
   #refusals = 0
-  /** What comes after the end of a list begins anew. */
+  /** Whether the stream was over when its list was last read. Segments that follow nevertheless are counted anew. */
   #isOver = false
 
   constructor(capture: Capture) {
@@ -32,8 +35,8 @@ export class HlsCapture {
   }
 
   /**
-   * True when the stream is over, or its encoder just begins anew, false when the signal has aborted. Fails when something
-   * can't be fetched.
+   * Writes segments until the list says that the stream is over, or the signal aborts. True if it is over, though that
+   * may only be an encoder that begins anew. Fails if something can't be fetched.
    */
   async follow(first: HttpResponse): Promise<boolean> {
     const { limits, signal } = this.#capture
@@ -59,14 +62,14 @@ export class HlsCapture {
     }
   }
 
-  /** False when there was nothing to write. */
+  /** Writes the segments that are new in the list. False if there were none. */
   async #writeNew(list: HlsList): Promise<boolean> {
-    // It tells nothing, not even its number. Another server may have more.
+    // An empty list doesn't even tell the next number. Another server of the provider may have a better one.
     if (list.segments.length === 0 && !list.isComplete) throw new Error('an empty list')
     const addresses = plainSegments(list)
     const number = list.firstNumber
     const end = number + addresses.length
-    // A provider that starts anew counts from the beginning. A list that is just old overlaps with what we have.
+    // Much lower numbers are those of an encoder that has begun anew. An outdated list overlaps with what was written.
     const isAnew = this.#next !== null && end < this.#next - (this.#isOver ? 0 : addresses.length)
     if (isAnew || (this.#next !== null && number > this.#next)) this.#capture.note('partial_gap')
     const first = this.#next === null || isAnew ? number + (await this.#findStart(list, addresses)) : this.#next
@@ -84,15 +87,16 @@ export class HlsCapture {
   }
 
   /**
-   * The place of the first segment to be written: some channels list their last hours, of which only what is still to be
-   * caught is wanted. A film is wanted from its beginning; what has counted for long is a channel, though its list just ends.
+   * The index of the first segment to write. Some channels list their last hours, of which only the part that is still
+   * missing is wanted. A film is wanted from its beginning: its list is complete and counts from 0 or 1.
    */
   async #findStart({ segments, isComplete, firstNumber }: HlsList, addresses: readonly string[]): Promise<number> {
     const { file, caughtUntil } = this.#capture
     const missingSeconds = Math.max(0, steadyNow() - caughtUntil.getTime()) / 1000
     const first = isComplete && firstNumber <= 1 ? 0 : placeOf(segments, missingSeconds + leadSeconds)
     if (file.bytes === 0) return first
-    // Numbers don't tell what an earlier run of the program has caught, or the encoder before it began anew.
+    // Numbers don't tell what the file has from an earlier run of the program, or from before the encoder began anew.
+    // So the segments' content is compared with the file.
     for (let place = placeOf(segments, missingSeconds - leadSeconds); place >= first; place--) {
       try {
         const start = await startOf(await openPart(this.#capture, addresses[place]!))
@@ -118,13 +122,16 @@ export class HlsCapture {
     }
   }
 
-  /** Fails, too, unless it was one refusal too many. */
+  /**
+   * Rethrows the error, so that the segment is asked for again. After `mostRefusals` it returns, and the segment is
+   * skipped.
+   */
   #endure(error: unknown) {
     const { signal } = this.#capture
     if (error instanceof CaptureFailure || signal.aborted || ++this.#refusals < mostRefusals) throw error
   }
 
-  /** Whole, or half a segment would stand in the file when the connection breaks. */
+  /** Fetches a segment as a whole. Otherwise half of it would stand in the file when the connection breaks. */
   async #fetch(address: string): Promise<Uint8Array[]> {
     const { body } = await openPart(this.#capture, address)
     const chunks: Uint8Array[] = []
@@ -141,23 +148,23 @@ export class HlsCapture {
 const secondsFrom = (segments: readonly HlsSegment[], place: number) =>
   segments.slice(place).reduce((sum, { seconds }) => sum + seconds, 0)
 
-/** The segment that was on so long ago; the newest one where none is as new. */
+/** The index of the segment that was on so many seconds ago, or the first or last one if the list has none for that. */
 function placeOf(segments: readonly HlsSegment[], secondsAgo: number): number {
   let place = segments.length - 1
-  // Some providers say 0.
+  // Some providers give 0 as the duration.
   for (let left = secondsAgo; place > 0; place--)
     if ((left -= segments[place]!.seconds || usualTargetSeconds) <= 0) break
   return Math.max(0, place)
 }
 
-/** Whatever is claimed: before half of the list is gone. */
+/** The pause until the list is read again: the claimed time, but at most until half of the list is gone. */
 function pauseMsAfter({ segments }: HlsList, claimedSeconds: number): number {
   const listedSeconds = secondsFrom(segments, 0)
   const seconds = Math.min(claimedSeconds, listedSeconds / 2 || mostPauseSeconds, mostPauseSeconds)
   return Math.max(seconds, leastPauseSeconds) * 1000
 }
 
-/** The addresses of the segments. Fails with `CaptureFailure` where they can't just be put one after another. */
+/** The addresses of the segments. Fails with `CaptureFailure` if the segments can't simply be joined. */
 export function plainSegments({ segments }: HlsList): string[] {
   if (segments.some(({ key }) => key)) throw new CaptureFailure('failure_hls_encrypted')
   if (segments.some(({ hasHead, bytes }) => hasHead || bytes))
@@ -165,10 +172,10 @@ export function plainSegments({ segments }: HlsList): string[] {
   return segments.map(({ address }) => address)
 }
 
-/** The best variant's address, or none where the list is one of segments. */
+/** The address of the best variant, or null if the list has segments itself. */
 export function bestVariant({ variants, renditions }: HlsList): string | null {
   if (variants.length === 0) return null
-  // Recorded alone, it would be silent.
+  // The sound of such a variant has an address of its own, so the recording would be silent.
   const isSilent = ({ soundGroup }: HlsVariant) => {
     const sounds = renditions.filter(({ type, group }) => type === 'AUDIO' && group === soundGroup)
     return sounds.length > 0 && sounds.every(({ address }) => address)

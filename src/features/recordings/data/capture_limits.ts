@@ -2,13 +2,13 @@ export interface CaptureLimits {
   readonly sizeTickMs: number
   /** How long a recording goes on after its playlist was deleted: until the user can no longer undo that. */
   readonly undoMs: number
-  /** Before each new attempt; the last one counts on. */
+  /** The pause before each new attempt. The last one repeats. */
   readonly reconnectDelaysMs: readonly number[]
-  /** Before each new attempt after an answer without a stream, where none has come yet; the last one counts on. */
+  /** The pause before each new attempt while the provider answers, but has sent no stream yet. The last one repeats. */
   readonly refusalDelaysMs: readonly number[]
-  /** What is missing by more is told. Some providers send a stream in pieces of ten seconds. */
+  /** After a longer silence the user is told that a part is missing. Some providers send pieces of ten seconds. */
   readonly mostSilenceMs: number
-  /** A file may also take half of the room that was free when its recording began, whichever is more. */
+  /** How large a file may always become. It may also take half of the room that was free when its recording began. */
   readonly mostFileBytes: number
   readonly mostSegmentBytes: number
   readonly mostPlaylistBytes: number
@@ -20,7 +20,7 @@ export const captureLimits: CaptureLimits = {
   sizeTickMs: 5000,
   undoMs: 6000,
   reconnectDelaysMs: [1000, 2000, 4000, 5000],
-  // Whoever uses the connection, or is late to switch the channel on, is often done after some minutes.
+  // Many refusals end after minutes: somebody else has the connection until then, or the channel is switched on late.
   refusalDelaysMs: [1000, 2000, 4000, 8000, ...Array<number>(12).fill(15_000), 60_000],
   mostSilenceMs: 15_000,
   mostFileBytes: 4096 * megabyte,

@@ -7,26 +7,26 @@ import type { CaptureLimits } from './capture_limits.ts'
 import type { RecordingFile } from './recording_files.ts'
 
 export interface Capture {
-  /** The recording's, for the log. */
+  /** The recording's id, for the log. */
   readonly id: number
-  /** The stream's address for a new connection: the host fetches it from its provider for us. */
+  /** The address for a new connection. It is the host's, which fetches the stream from the provider. */
   connect(): Promise<string>
   /** Asks the provider whether the login is why there is no stream. Never fails. */
   isLoginRefused(): Promise<boolean>
   readonly http: HttpClient
   readonly file: RecordingFile
   readonly limits: CaptureLimits
-  /** Aborts at the recording's end, too. */
+  /** Aborts at the recording's end, or when the user ends it before. */
   readonly signal: AbortSignal
-  /** This and the next by the steady clock. */
+  /** The recording's end, as a time of `steadyNow`. */
   readonly endAt: Date
-  /** Up to then nothing is missing. */
+  /** Up to this time of `steadyNow`, nothing is missing. */
   caughtUntil: Date
-  /** Remembers what the user should know of a recording that is complete otherwise. */
+  /** Remembers why part of the recording is missing, for the user. */
   note(code: 'started_late' | 'partial_gap' | 'source_ended'): void
 }
 
-/** What ends a capture for good, by the code that its recording keeps. */
+/** Ends a capture for good. The recording keeps the code. */
 export class CaptureFailure extends Error {
   readonly code: string
 
@@ -36,7 +36,7 @@ export class CaptureFailure extends Error {
   }
 }
 
-/** No stream for now, by the code of a recording that never gets any. */
+/** The provider sends no stream for now. The recording keeps the code if none ever comes. */
 export class Refusal extends Error {
   readonly code: RecordingFailure
   /** The provider says only "forbidden", and may mean the login. */
@@ -49,29 +49,33 @@ export class Refusal extends Error {
   }
 }
 
-/** Fails with `CaptureFailure` where the login is clearly refused: trying again would change nothing, unless it has worked before. */
+/**
+ * Requests a stream, list or segment. Fails with `Refusal` if the provider doesn't send it. If the login is refused and
+ * nothing has been recorded yet, trying again would change nothing: then fails with `CaptureFailure`.
+ */
 export async function openPart({ http, signal, file }: Capture, url: string): Promise<HttpResponse> {
   const answer = await http({ url, signal, receiveTimeoutMs: longestSilenceMs })
   const { status, statusText, body } = answer
   if (status === 200 || status === 206) return answer
   await body.cancel()
   const message = `HTTP ${status}, ${statusText}`
-  // The host says what is wrong, whatever the provider's status is.
+  // The host names the kind of failure in the status text, since the provider's status alone tells little.
   const outcome = isFailureKind(statusText) ? failureTable[statusText].recording : 'failure_unusable_media'
   if (outcome !== 'httpStatus') throw new Refusal(outcome, message, status === 403)
   if (file.bytes === 0) throw new CaptureFailure(`HTTP ${status}`)
   throw new Refusal('failure_unusable_media', message)
 }
 
-/** Tells what is missing up to now. */
+/** Notes a gap if nothing has come for too long. */
 export function noticeGap({ caughtUntil, endAt, limits, file, note }: Capture, now = steadyNow()) {
   const silenceMs = Math.min(now, endAt.getTime()) - caughtUntil.getTime()
   if (silenceMs > limits.mostSilenceMs) note(file.bytes > 0 ? 'partial_gap' : 'started_late')
 }
 
 /**
- * Many providers begin a new connection with the last seconds, which `mayRepeat` what the file has. What comes in pieces
- * pauses after each for as many seconds as it lasts, and may have been `listed` for a while.
+ * Writes a stream to the file. With `mayRepeat` it may begin with something that the file has already: many providers
+ * repeat the last seconds on a new connection. `listed` tells when a segment came into its list, and how long it lasts:
+ * the next one comes that much later.
  */
 export async function writeStream(
   capture: Capture,
@@ -86,13 +90,16 @@ export async function writeStream(
   }
 }
 
-/** By what a stream is known again. */
+/** The beginning of a stream, by which it can be found in the file. */
 export async function startOf({ body }: HttpResponse): Promise<Uint8Array> {
   for await (const bytes of fromFirstPacket(body)) return bytes.subarray(0, startBytes)
   throw new Refusal('failure_unusable_media', 'no transport stream')
 }
 
-/** A stream may begin within a packet, and a web page has none. The first piece is long enough to be known again. */
+/**
+ * Leaves out what comes before the first whole packet. Fails if there is none, as in a web page. The first piece is
+ * long enough to be found in the file.
+ */
 async function* fromFirstPacket(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>) {
   let start: Uint8Array | null = new Uint8Array()
   for await (const chunk of chunks) {
@@ -113,7 +120,7 @@ async function* fromFirstPacket(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
 
 async function write(capture: Capture, bytes: Uint8Array, { at, seconds }: { at: number; seconds: number }) {
   const { file, limits, endAt } = capture
-  // After a sleep over the end something else is on.
+  // If the machine has slept past the recording's end, something else is on now.
   if (at >= endAt.getTime()) return
   noticeGap(capture, at)
   capture.caughtUntil = new Date(at + seconds * 1000)
@@ -126,9 +133,9 @@ const storing = (work: Promise<unknown>) =>
     throw new CaptureFailure('failure_storage', error)
   })
 
-/** The host notices silence much earlier. */
+/** Only for a host that hangs: otherwise the host notices silence much earlier. */
 const longestSilenceMs = 120_000
-/** More than tables, which are always the same. */
+/** How much of a stream's beginning is compared. It must reach beyond the tables, which are always the same. */
 const startBytes = 4096
 
 const findPacket = (bytes: Uint8Array) => findPackets(bytes)?.at ?? -1

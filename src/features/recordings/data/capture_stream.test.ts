@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers())
 
 const minute = 60_000
 
-/** As the host passes on what its provider says. */
+/** The host's answer after a provider has refused the stream. */
 const answered = (status: number, statusText: string) => (url: string) => ({
   status,
   statusText,
@@ -21,7 +21,10 @@ const away = () => {
 }
 const webPage = (url: string) => ({ ...answerOf('<html>', url), headers: {} })
 
-/** A channel that sends something every second from `from` to `to`, in minutes. Before and after that, `otherwise` comes. */
+/**
+ * Records an hour of a channel that sends something every second between the minutes `from` and `to`. Before and after
+ * that it answers with `otherwise`.
+ */
 async function record(otherwise: (url: string) => HttpResponse, { from = 0, to = 90, isLoginRefused = false } = {}) {
   const startedAt = Date.now()
   const minutes = () => (Date.now() - startedAt) / minute

@@ -7,9 +7,9 @@ import { HlsCapture } from './capture_hls.ts'
 import { CaptureFailure, noticeGap, openPart, Refusal, writeStream, type Capture } from './capture_parts.ts'
 
 /**
- * Writes the stream to the file until the signal aborts, over as many connections as that takes. A provider may be away
- * or busy for as long as he likes, and so may the channel: only a refused login ends it early. Gives the reason when nothing
- * came at all, and none when the first answer was still awaited. Fails with `CaptureFailure`.
+ * Writes the stream to the file until the signal aborts, over as many connections as that takes. The provider or the
+ * channel may be away for as long as they like: only a `CaptureFailure` ends it early, such as a refused login. Gives
+ * the code to store if nothing was recorded, or null if the provider hadn't answered yet.
  */
 export async function captureStream(capture: Capture): Promise<RecordingFailure | null> {
   const { id, file, limits, signal, note } = capture
@@ -48,7 +48,7 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure 
     const hasNew = file.bytes > bytesBefore
     isOver = hasEnded || (isOver && !hasNew)
     attempts = hasNew ? 1 : attempts + 1
-    // The numbers of segments tell by themselves whether one is missing. Where no other stream follows, the silence tells.
+    // Segments have numbers, which tell if one is missing. If no other stream follows, `noticeGap` notes the silence.
     hasBrokenOff = !hls.isFollowing && file.bytes > 0
     await pause(limits.reconnectDelaysMs[attempts - 1] ?? limits.reconnectDelaysMs.at(-1)!, signal)
   }
@@ -57,8 +57,8 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure 
   return reason
 }
 
-/** After so many refusals that may mean the login, the account is asked: first after some seconds, then every few minutes. */
+/** After this many refusals, the provider is asked whether the login is the reason. The pauses grow to minutes. */
 const refusalsPerCheck = 4
 
-/** The host declares playlists so, whatever the provider says. */
+/** Whether an answer is an HLS playlist. The host always declares these so, whatever the provider says. */
 const isPlaylist = ({ headers }: HttpResponse) => headers['content-type'] === 'application/vnd.apple.mpegurl'

@@ -3,12 +3,12 @@ import type { HttpClient, HttpResponse } from '../../../core/network/http.ts'
 import { captureLimits } from './capture_limits.ts'
 import { captureStream } from './capture_stream.ts'
 
-/** The host, which sends what its provider does. */
+/** The address of the host, from which recordings get their streams. */
 export const hostAddress = 'http://127.0.0.1/'
 
 /**
- * Records for so long, by a fake clock, what should have begun at `startAt`. Gives the second byte of each piece that was
- * caught, the notes, and how it ended.
+ * Records for so many seconds of a fake clock. The recording should have begun at `startAt`. Gives the second byte of
+ * each recorded piece, the notes, and the code with which it ended.
  */
 export async function recordFor(seconds: number, http: HttpClient, startAt = new Date(), isLoginRefused = false) {
   const caught: number[] = []
@@ -43,7 +43,7 @@ export async function recordFor(seconds: number, http: HttpClient, startAt = new
   return { caught, notes: [...notes].join(' '), reason }
 }
 
-/** A piece of a stream, to be known by its second byte. */
+/** A piece of a stream. Its second byte is its name. */
 export function packetsOf(name: number): Uint8Array<ArrayBuffer> {
   const packets = new Uint8Array(5000)
   packets[0] = packets[188] = packets[376] = 0x47

@@ -11,14 +11,14 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { recordingMask } from '../../library/application/recording_list.ts'
 import { beginsAt, recordingStateText, recordingTitle } from './recording_texts.ts'
 
-/** What a host finds failed when it starts, it finds before the page is there. */
+/** How old a failure may be to be announced. The host finds failures as it starts, before the page is there. */
 const startMs = 60_000
 
-/** From now on, tells of recordings that fail, or should have begun and couldn't. */
+/** Shows a notice whenever a recording fails from now on, also if it should have begun and couldn't. */
 export function announceFailedRecordings(c: Container) {
   const told = new Set<number>()
   async function tell(rows: RecordingRow[]) {
-    // In a year long past, everything is still to come.
+    // A machine's clock may start in a year long past. Old failures then lie in the future, and are no news.
     const failed = rows.filter(({ id, finishedAt }) => !told.has(id) && finishedAt! <= new Date()).at(-1)
     for (const { id } of rows) told.add(id)
     const mask = failed && (await untilData(c, recordingMask, new AbortController().signal))
@@ -36,7 +36,8 @@ export function announceFailedRecordings(c: Container) {
 
 const texts = defineTexts({
   told: inEveryLanguage((language) => {
-    // The notice reads as its first letter does, which is the title's: this mark comes before it.
+    // The first letter decides whether a notice reads from the left or the right. That would be the title's, so a mark
+    // for the app's language comes before it.
     const direction = language === 'ar' ? '\u200f' : '\u200e'
     return (title: string, state: string, time: string) => `${direction}${title}: ${state} · ${time}`
   }),

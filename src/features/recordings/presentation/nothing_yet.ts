@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import type { Recording } from '../../../database/records.ts'
 
-/** By then the row tells of what has come. */
+/** If anything comes, the recording's row has a file size by then. */
 const patienceMs = 12_000
 
-/** Whether a recording runs for some seconds, and its provider has sent nothing. */
+/** Whether a recording has run for some seconds, and its provider has sent nothing. */
 export function useIsNothingThere({ status, startedAt, fileSizeBytes }: Recording): boolean {
   const since = status === 'running' && fileSizeBytes === 0 ? startedAt?.getTime() : undefined
   const [lateSince, setLateSince] = useState<number>()

@@ -15,7 +15,7 @@ export function RecordingFacts({
 }: {
   recording: Recording
   isMasked: boolean
-  /** How it stands, or for how long it runs. */
+  /** The recording's state in words, or for how long it has been running. */
   state: ReactNode
 }) {
   const language = useLanguage()
@@ -23,7 +23,7 @@ export function RecordingFacts({
   const { programTitleAtRecordTime, channelNameAtRecordTime, fileSizeBytes } = recording
   return (
     <span className={styles.facts}>
-      {/* Else it is the title. */}
+      {/* Without a programme, the channel's name is the title above. */}
       {programTitleAtRecordTime !== null && !isMasked && (
         <>
           <bdi className={styles.long}>{channelNameAtRecordTime}</bdi>

@@ -25,7 +25,7 @@ const looks: Record<Recording['status'] | 'partial', { name: IconName; className
   cancelled: { name: 'cancelled', className: styles.cancelled },
 }
 
-/** OK plays it where it can be played; else, as the button beside it, it offers what can be done. */
+/** A recording in the list. OK plays it if that is possible, else opens its menu, as the button beside it does. */
 export function RecordingRow({
   recording,
   isMasked,

@@ -5,7 +5,7 @@ import type { Recording } from '../../../database/records.ts'
 import { recordingOutcomeText } from '../application/outcome_text.ts'
 import { isPlayable } from '../../library/application/recording.ts'
 
-/** "1 recording in progress · 3 saved · 1.5 GB on disk"; none while there is nothing of all that. */
+/** "1 recording in progress · 3 saved · 1.5 GB on disk", or null if there is nothing to count. */
 export function recordingsSummary(recordings: readonly Recording[], language: Language): string | null {
   const count = (wanted: Recording['status']) => recordings.filter(({ status }) => status === wanted).length
   const [running, saved] = [count('running'), count('completed')]
@@ -20,7 +20,7 @@ export function recordingsSummary(recordings: readonly Recording[], language: La
   return parts.filter(Boolean).join(' · ')
 }
 
-/** Of a masked one only that it exists. */
+/** The title of a recording. For a masked one it only says that it is locked. */
 export function recordingTitle(
   { programTitleAtRecordTime, channelNameAtRecordTime }: Recording,
   isMasked: boolean,
@@ -29,15 +29,15 @@ export function recordingTitle(
   return isMasked ? states(language).locked : (programTitleAtRecordTime ?? channelNameAtRecordTime)
 }
 
-/** When it began, or will. The stream is opened some seconds before a programme, which counts from its own start. */
+/** When a recording began or will begin. It begins some seconds before its programme, whose start counts then. */
 export const beginsAt = ({ startedAt, scheduledStartAt }: Recording): Date =>
   startedAt && startedAt > scheduledStartAt ? startedAt : scheduledStartAt
 
-/** There is something to watch, but not all of it. */
+/** Whether a recording can be watched, but lacks a part. */
 export const isPartial = ({ status, errorMessage }: Recording) =>
   status === 'completed' && errorMessage !== null && Object.hasOwn(notes, errorMessage)
 
-/** How it went, or how it stands, in one sentence. */
+/** The state of a recording, or how it ended, in one sentence. */
 export function recordingStateText(recording: Recording, language: Language, isNothingThere = false): string {
   const { status, errorMessage: code } = recording
   const text = states(language)
@@ -54,7 +54,7 @@ const states = defineTexts({
     en: (size: string) => `${size} on disk`,
     fr: (size) => `${size} sur le disque`,
     es: (size) => `${size} en el disco`,
-    // Behind Arabic words the unit would come before its number.
+    // The size comes first: after Arabic words its unit would be shown before its number.
     ar: (size) => `${size} على القرص`,
   },
   locked: { en: 'Locked recording', fr: 'Enregistrement verrouillé', es: 'Grabación bloqueada', ar: 'تسجيل مقفل' },
@@ -83,7 +83,7 @@ const states = defineTexts({
   },
 })
 
-/** Codes that tell the whole sentence. */
+/** Codes whose sentence stands alone, without "Failed" before it. */
 const notes = {
   started_late: {
     en: 'Partly recorded — it started late',

@@ -29,7 +29,10 @@ prepareTests(async () => {
 const focus = (page: Page, name: string | RegExp) =>
   page.locator('[data-focused]').and(page.getByRole('button', { name })).waitFor()
 
-/** The second of two presses that led here comes before any time passes. In the page, since a busy machine is slow. */
+/**
+ * Presses OK as soon as the card has the focus, like the second of two quick presses. Runs in the page, since a busy
+ * machine would be too slow for that.
+ */
 function pressAtFirstFocus() {
   const observer = new MutationObserver(() => {
     if (!document.querySelector('[data-focused][aria-label^="Recording now: "]')) return
@@ -43,7 +46,7 @@ test('by remote: a channel is recorded, followed, stopped, watched and deleted',
   const page = await program.open('/player/1/1')
   const press = (key: string) => page.keyboard.press(key)
   await page.locator('video').waitFor()
-  // The menu waits for a busy machine; the buttons over the picture go after three seconds.
+  // Uses the menu, which stays open. The buttons over the picture go after three seconds, too soon for a busy machine.
   await press('ContextMenu')
   await page.getByRole('button', { name: 'Record', exact: true }).click()
   await page.getByText('for up to 90 minutes').waitFor()
@@ -55,7 +58,7 @@ test('by remote: a channel is recorded, followed, stopped, watched and deleted',
     .getByText(/\d MB$/)
     .first()
     .waitFor()
-  // By now a press is meant.
+  // The card ignores presses in its first half second.
   await page.waitForTimeout(500)
   await press('Enter')
   await page.getByText('Recording stopped').waitFor()
@@ -159,7 +162,7 @@ test('the card stays while another recording begins, and what is stopped on it k
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Recording now: The film' }).waitFor()
   await focus(page, 'The match')
-  // It stands behind all that is still to come.
+  // The stopped recording stands behind 20 scheduled ones, so the list has to scroll.
   const stopped = page.locator('[data-focused]').filter({ hasText: 'Completed' })
   await stopped.waitFor()
   await expect.poll(async () => (await stopped.boundingBox())!.y).toBeLessThan(page.viewportSize()!.height)

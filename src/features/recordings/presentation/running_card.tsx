@@ -13,12 +13,12 @@ import row from './recording_row.module.css'
 import { recordingStateText, recordingTitle } from './recording_texts.ts'
 import styles from './running_card.module.css'
 
-/** The second press of two quick ones, with which the user came here, mustn't end a recording. */
+/** How long the card ignores presses once it has the focus. The second of two quick ones must not stop a recording. */
 const restMs = 500
-/** So long a press is taken to be meant for the card that stood here before. */
+/** How long a new card ignores presses that may have been meant for the card before it. */
 const nextRestMs = 2000
 
-/** What records now, for how long and how much. OK ends it. */
+/** The card of a recording that runs, with its duration and size. OK stops the recording. */
 export function RunningCard({
   recording,
   isMasked,
@@ -28,7 +28,7 @@ export function RunningCard({
 }: {
   recording: Recording
   isMasked: boolean
-  /** It has taken the place of another one. */
+  /** Whether the recording has taken the place of another one on the card. */
   isNext: boolean
   node: FocusNode
   stop: () => void

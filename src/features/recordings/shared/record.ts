@@ -24,7 +24,7 @@ import { askAboutRecording } from './recording_question.tsx'
 type RecordedChannel = Pick<ListedChannel, 'id' | 'playlistId'>
 type Programme = RecordingRequest['programme']
 
-/** Records what is on, to the end of the programme if there is one, and says so. */
+/** Records what is on now, until the end of the programme if one is given, and confirms it in a notice. */
 export async function startRecordNow(
   c: Container,
   navigator: Navigator,
@@ -74,7 +74,7 @@ async function record(
       answer = await control[method]({ ...request, sparesPicture: false })
     }
     if (!('recording' in answer)) return tellRefusal(c, answer)
-    // A busy database may have answered late: then the list of recordings tells of it, without a name.
+    // The answer may have taken long, and the channel may be locked by now. Then no notice names it.
     if (await isLocked()) return
     const { recording, isOld } = answer
     if (isOld) return await offerToStop(c, navigator, recording)
@@ -100,7 +100,10 @@ async function offerToStop(c: Container, navigator: Navigator, recording: Record
   if (await askAboutRecording(navigator, 'running', [until])) await haltRecording(c, id, status === 'pending')
 }
 
-/** Confirms a scheduled programme, with its day unless that is today. Only the user can see to it that the device is on. */
+/**
+ * Confirms a scheduled programme, with its day unless that is today. If it is hours away, adds that the device must be
+ * on, since only the user can see to that.
+ */
 function scheduledText(c: Container, { title, start }: NonNullable<Programme>): string {
   const language = c.read(appLanguage)
   const text = texts(language)
@@ -114,7 +117,7 @@ function scheduledText(c: Container, { title, start }: NonNullable<Programme>): 
   return start.getTime() - now.getTime() > awakeBeforeMs ? `${said}. ${text.mustBeOn}` : said
 }
 
-/** What is known only after the user has read that all is well. */
+/** Tells what turns out after the recording was confirmed: that it failed, or that the channel sends nothing yet. */
 async function tellRest(c: Container, id: number) {
   const text = texts(c.read(appLanguage))
   const tellNothing = () => showAppSnackBar(c, text.nothingYet, { durationMs: 6000 })
@@ -122,7 +125,7 @@ async function tellRest(c: Container, id: number) {
   if (answer && !('recording' in answer)) tellRefusal(c, answer)
 }
 
-/** "20:00 · Evening News" each. Of a locked one only the time. */
+/** Names recordings as "20:00 · Evening News", and locked ones by their time alone. */
 async function namesOf(c: Container, ids: readonly number[]): Promise<string[]> {
   const known = await untilData(c, visibleRecordings, AbortSignal.timeout(1000))
   const { recordings, maskedIds } = known ?? { recordings: [], maskedIds: new Set() }

@@ -9,7 +9,10 @@ import styles from './recording_question.module.css'
 export const recordingQuestions = ['alarmPermission', 'background', 'singleStream', 'displacement', 'running'] as const
 type RecordingQuestion = (typeof recordingQuestions)[number]
 
-/** Asks before a recording disturbs `others`, or for what it needs of the device. Whoever goes back says no. */
+/**
+ * Asks the user before a recording disturbs something, or for a setting that it needs on this device. `others` are
+ * listed in the question. Going back means no.
+ */
 export async function askAboutRecording(
   navigator: Navigator,
   question: RecordingQuestion,
@@ -24,7 +27,7 @@ export async function askAboutRecording(
 function Question({ question, others }: { question: RecordingQuestion; others: readonly string[] }) {
   const close = useClosePopup<boolean>()
   const text = questions[question](useLanguage())
-  // The first row has the focus: the way on where the device is asked, the safe one where others are disturbed.
+  // The first row has the focus. It opens the settings if a recording needs them, and otherwise leaves all as it is.
   const firstIsYes = question === 'alarmPermission' || question === 'background'
   return (
     <GlassSheet>
