@@ -36,7 +36,7 @@ export function HiddenCategoriesScreen() {
       overline={categories.length > 0 ? text.count(categories.length) : undefined}
       trailing={
         categories.length > 0 &&
-        // An upright phone has room for an icon only beside the title.
+        // Beside the title, an upright phone has room for the icon alone.
         (isUpright ? <CircleIconButton {...showAll} /> : <FocusSurfaceButton {...showAll} />)
       }
     >

@@ -154,37 +154,34 @@ test('a film starts where its address says, and after a reload where it was left
   await expect.poll(() => player().source).toMatchObject({ kind: 'movie', resumeAtMs: 91_000 })
 })
 
-test.each(['another page', 'a reload', 'a crash'])(
-  '$0 comes between: what has an end goes on where it was',
-  async (what) => {
-    const now = new Date()
-    const window = { scheduledStartAt: now, scheduledEndAt: now, createdAt: now }
-    const caught = { playlistId: 1, status: 'completed', filePath: 'recordings/1.ts', channelNameAtRecordTime: 'Sport' }
-    const id = await tv.db.recordings.insertRecording({ ...caught, ...window })
-    const loaded = new EventTarget()
-    vi.stubGlobal('addEventListener', loaded.addEventListener.bind(loaded))
-    vi.stubGlobal('removeEventListener', loaded.removeEventListener.bind(loaded))
-    const recording = { itemId: id, recordingId: id }
-    const session = open(recording)
-    await opens(1)
-    tv.engine.start(7_200_000)
-    await player().seekTo(5_400_000)
-    if (what === 'a reload') loaded.dispatchEvent(new Event('pagehide'))
-    if (what === 'a crash') tellProgramEnds()
-    stop()
-    await expect.poll(() => player().state.phase).toBe('idle')
-    if (what === 'another page') stop = session.start()
-    else open(recording)
-    await opens(2)
-    tv.engine.start(7_200_000)
-    await expect.poll(() => tv.engine.seeks).toEqual([5_400_000])
-    // A recording that the user opens anew starts at its beginning.
-    stop()
-    open(recording)
-    await opens(3)
-    expect(player().positionMs).toBe(0)
-  },
-)
+test.each(['another page', 'a reload', 'a crash'])('after $0 a recording goes on where it was', async (what) => {
+  const now = new Date()
+  const window = { scheduledStartAt: now, scheduledEndAt: now, createdAt: now }
+  const caught = { playlistId: 1, status: 'completed', filePath: 'recordings/1.ts', channelNameAtRecordTime: 'Sport' }
+  const id = await tv.db.recordings.insertRecording({ ...caught, ...window })
+  const loaded = new EventTarget()
+  vi.stubGlobal('addEventListener', loaded.addEventListener.bind(loaded))
+  vi.stubGlobal('removeEventListener', loaded.removeEventListener.bind(loaded))
+  const recording = { itemId: id, recordingId: id }
+  const session = open(recording)
+  await opens(1)
+  tv.engine.start(7_200_000)
+  await player().seekTo(5_400_000)
+  if (what === 'a reload') loaded.dispatchEvent(new Event('pagehide'))
+  if (what === 'a crash') tellProgramEnds()
+  stop()
+  await expect.poll(() => player().state.phase).toBe('idle')
+  if (what === 'another page') stop = session.start()
+  else open(recording)
+  await opens(2)
+  tv.engine.start(7_200_000)
+  await expect.poll(() => tv.engine.seeks).toEqual([5_400_000])
+  // A recording that the user opens anew starts at its beginning.
+  stop()
+  open(recording)
+  await opens(3)
+  expect(player().positionMs).toBe(0)
+})
 
 test('a film goes on where a receiver was that played on after its page had gone', async () => {
   tv.c.read(castSession)

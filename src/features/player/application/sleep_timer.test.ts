@@ -88,7 +88,7 @@ test('the timer goes on after the program was loaded anew', async () => {
   expect(player.state.phase).toBe('paused')
 })
 
-test('what a receiver plays ends too, and waits here where it was', async () => {
+test('the timer also ends what a receiver plays, which waits here where it was', async () => {
   vi.useRealTimers()
   const endSession = vi.fn<() => Promise<void>>(async () => tv.casting.tell(null))
   Object.assign(tv.casting, { endSession })

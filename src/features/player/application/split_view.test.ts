@@ -99,7 +99,7 @@ test('with one connection the pane in focus has it, and never are two open', asy
   expect(tv.c.read(splitView).heldPaneId).toBe(null)
 })
 
-test('streams that end each other stop that after the second time', async () => {
+test('after two streams have ended each other twice, only one of them plays', async () => {
   await open(null)
   await plays('news', 'sport')
   const [news, sport] = openEngines()

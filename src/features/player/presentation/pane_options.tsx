@@ -59,7 +59,7 @@ export async function openPaneOptions(page: PlayerPage) {
     swap: split.isOn,
     record: page.isLive && channel !== null,
     favorite: channel !== null,
-    // `FavoriteRow` shows one of the two, for which `favorite` stands in the list.
+    // The row of `favorite` offers this in its place once the channel is a favourite.
     unfavorite: false,
     audio: true,
     subtitles: true,

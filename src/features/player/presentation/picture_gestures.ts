@@ -5,7 +5,7 @@ import { swipeOf, type FingerDrag, type FingerPlace, type FingerTarget } from '.
 import { skipMs } from './held_seek.ts'
 import type { PlayerPage } from './player_page.ts'
 
-/** How far a finger moves through a film that drags across the whole picture. */
+/** Dragging a finger across the whole picture moves so far through a film. */
 const scrubSeconds = 120
 
 /** What fingers do on the picture. */

@@ -33,7 +33,7 @@ export function episodeAfter(episodes: readonly ListedEpisode[], current: Placed
     episodes.filter((one) => one.seasonNumber === of.seasonNumber && one.episodeNumber === of.episodeNumber)
   const copies = copiesOf(next)
   if (copies.length === 1) return next
-  // The title tells the language or quality, or else the order in which the copies stand.
+  // The title tells the language or quality, or else the order does.
   const words = wordsIn(current.title)
   const likeness = copies.map(({ title }) => wordsIn(title).intersection(words).size)
   const likely = copies.filter((_, i) => likeness[i] === Math.max(...likeness))

@@ -84,7 +84,7 @@ test('a film that is among the adults, too, leaves its genre at once when the lo
   const linked = titleDetails({ section: 'movies', id: 1, playlistId: 1, providerId: '1' })
   const stops = [openPage(shelf), linked].map((one) => c.listen<unknown>(one, () => {}))
   await vi.waitUntil(() => shown()?.length === 2 && valueOr(c.read(linked), null))
-  // The list that the lock allows is still on its way.
+  // The new list never comes, so the film must have been taken out of the old one.
   const { listCategoryTitles } = database.movies
   const watching = vi.spyOn(listCategoryTitles, 'watch').mockReturnValue(() => {})
   await settings.set('parental.lock_enabled_v1', true)

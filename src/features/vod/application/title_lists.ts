@@ -158,7 +158,7 @@ export function openRail(c: Container, shelf: Shelf, categoryId: number) {
   c.set(categoryOfRail(shelf), categoryId)
 }
 
-/** Goes back from a category to its rail, and returns its id. Returns null if the category wasn't opened from there. */
+/** Shows all rails again, and returns the category that was opened from its rail. Without one, it only returns null. */
 export function closeRail(c: Container, shelf: Shelf): number | null {
   const categoryId = c.read(categoryOfRail(shelf))
   if (categoryId === null || valueOr(c.read(openCategory(shelf)), null)?.id !== categoryId) return null

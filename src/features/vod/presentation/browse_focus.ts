@@ -80,7 +80,7 @@ export class BrowseFocus {
       .catch(reportError)
   }
 
-  /** Moves the focus from the menu by which the user left to the last title, when the section is in view again. */
+  /** Moves the focus back to the last title when the section is in view again, from the menu, for instance. */
   comeBack() {
     const last = this.#content.ids.find((id) => id === this.#lastZone)
     // After scrolling with a finger, the page would jump back to that title.

@@ -75,7 +75,7 @@ function useGoHomeWhenLocked(entry: CatalogueEntry | null) {
   }, [navigator, isLocked])
 }
 
-/** Keeps the title's missing details coming while the page is open. They reach it through the database. */
+/** Has the title's missing details fetched while the page is open. The page gets them from the database. */
 function Enrichment(title: Parameters<typeof titleEnrichment>[0]) {
   useWatch(titleEnrichment(title))
   return null
