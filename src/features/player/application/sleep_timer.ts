@@ -53,9 +53,7 @@ function setSleepAt(c: Container, at: number | null) {
   else sessionStorage.removeItem(sleepAtKey)
 }
 
-/**
- * Closes every stream, since somebody else may want the account's connection tonight. A key brings the picture back.
- */
+/** Closes all streams, since somebody else may want the account's connection tonight. A key brings the picture back. */
 function fallAsleep(c: Container) {
   setSleepAt(c, null)
   if (c.read(isCasting)) return endForTheNight(c)
