@@ -240,7 +240,7 @@ export class Comparison {
     const values: unknown[] = []
     for (const key of columns) {
       const value = row[key]
-      if (value === undefined) continue
+      if (value === undefined || value === old[key]) continue
       const { kind } = this.replacement.table.columns[key]!
       const stored = toSqlite(bindable(kind, value))
       if (stored === toSqlite(bindable(kind, old[key]))) continue
