@@ -1,6 +1,9 @@
-/** Addresses of archives as lists name them, such as "http://host/archive-{utc}-{duration}.m3u8" or "?utc=${start}". */
+/**
+ * Fills in the addresses of archives as M3U lists name them, such as "http://host/archive-{utc}-{duration}.m3u8" or
+ * "?utc=${start}".
+ */
 
-/** What is asked of an archive. */
+/** The past programme that is wanted from an archive. */
 export interface ArchivedProgramme {
   readonly name: string
   readonly tvgId: string
@@ -9,19 +12,19 @@ export interface ArchivedProgramme {
   readonly now: Date
 }
 
-/** What "shift" means where a list names no address for it. */
+/** The template for a channel whose archive is marked as "shift" without an address. */
 export const shiftTemplate = '?utc={utc}&lutc={lutc}'
 
-/** Whether every word in it is known: with any other left in it, nothing plays. */
+/** Whether every word in braces is known. An address in which an unknown one is left plays nothing. */
 export const isCatchupTemplate = (template: string | null): boolean => !!template && !unknownWord.test(template)
 
-/** None where a word is unknown. */
+/** The address of a past programme. Null if the template has an unknown word. */
 export function fillCatchupTemplate(template: string, programme: ArchivedProgramme): string | null {
   if (!isCatchupTemplate(template)) return null
   return template.replace(wordPattern, (_, word: string, format?: string) => {
     const value = words[word]!(programme)
     if (value instanceof Date) return format ? formatted(value, format) : String(seconds(value))
-    // "{duration:60}" is told in minutes. None of the programme is cut off.
+    // "{duration:60}" means the duration in units of 60 seconds. Rounded up, it doesn't cut off the programme's end.
     return String(typeof value === 'number' && Number(format) > 0 ? Math.ceil(value / Number(format)) : value)
   })
 }
@@ -66,10 +69,10 @@ function partsOf(time: Time, letters: Record<string, string>): Record<string, Wo
   )
 }
 
-/** One look at each template: an import has hundreds of thousands. */
+/** Finds unknown words with a single expression, since an import checks hundreds of thousands of templates. */
 const unknownWord = new RegExp(String.raw`\{(?!(?:${Object.keys(words).join('|')})[:}])[^{}:]*(?::[^{}]*)?\}`)
 
-/** "Y-m-d" in UTC is "2024-03-03". */
+/** Writes a time in UTC: "Y-m-d" gives "2024-03-03". */
 function formatted(time: Date, format: string): string {
   const [year = '', ...others] = time.toISOString().split(/\D/)
   return format.replace(/[YmdHMS]/g, (letter) => (letter === 'Y' ? year : others['mdHMS'.indexOf(letter)]!))

@@ -2,7 +2,7 @@ import { sendableError } from '../../core/errors/error_data.ts'
 import type { AccountEnd } from './account_end.ts'
 import type { NetworkErrorKind, ServerErrorHint } from '../../core/errors/user_messages.ts'
 
-/** What a playlist's source can fail with. */
+/** The base of all errors that come from a playlist's source. */
 export class PlaylistImportException extends Error {
   static {
     sendableError('PlaylistImportException', this)

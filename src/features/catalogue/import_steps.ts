@@ -21,5 +21,5 @@ export type NamedStep =
   | 'writing_epg'
   | 'cleaning_up_old_guide'
 
-/** Of several sources of a guide: which one, and how many there are. */
+/** Downloads of a guide that has several sources: the number of the present one, and how many there are. */
 type SourceStep = `downloading_epg_source:${number}:${number}`

@@ -1,18 +1,18 @@
 import { serverOf } from '../../core/network/server_address.ts'
 import type { XtreamCredentials } from '../../database/records.ts'
 
-/** A login as the user types it, made ready to be stored; none while it isn't complete. */
+/** Prepares a typed login to be stored. Null while it isn't complete. */
 export function readLogin({ host, username, password }: XtreamCredentials): XtreamCredentials | null {
   const login = { host: serverOf(host) ?? '', username: username.trim(), password: password.trim() }
   return Object.values(login).includes('') ? null : login
 }
 
-/** The address of an M3U list as the user types it, made ready to be stored; none while it has no server. */
+/** Prepares the typed address of an M3U list to be stored. Null while it names no server. */
 export function readListAddress(address: string): string | null {
   return serverOf(address) && address.trim()
 }
 
-/** What a playlist is called: by its host where nobody has given it a name. */
+/** The name for a playlist: what the user has typed, or else the host in its address. */
 export function nameOrHost(name: string, address: string | null): string {
   return name.trim() || (URL.parse(address?.trim() ?? '')?.hostname ?? '')
 }
@@ -21,7 +21,7 @@ export function nameOrHost(name: string, address: string | null): string {
 export function parseXtreamGetPhpUrl(address: string): XtreamCredentials | null {
   const url = URL.parse(address.trim())
   if (url?.protocol !== 'http:' && url?.protocol !== 'https:') return null
-  // Read as it stands, "100%" would be another password than the one that the server reads.
+  // A server may read a broken escape, as in "100%", as another password than we do. So such a login isn't used.
   if (!hasWholeEscapes(url.search)) return null
   const username = url.searchParams.get('username')
   const password = url.searchParams.get('password')

@@ -2,17 +2,17 @@ interface Flight<T> {
   readonly fingerprint: string
   readonly ending: AbortController
   readonly work: Promise<T>
-  /** What its callers get. */
+  /** The result for the callers. If newer work has replaced this one, they get the newer result. */
   readonly result: Promise<T>
 }
 
-/** Work that runs once at a time for each playlist. */
+/** Runs work that may run only once at a time for each playlist. */
 export class Flights<T> {
   readonly #running = new Map<number, Flight<T>>()
 
   /**
-   * Joins the running work when it has the same connection details, else runs after it. The signal tells the older one that
-   * nobody wants it any more: if it fails with the signal's reason, its callers get what the newer one brings.
+   * Joins the running work if it has the same fingerprint. Otherwise the older work's signal aborts, and the new work
+   * starts after it. If the older one then fails with the signal's reason, its callers get the new result.
    */
   run(playlistId: number, fingerprint: string, action: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const before = this.#running.get(playlistId)
@@ -38,7 +38,9 @@ export class Flights<T> {
     return result
   }
 
-  /** Gives up what runs for the playlist. Its callers get the reason, unless it was done by then. */
+  /**
+   * Aborts the playlist's running work. Its callers get the reason as an error, unless the work was finished by then.
+   */
   end(playlistId: number, reason: Error) {
     this.#running.get(playlistId)?.ending.abort(reason)
   }

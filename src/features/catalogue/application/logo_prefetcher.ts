@@ -5,7 +5,7 @@ import type { Remote } from '../../../platform/calls/peer.ts'
 import type { ImagesService } from '../../../platform/contracts.ts'
 import { WarningLimit } from '../data/warning_limit.ts'
 
-/** Of one playlist. */
+/** The most logos that are fetched in advance for one playlist. */
 export const maxLogos = 5000
 const atOnce = 4
 const retryWaitsMs = [1000, 2000, 4000]
@@ -24,7 +24,7 @@ export class LogoPrefetcher {
     this.#wait = wait
   }
 
-  /** Takes the place of a run that is still on its way, and ends with the signal. Never fails. */
+  /** Fetches logos until the signal aborts. An earlier run that still goes on is ended. Never fails. */
   async prefetchLogos(addresses: readonly string[], server: string | null, ending: AbortSignal) {
     this.#running.abort()
     this.#running = new AbortController()

@@ -51,7 +51,7 @@ const expired = 'Your subscription with this provider has expired. Renew it ther
 const suspended = 'Your provider has suspended this account. Ask them to enable it again.'
 const rejected = 'Provider rejected your credentials. Double-check the username and password.'
 
-/** What the user reads who adds such an account by its login, and by the link to its list. */
+/** Each row: an account's fault, and what the user reads when he adds it by its login, and by the link to its list. */
 test.concurrent.each<[FaultName, string | null, string | null]>([
   ['emptied', expired, expired],
   ['disabled', suspended, suspended],
@@ -122,7 +122,7 @@ test('an account that ends keeps its channels, and says so', async () => {
     provider.faults.clear()
     expect(await getPlaylist(runtime.database, id)).toMatchObject({ accountStatus })
   }
-  // Categories that fail stay as they are.
+  // When the categories can't be loaded, the stored ones stay.
   const categories = () => runtime.database.categories.selectCategories(id, 'live')
   const before = await categories()
   provider.faults.set('noCategories')

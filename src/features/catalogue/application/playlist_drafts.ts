@@ -2,7 +2,7 @@ import { defaultUserAgent, UserAgentPresets } from '../../../core/network/reques
 import { nameOrHost, readListAddress, readLogin } from '../xtream_address.ts'
 import type { PlaylistDraft } from './playlist_repository.ts'
 
-/** What the user types in for a new playlist, as it is typed. */
+/** The form for a new account, as the user is filling it in. */
 export interface XtreamFormValue extends FormValue {
   host: string
   username: string
@@ -20,14 +20,14 @@ interface FormValue {
   epgUrl: string
 }
 
-/** In place of a preset's name: the user's own text. */
+/** Stands in place of a preset's name when the user types his own User-Agent. */
 export const customUserAgentPreset = '__custom__'
 
 const emptyForm: FormValue = { name: '', userAgentPreset: 'VLC', customUserAgent: '', epgUrl: '' }
 export const emptyXtreamForm: XtreamFormValue = { ...emptyForm, host: '', username: '', password: '' }
 export const emptyM3uForm: M3uFormValue = { ...emptyForm, url: '' }
 
-/** Complete enough to try the login. */
+/** Whether the form is complete enough to try the login. */
 export function isXtreamFormComplete(form: XtreamFormValue): boolean {
   return readLogin(form) !== null
 }
@@ -46,7 +46,7 @@ export function m3uDraft(form: M3uFormValue): PlaylistDraft {
   return { ...draftOf(form, form.url), kind: 'm3u_url', ...nowhere, m3uUrl: readListAddress(form.url) }
 }
 
-/** The fallback is for an empty text of the user's own. */
+/** The User-Agent that the user has chosen. `fallback` is used if his own text is empty. */
 export function userAgentFromForm(preset: string, custom: string, fallback: string | null): string {
   const chosen =
     preset === customUserAgentPreset ? custom.trim() : UserAgentPresets[preset as keyof typeof UserAgentPresets]
@@ -63,7 +63,7 @@ export interface HeaderRow {
   value: string
 }
 
-/** Rows without a name are left out; of two with the same name the later one counts. */
+/** Turns rows into headers. Rows without a name are left out; of two with the same name, the later one counts. */
 export function customHeadersFromForm(rows: readonly HeaderRow[]): Record<string, string> {
   const named = rows.map(({ name, value }) => [name.trim(), value.trim()] as const).filter(([name]) => name !== '')
   return Object.fromEntries(named)

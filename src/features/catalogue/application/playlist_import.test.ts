@@ -25,7 +25,7 @@ import { addPlaylist, PlaylistRepository, type PlaylistDraft } from './playlist_
 let provider: SampleProvider
 let runtime: Awaited<ReturnType<typeof fixtureRuntime>>
 let controller: AddPlaylistController
-/** The guide of each import waits here, in the order in which they ask. */
+/** The guide refreshes that imports have asked for, in order. Each runs until its `finish` is called. */
 let guides: { finish: () => void }[]
 const pages: Peer[] = []
 
@@ -48,7 +48,7 @@ afterEach(async () => {
   await runtime[Symbol.asyncDispose]()
 })
 
-/** A page of its own, as after a reload. */
+/** Opens another page, as after a reload. */
 function openPage(): Container {
   const [worker, page] = wirePair()
   new Peer(worker, { playlistImport: controller })
@@ -97,7 +97,7 @@ test('an import goes on when its page is gone, and the next page shows it', asyn
   expect(await runtime.database.epgSources.selectSources(playlist!.id)).toMatchObject([{ url: 'http://host/guide' }])
 })
 
-/** What the provider is asked for while a part is loaded. */
+/** The provider's action for each part of an import. */
 const requestOf = {
   channels: 'get_live_streams',
   movies: 'get_vod_streams',
@@ -130,7 +130,7 @@ const countAll = async (id: number) => {
   return Promise.all([channels.countChannels(id), movies.countMovies(id), series.countSeries(id)])
 }
 const finishedGuide = { refreshPlaylist: async () => ({ channelsImported: 1, programmesImported: 9 }) }
-/** The program as it is after another start. */
+/** Starts the services anew, as a restart of the program does. */
 function startAgain(http = runtime.http) {
   const started = { ...runtime, http }
   const refreshes = new PlaylistRefreshes(started, finishedGuide)
@@ -183,7 +183,7 @@ test.each(['channels', 'movies', 'series', 'epg'] as const)(
     await until(() => page.read(playlistImportState)?.status === 'error')
     expect(page.read(playlistImportState)).toMatchObject({ error: { name: 'ImportCancelled', isKept: true } })
     expect([await playlistCount(), await playlists.listIncomplete()]).toEqual([1, []])
-    // Sooner than a silent answer is given up.
+    // Requests end sooner than they would by their own time limit.
     await vi.waitUntil(() => provider.requests.every(({ closedAt }) => closedAt), { timeout: 10_000 })
 
     provider.faults.clear()
@@ -311,7 +311,7 @@ test('an import that fails says why and leaves nothing behind', async () => {
   expect(page.read(importProgressState).channels).toMatchObject({ status: 'failed', ...failure })
   expect(await playlistCount()).toBe(0)
 
-  // Films are not worth losing the channels for.
+  // If the films fail, the channels stay.
   provider.faults.set('unavailable', { only: 'get_vod' })
   const submitted = submitPlaylistImport(page, account())
   await until(() => guides.length > 0)
@@ -341,7 +341,7 @@ test('an M3U address with a login becomes that account, where the server has acc
     expect(await runtime.database.movies.countMovies(playlist!.id)).toBe(60)
     await playlists.softDelete(playlist!.id, new Date())
   }
-  // Where the list is refused as well, the login is what the user can mend.
+  // If the list is refused as well, the user reads that the login is wrong, since he can correct that.
   const page = openPage()
   await submitPlaylistImport(page, { ...account(), ...typed, m3uUrl: m3uUrl.replace('=demo&type', '=wrong&type') })
   await until(() => page.read(playlistImportState)?.status === 'error')

@@ -5,14 +5,14 @@ import type { RefreshReport } from './playlist_refreshes.ts'
 
 /** The newest import of a new playlist, as the user sees it. */
 export interface PlaylistImport {
-  /** None before the first one. */
+  /** Null before the first import. */
   result: Async<AddPlaylistResult> | null
   progress: ImportProgress
 }
 
 export interface AddPlaylistResult {
   report: RefreshReport
-  /** What failed behind the channels, when those are there. */
+  /** What failed after channels had arrived. */
   warnings: unknown[]
 }
 
@@ -26,21 +26,21 @@ export interface PhaseProgress {
   step?: ImportStep
   done?: number
   total?: number
-  /** What the whole phase has brought. */
+  /** How many items the whole phase has brought. */
   count: number
-  /** Why it failed: `ImportCancelled` where the user stopped it. */
+  /** Why the phase failed. `ImportCancelled` if the user has stopped the import. */
   error?: unknown
 }
 
 const pending: PhaseProgress = { status: 'pending', count: 0 }
 export const noProgress: ImportProgress = { channels: pending, movies: pending, series: pending, epg: pending }
 
-/** The user stopped the import. */
+/** Thrown when the user has stopped the import. */
 export class ImportCancelled extends Error {
   static {
     sendableError('ImportCancelled', this)
   }
-  /** Whether its playlist stays, as one does that was there before this start. */
+  /** Whether the playlist stays. That is so if an earlier start of the program has added it. */
   readonly isKept: boolean
 
   constructor(isKept = false) {
@@ -49,7 +49,7 @@ export class ImportCancelled extends Error {
   }
 }
 
-/** As text, since errors inside of data don't cross borders by themselves. */
+/** Packs an import as text. Errors within other data would lose their class on the way to the page. */
 export function packImport(shown: PlaylistImport): string {
   return JSON.stringify(shown, (_, value: unknown) => (value instanceof Error ? { $error: errorToData(value) } : value))
 }

@@ -21,7 +21,7 @@ export interface RefreshReport extends ImportCounts {
   durationMs: number
 }
 
-/** Refreshes a playlist's guide; a second call joins the running one. */
+/** Refreshes guides. A second call for the same playlist joins the running refresh. */
 export interface GuideRefresher {
   refreshPlaylist(
     playlistId: number,
@@ -30,13 +30,13 @@ export interface GuideRefresher {
 }
 
 /**
- * Called when the channels are there, before the refresh counts: gives the playlist the form in which they came, or fails. The
- * signal aborts when the refresh is given up.
+ * Decides whether a playlist is stored as an account or as a list. Called when the channels are there, before the
+ * refresh counts as done. If this throws, the refresh fails. The signal aborts when the refresh is given up.
  */
 export type DecideForm = (ending?: AbortSignal) => Promise<void>
 
 /**
- * Refreshes of playlists, once at a time for each. Callers wait for the live step: the channels, or all of an M3U
+ * Refreshes playlists, each only once at a time. Callers wait for the live step: the channels, or all of an M3U
  * playlist. Films, series and guide may follow in the background.
  */
 export class PlaylistRefreshes {
@@ -46,7 +46,7 @@ export class PlaylistRefreshes {
   readonly #live = new Flights<RefreshReport>()
   readonly #movies = new Flights<{ categories: number; movies: number }>()
   readonly #series = new Flights<{ categories: number; series: number }>()
-  /** Live steps behind which the rest is wanted. */
+  /** Live steps after which films, series and guide are to be refreshed, too. */
   readonly #continued = new WeakSet<Promise<RefreshReport>>()
   readonly #background = new Map<number, Promise<unknown>>()
 
@@ -56,7 +56,10 @@ export class PlaylistRefreshes {
     this.#logos = new LogoPrefetcher(runtime.platform.images)
   }
 
-  /** Joins a running refresh with the same connection details, without hearing of its progress. One with others ends. */
+  /**
+   * Refreshes the live step, or joins a running refresh with the same connection details. Then `onProgress` isn't
+   * called. A running refresh with other details is ended first.
+   */
   refresh(
     playlist: Playlist,
     continues: boolean,
@@ -98,12 +101,12 @@ export class PlaylistRefreshes {
     })
   }
 
-  /** Gives up what is being fetched of the playlist, but for its guide. Whoever waits for it gets the reason. */
+  /** Ends the playlist's running refreshes, but not that of its guide. Their callers get the reason as an error. */
   end(playlistId: number, reason: Error) {
     for (const flights of [this.#live, this.#movies, this.#series]) flights.end(playlistId, reason)
   }
 
-  /** Ends when nothing of the playlist is being refreshed any more. */
+  /** Resolves when nothing of the playlist is being refreshed any more. */
   async untilIdle(playlistId: number) {
     for (;;) {
       const running = this.#live.running(playlistId) ?? this.#background.get(playlistId)
@@ -126,7 +129,7 @@ export class PlaylistRefreshes {
     const http: HttpClient = async (request) => {
       const answer = await runtime.http(request)
       homeAddress = homeAddress === null ? null : (answer.homeAddress ?? null)
-      // Before any of its pictures are shown.
+      // Stored before the new list's pictures are shown: they may no longer come from this home's network.
       if (homeAddress === null && playlist.homeAddress !== null) {
         await database.playlists.updatePlaylist(id, { homeAddress })
       }
@@ -157,7 +160,7 @@ export class PlaylistRefreshes {
     return counts
   }
 
-  /** What the provider says of the account behind the playlist, which is stored too. None where it says nothing. */
+  /** Asks the provider about the account behind the playlist, and stores the answer. Null if there is none. */
   async #askAccount(runtime: WorkerRuntime, playlist: Playlist): Promise<XtreamUserInfo | null> {
     const { id } = playlist
     const credentials = accountOf(playlist)
@@ -184,7 +187,7 @@ export class PlaylistRefreshes {
     }
   }
 
-  /** Until the user deletes the playlist, or turns to another one. */
+  /** Fetches the playlist's logos in advance, until the user deletes the playlist or selects another one. */
   async #fetchLogos(playlist: Playlist) {
     const { channels, playlists } = this.#runtime.database
     const addresses = await channels.listLogoUrls(playlist.id)

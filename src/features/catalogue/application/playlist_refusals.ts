@@ -23,7 +23,7 @@ export class PlaylistNotFound extends Error {
   }
 }
 
-/** The portal forbids changes on this device. */
+/** Thrown when the portal forbids changes to a playlist on this device. */
 export class PlaylistLocked extends Error {
   static {
     sendableError('PlaylistLocked', this)

@@ -48,7 +48,7 @@ const requestsFor = (text: string) => provider.requests.filter(({ path }) => pat
 test('a refresh brings the channels first, then the rest', async () => {
   const id = await addPlaylist()
   const steps: string[] = []
-  // The second one joins the first.
+  // The second refresh joins the first.
   const [report, joined] = await Promise.all([
     repository.refreshPlaylist(id, (phase) => steps.push(phase)),
     repository.refreshPlaylist(id),
@@ -139,7 +139,7 @@ test('a connection is only changed when it works', async () => {
     status: 'Active',
   })
   expect(await rowOf(account)).toMatchObject({ host: provider.address, password: 'demo' })
-  // Refused later than that, it is no refused login: the change is stored.
+  // The login works, and only the list is refused. That is no refused login, so the change is stored.
   provider.faults.set('refusedLogin', { only: 'get_live' })
   await expect(repository.updateConnection(account, { ...login, password: 'demo' })).rejects.toMatchObject({
     name: 'Error',
@@ -148,7 +148,7 @@ test('a connection is only changed when it works', async () => {
   provider.faults.clear()
 
   const list = await addPlaylist({ kind: 'm3u_url', m3uUrl: provider.playlistAddress })
-  // The second one begins while the first one's address is stored.
+  // The second edit begins while the address from the first one is stored.
   provider.faults.set('slow', { only: 'nowhere', seconds: 0.2 })
   const editTo = (path: string) =>
     expect(repository.updateConnection(list, { m3uUrl: `${provider.address}/${path}` })).rejects.toThrow('HTTP 404')
@@ -225,7 +225,7 @@ test('deleted playlists can come back for seven days', async () => {
   expect((await playlists.selectLivePlaylists()).map(({ id }) => id)).toEqual([young])
 })
 
-test('the channels of a link are there before its form, which a refresh that is interrupted leaves open', async () => {
+test('the channels of a link come first; if that is interrupted, the next refresh decides its form', async () => {
   const m3uUrl = `${provider.address}/get.php?username=demo&password=demo`
   const id = await addPlaylist({ kind: 'm3u_url', host: null, username: null, password: null, m3uUrl })
   provider.faults.set('otherServer')
@@ -234,11 +234,11 @@ test('the channels of a link are there before its form, which a refresh that is 
   await vi.waitUntil(() => runtime.database.channels.countChannels(id))
   expect(await rowOf(id)).toMatchObject({ kind: 'm3u_url', m3uUrl, lastRefreshedAt: null })
   await repository.softDeletePlaylist(id)
-  await interrupted.catch(() => {}) // deleted meanwhile
+  await interrupted.catch(() => {}) // fails, as the playlist was deleted meanwhile
   await repository.restorePlaylist(id)
 
   provider.faults.clear('stalledBody')
-  // Where the user asks for channels alone, the rest of the first import comes too.
+  // Although only channels are asked for, the rest of the first import comes too.
   await repository.refreshPlaylist(id, undefined, false)
   await repository.untilIdle(id)
   expect(await rowOf(id)).toMatchObject({ kind: 'm3u_url', m3uUrl, lastRefreshedAt: expect.any(Date) })

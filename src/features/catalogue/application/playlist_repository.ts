@@ -37,13 +37,15 @@ export type PlaylistDraft = Pick<
   'name' | 'kind' | 'host' | 'username' | 'password' | 'm3uUrl' | 'userAgent' | 'epgUrl'
 >
 
-/** As typed in: a login, or the address of an M3U list. */
+/** Where a playlist comes from, as the user has typed it: a login, or the address of an M3U list. */
 type TypedConnection = XtreamCredentials | { m3uUrl: string }
 
-/** Until then the user can have them back. */
+/** How long a deleted playlist can be restored. After that it is deleted for good. */
 const daysUntilPurge = 7
 
-/** What the user does with playlists. Runs in the `catalogue` worker; lists and lookups go to the database directly. */
+/**
+ * Changes playlists as the user wishes. Runs in the `catalogue` worker; screens read lists from the database directly.
+ */
 export class PlaylistRepository {
   readonly #runtime: WorkerRuntime
   readonly #refreshes: PlaylistRefreshes
@@ -56,17 +58,21 @@ export class PlaylistRepository {
     this.#portal = portal
   }
 
-  /** Ends when the channels are there; films, series and guide follow in the background, unless only those are wanted. */
+  /**
+   * Refreshes a playlist, and resolves once its channels are there. With `continues`, films, series and guide follow.
+   */
   async refreshPlaylist(id: number, onProgress?: ImportProgressCallback, continues = true): Promise<RefreshReport> {
     const playlist = await getPlaylist(this.#runtime.database, id)
     if (playlist.lastRefreshedAt) return this.#refreshes.refresh(playlist, continues, onProgress)
-    // Its import was cancelled, or has failed: all that it lacks comes now.
+    // The playlist's import was cancelled or has failed, so everything that is missing is loaded now.
     return refreshFirst(this.#runtime, id, (form, decideForm) =>
       this.#refreshes.refresh(form, true, onProgress, decideForm),
     )
   }
 
-  /** Films or series alone; an M3U list brings them with its channels. */
+  /**
+   * Refreshes only films or series. An M3U list brings them together with its channels, so it is refreshed as a whole.
+   */
   async refreshTitles(id: number, kind: 'movies' | 'series') {
     const playlist = await getPlaylist(this.#runtime.database, id)
     if (playlist.kind !== 'xtream') await this.refreshPlaylist(id, undefined, false)
@@ -79,7 +85,7 @@ export class PlaylistRepository {
     await (section === 'movies' ? enrichMovie : enrichSeries)(this.#runtime, id)
   }
 
-  /** Ends when nothing of the playlist is being refreshed any more. Doesn't fail with what it waits for. */
+  /** Resolves when nothing of the playlist is being refreshed any more, even if a refresh has failed. */
   untilIdle(id: number): Promise<void> {
     return this.#refreshes.untilIdle(id)
   }
@@ -88,12 +94,12 @@ export class PlaylistRepository {
     await this.#change(id, 'renamed', { name }, true)
   }
 
-  /** Counts from the next request on. */
+  /** Changes the headers that the playlist's requests send, from the next request on. */
   async updateNetworkSettings(id: number, customHeaders: Record<string, string>, userAgent: string) {
     await this.#change(id, 'edited', { customHeaders, userAgent }, false)
   }
 
-  /** Hides the playlist, until `purgeOld` takes it. */
+  /** Deletes a playlist so that it can be restored, until `purgeOld` deletes it for good. */
   async softDeletePlaylist(id: number) {
     await this.#runtime.database.transaction((db) => {
       refuseLocked(db, id, 'deleted')
@@ -103,26 +109,26 @@ export class PlaylistRepository {
     this.#portal.changed()
   }
 
-  /** False when there is nothing left to restore. */
+  /** Restores a deleted playlist. False if it has been deleted for good. */
   async restorePlaylist(id: number): Promise<boolean> {
     const isBack = await this.#runtime.database.transaction((db) => db.playlists.restoreDeleted(id))
     this.#portal.changed()
     return isBack
   }
 
-  /** In which the archive of an Xtream server reads times; none where it doesn't say. */
+  /** Finds the time zone in which an Xtream server's archive reads times. Null if the server doesn't say. */
   async findServerTimeZone(id: number): Promise<string | null> {
     const playlist = await getPlaylist(this.#runtime.database, id)
     if (playlist.kind !== 'xtream' || !hasSource(playlist)) return null
     return (await playlistXtreamClient(this.#runtime, playlist).getUserInfo()).timeZone
   }
 
-  /** The channel is now the first of those last watched. */
+  /** Puts the channel first among those last watched. */
   async markChannelWatched(channelId: number) {
     await this.#runtime.database.channels.markWatched(channelId)
   }
 
-  /** Clears the user's names, numbers, hidden marks and favourites; answers how many channels there are. */
+  /** Clears the user's names, numbers, hidden marks and favourites. Returns how many channels there are. */
   resetCustomisation(id: number): Promise<number> {
     return this.#runtime.database.channels.resetCustomisation(id)
   }
@@ -132,7 +138,8 @@ export class PlaylistRepository {
    * plain address can only prove itself by the refresh: when that fails, the old address is put back.
    */
   updateConnection(id: number, connection: TypedConnection): Promise<XtreamUserInfo | null> {
-    // One after another: the second edit would take the first one's address for proven, and put that back.
+    // Edits run one after another. Otherwise the second one would take the first one's untested address for the old
+    // one, and might put that back.
     return this.#edits.run(id, JSON.stringify(connection), () => this.#updateConnection(id, connection))
   }
 
@@ -159,7 +166,7 @@ export class PlaylistRepository {
     try {
       await this.#refreshes.refresh(await getPlaylist(this.#runtime.database, id), true)
     } catch (error) {
-      // By its own kind a refused login means that nothing was changed.
+      // Wrapped in another error, since a refused login by itself means that nothing was changed.
       if (account) throw new Error('the new connection is stored, but its refresh failed', { cause: error })
       await this.#putBack(playlist, changes)
       return tellFirst(refusal)(error)
@@ -174,29 +181,29 @@ export class PlaylistRepository {
     return playlistXtreamClient(this.#runtime, source).getUserInfo()
   }
 
-  /** Deletes for good what the user has deleted, unless he may still want it back. */
+  /** Deletes for good the playlists that can't be restored any more. */
   async purgeOld() {
     await whenClockIsRight(this.#runtime)
     const count = await this.purgeSoftDeleted(new Date(Date.now() - daysUntilPurge * 24 * 3_600_000))
     if (count > 0) AppLogger.info(`purged ${count} soft-deleted playlist(s) older than ${daysUntilPurge} days`)
   }
 
-  /** Deletes for good what was deleted before the cutoff; answers how many playlists that were. */
+  /** Deletes for good the playlists that were deleted before the cutoff. Returns how many. */
   async purgeSoftDeleted(cutoff: Date): Promise<number> {
     const { playlists } = this.#runtime.database
     if (!this.#portal.isOn) await playlists.forgetDeletionsToTell(cutoff)
     const claimed = await playlists.claimForPurge(cutoff)
-    // In small steps, each a transaction of its own: others write in between.
+    // Each small step is a transaction of its own, so that others can write in between.
     for (const id of claimed) while (await playlists.purgeStep(id)) await yieldToEventLoop()
     if (claimed.length > 0) await this.#runtime.database.checkpoint()
     await this.#forgetSettings()
     return claimed.length
   }
 
-  /** Of playlists that are gone. */
+  /** Removes the settings of playlists that don't exist any more. */
   async #forgetSettings() {
     const { database, settings } = this.#runtime
-    // Before the playlists: one that is added meanwhile keeps what it gets.
+    // The keys are listed before the playlists, so that a playlist added in between keeps its settings.
     const keys = settings.keysOfPlaylists()
     const ids = new Set(await database.playlists.listIds())
     for (const { key, playlistId } of keys) if (!ids.has(playlistId)) await settings.remove(key)
@@ -221,7 +228,7 @@ export class PlaylistRepository {
     if (row) db.playlists.updatePlaylist(id, editMarks(row, new Date()) ?? {})
   }
 
-  /** Unless the address has been edited again meanwhile. */
+  /** Puts the old address back, unless the user has edited it again meanwhile. */
   async #putBack({ id, m3uUrl }: Playlist, failed: Partial<PlaylistRow>) {
     await this.#runtime.database.transaction((db) => {
       if (db.playlists.findPlaylistRow(id)?.m3uUrl !== failed.m3uUrl) return
@@ -237,8 +244,9 @@ export async function getPlaylist(database: WorkerDatabase, id: number): Promise
 }
 
 /**
- * Refreshes a playlist for the first time. An M3U address with a login becomes that account where the server answers for it:
- * it brings films, series and a guide. Whatever else the server says, its list may work, and so may the addresses in it.
+ * Refreshes a playlist for the first time. If its M3U address holds a login that the server confirms, the playlist
+ * becomes that account, which brings films, series and a guide. In all other cases it stays a list, since the list may
+ * still work.
  */
 export async function refreshFirst<T>(
   runtime: WorkerRuntime,
@@ -254,13 +262,14 @@ export async function refreshFirst<T>(
     let isDecided = false
     const looking = new AbortController()
     const http = createPlaylistHttpClient(runtime, playlist)
-    // While the account's channels come.
+    // This runs while the account's channels are loaded.
     const isElsewhere = hasStreamsElsewhere(
       (request) => http({ ...request, signal: looking.signal }),
       playlist.m3uUrl!,
       login,
     )
-    // Until then the playlist stays a list that was never refreshed: whatever interrupts this, the next refresh decides.
+    // Until this is called, the playlist stays a list that was never refreshed. So after an interruption, the next
+    // refresh decides.
     const decideForm: DecideForm = async (ending) => {
       const hasOthers = await within(listPatienceMs, isElsewhere)
       ending?.throwIfAborted()
@@ -270,7 +279,7 @@ export async function refreshFirst<T>(
     }
     try {
       const result = await refresh(form, decideForm)
-      // A refresh that has joined another one wasn't asked.
+      // A refresh that has joined a running one doesn't call `decideForm`.
       if (!isDecided) await decideForm()
       return result
     } catch (error) {
@@ -283,10 +292,10 @@ export async function refreshFirst<T>(
   return refresh(await getPlaylist(database, id)).catch(tellFirst(refusal))
 }
 
-/** Why a link doesn't become the account behind it. */
+/** Thrown when a link can't become the account behind it: the account's server doesn't have the streams. */
 class StreamsElsewhere extends PlaylistImportException {}
 
-/** Somebody may have given the playlist another connection meanwhile, which stays. */
+/** Turns a list into the account behind it. If its connection was edited meanwhile, the edit stays instead. */
 function changeForm(database: WorkerDatabase, known: Playlist, wanted: Playlist): Promise<void> {
   return database.transaction(({ playlists }) => {
     const row = playlists.findPlaylistRow(known.id)
@@ -297,10 +306,12 @@ function changeForm(database: WorkerDatabase, known: Playlist, wanted: Playlist)
   })
 }
 
-/** Large lists take their time, and the channels are there already. */
+/** How long to wait until a large list has told where its streams are. The channels are there already. */
 const listPatienceMs = 5000
 
-/** The account in the address of an M3U list; none where it has none, or the server refuses it. */
+/**
+ * Asks the server for the account in the address of an M3U list. Null if there is none, or if the server refuses it.
+ */
 async function askBehindList(client: XtreamClient | null) {
   try {
     return { account: client && (await client.findUserInfo()) }
@@ -311,7 +322,7 @@ async function askBehindList(client: XtreamClient | null) {
   }
 }
 
-/** Where the list is refused as well, the account's refusal says more. */
+/** Makes a function that throws the account's refusal instead of the list's, since it says more. */
 const tellFirst =
   (refusal: PlaylistImportException | undefined) =>
   (error: unknown): never => {
@@ -328,7 +339,7 @@ export function addPlaylist(database: WorkerDatabase, draft: PlaylistDraft): Pro
   })
 }
 
-/** However many there are. */
+/** Stores a new playlist without checking how many there are. */
 export function insertPlaylist(db: DatabaseTransaction, draft: PlaylistDraft): number {
   const now = new Date()
   const { name, kind, host, username, password, m3uUrl, userAgent, epgUrl } = draft

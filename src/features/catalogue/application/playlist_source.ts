@@ -13,7 +13,7 @@ export function accountOf({ kind, host, username, password, m3uUrl }: PlaylistSo
 export const hasSource = (source: PlaylistSource) =>
   source.kind === 'm3u_url' ? !!source.m3uUrl : !!source.host && !!source.username && !!source.password
 
-/** An account and the address of its M3U list are the same source. */
+/** Whether two sources are the same. An account and the address of its M3U list are the same source. */
 export function isSameSource(a: PlaylistSource, b: PlaylistSource): boolean {
   const identityOf = (source: PlaylistSource) => {
     const { host, username, password } = accountOf(source) ?? {}
@@ -22,7 +22,9 @@ export function isSameSource(a: PlaylistSource, b: PlaylistSource): boolean {
   return identityOf(a) === identityOf(b)
 }
 
-/** A source in the form that the playlist has, account or list: a server may serve one of the two alone. */
+/**
+ * Gives a source the form that the playlist has, account or list, if possible: a server may serve only one of the two.
+ */
 export function sourceInForm(kind: Playlist['kind'], source: PlaylistSource): PlaylistSource {
   const account = kind === 'xtream' && source.kind === 'm3u_url' ? accountOf(source) : null
   if (account) return { kind, ...account, m3uUrl: null }

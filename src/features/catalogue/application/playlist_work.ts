@@ -9,6 +9,6 @@ declare module '../../../platform/contracts.ts' {
   }
 }
 
-/** What the user does with playlists, done in the `catalogue` worker. */
+/** Carries out in the `catalogue` worker what the user does with playlists. */
 export const playlistWork = catalogueService('playlists')
 export const playlistImport = catalogueService('playlistImport')

@@ -3,11 +3,11 @@ import type { PlaylistRow } from '../../../database/schema.ts'
 import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { hasSource, type PlaylistSource } from './playlist_source.ts'
 
-/** Sends changes to the web portal. What waits for it stands in the playlists' own rows. */
+/** Sends changes to the web portal. Until then, they are marked in the playlists' own rows. */
 export interface PortalSender {
   /** False without a portal: then nothing may be marked for it. */
   readonly isOn: boolean
-  /** Something waits in a row. */
+  /** Tells the sender that a change is marked in some row. */
   changed(): void
 }
 
@@ -15,7 +15,9 @@ export const noPortal: PortalSender = { isOn: false, changed() {} }
 
 type Marks = Pick<PlaylistRow, 'pendingOp' | 'pendingSince'>
 
-/** For a playlist that only this device has; none when it is known there, or has nothing to be known by. */
+/**
+ * Marks for a playlist that the portal has to create. Null if the portal has it, a change waits, or it has no source.
+ */
 export function creationMarks(playlist: StoredPlaylist, since: Date): (Marks & Pick<PlaylistRow, 'clientRef'>) | null {
   const { remoteSource, remoteId, pendingOp, kind, clientRef } = playlist
   if (remoteSource !== null || remoteId !== null || pendingOp !== null) return null
@@ -25,15 +27,18 @@ export function creationMarks(playlist: StoredPlaylist, since: Date): (Marks & P
 
 export const newClientRef = () => crypto.getRandomValues(new Uint8Array(16)).toHex()
 
-/** For an edited playlist. One that the portal doesn't have goes there as it is then. */
+/**
+ * Marks for an edited playlist. Null if the portal doesn't have the playlist, or if another change is marked already:
+ * that change then sends the playlist as it is.
+ */
 export const editMarks = ({ remoteSource, pendingOp }: PlaylistRow, since: Date): Marks | null =>
   remoteSource === null || pendingOp !== null ? null : { pendingOp: 'update', pendingSince: since }
 
-/** For a deleted playlist: what waits already stays, for the case that the user wants it back. */
+/** The mark for a deleted playlist. A change that is marked already stays, in case the user restores the playlist. */
 export const deletionMark = ({ remoteSource, pendingOp }: PlaylistRow): string | null =>
   pendingOp ?? (remoteSource === null ? null : 'delete')
 
-/** False for a playlist that can't or needn't be created there. */
+/** Marks a playlist that the portal has to create. False if it can't or needn't be created there. */
 export function markForPortal(database: WorkerDatabase, id: number): Promise<boolean> {
   return database.transaction((db) => {
     const row = db.playlists.findPlaylistRow(id)

@@ -5,7 +5,7 @@ import { playlistXtreamClient } from '../data/xtream_client.ts'
 import { XtreamAuthException } from '../import_errors.ts'
 import { accountOf } from './playlist_source.ts'
 
-/** Asks the provider whether a playlist's login or account is the matter. False, too, where nobody can tell. */
+/** Asks the provider whether it refuses a playlist's login or account. False also if nobody can tell. */
 export async function isAccountRefused(runtime: WorkerRuntime, playlist: Playlist): Promise<boolean> {
   const credentials = accountOf(playlist)
   if (!credentials) return false

@@ -4,8 +4,8 @@ import type { WorkerRuntime } from '../../../platform/worker_runtime.ts'
 import { PlaylistNotFound } from './playlist_refusals.ts'
 
 /**
- * Loads something for a playlist until that is deleted, or the signal aborts. Then whatever is being fetched is given up, and
- * this fails with `PlaylistNotFound` or the signal's reason. What is being written is written to its end.
+ * Loads something for a playlist, until the playlist is deleted or the signal aborts. Then all requests are ended, and
+ * this fails with `PlaylistNotFound` or the signal's reason. A write that has begun is still finished.
  */
 export async function whileWanted<T>(
   runtime: WorkerRuntime,
@@ -21,7 +21,7 @@ export async function whileWanted<T>(
     (row) => {
       if (!row) deleting.abort(new PlaylistNotFound(playlistId))
     },
-    // Then it ends later, with what it writes.
+    // Without this watch, loading only ends when it finds no playlist to write to.
     (error) => AppLogger.warn(`playlist ${playlistId}: its deletion would not be noticed: ${String(error)}`),
   )
   const ending = signal ? AbortSignal.any([deleting.signal, signal]) : deleting.signal

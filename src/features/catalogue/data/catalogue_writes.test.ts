@@ -9,7 +9,7 @@ import { importXtreamLive, importXtreamMovies, importXtreamSeries } from './xtre
 let database: ImportRuntime['database']
 let runtime: ImportRuntime
 let close: () => Promise<void>
-/** What the provider answers, by the end of the address. */
+/** The provider's answers, by the last word of the address that is asked for. */
 let answers: Record<string, unknown> = {}
 
 beforeEach(async () => {
@@ -44,7 +44,7 @@ async function addPlaylist(kind: Playlist['kind']): Promise<Playlist> {
   return playlistFromRow((await database.playlists.findPlaylistRow(id))!)
 }
 
-/** All rows of a table by a column, or those columns of them. */
+/** The rows of a table by their values in the column `by`. `columns` names those to read, with blanks between them. */
 function rows(table: string, by: string, columns = '*'): Promise<Record<string, unknown>> {
   return database.transaction(({ connection }) => {
     const names = connection.values(`SELECT name FROM pragma_table_info(?)`, [table]).flat() as string[]
@@ -150,7 +150,7 @@ test('a refresh keeps what the user did, and every row that comes back', async (
   })
 })
 
-/** One list, and what a provider may do to it between two imports. */
+/** The same list each time, but with the changes that a provider may make between two imports. */
 const sameList = ({ password = 'old', shift = 0, suffix = '', group = 'All', sign = '' }) => {
   const address = (folder: string, number: number) => `http://host/${folder}/me/${password}/${number + shift}`
   const attributes = (id: string) => `tvg-id="${id && id + suffix}" group-title="${group}"`
@@ -227,7 +227,7 @@ test('channels that share an address or an id are told apart', async () => {
     ['tvg-id="b"', 'B SD', 'http://host/b.ts'],
   )
   await importM3u(runtime, playlist)
-  // A further variant stands beside the known ones. What the user did to them, he didn't do to it.
+  // The new variant stands beside the known ones, but doesn't get their marks.
   const added = { id: expect.any(Number), is_hidden: 0, sort_order: 50, custom_number: null }
   expect(await rows('channels', 'name', 'id is_hidden sort_order custom_number')).toEqual({ ...before, 'B HD': added })
 })
@@ -246,9 +246,9 @@ test('channels stand where the provider puts them, until the user moves one', as
   expect(await namesAfter('XYAVBZC')).toBe('XYAVBZC')
   expect(await namesAfter('WXYAUVBZC')).toBe('WXYAUVBZC')
   expect(await namesAfter('CBA')).toBe('CBA')
-  // Nobody has touched what has gone.
+  // Nothing is set aside, since the missing channels had no marks.
   expect(await countSetAside()).toEqual([[0]])
-  // "A" goes to the front.
+  // The user moves "A" to the front.
   await database.channels.arrange(1, [1, 3, 2])
   expect(await namesAfter('XYCZBA')).toBe('XYACZB')
   await database.channels.resetCustomisation(1)
@@ -266,13 +266,13 @@ test('event channels that were missing come back between the same ones, with oth
     return Array.from(await database.channels.listVisibleChannels(1), ({ name }) => name.slice(0, 5))
   }
   await namesOn(1, [1, 2, 3, 4])
-  // "PPV 4" goes to the top of its group.
+  // The user moves "PPV 4" to the top of its group.
   await database.channels.arrange(1, [5, 2, 3, 4])
   await namesOn(2, [])
   expect(await namesOn(3, [1, 2, 3, 4])).toEqual(['Sport', 'PPV 4', 'PPV 1', 'PPV 2', 'PPV 3', 'News'])
 })
 
-test('what breaks off is no shorter list', async () => {
+test('a list that breaks off in the middle is refused', async () => {
   const playlist = await addPlaylist('m3u_url')
   const list = m3u(
     ...Array.from({ length: 30 }, (_, i): [string, string, string] => ['', `C ${i}`, `http://host/${i * 100}`]),
@@ -285,7 +285,7 @@ test('what breaks off is no shorter list', async () => {
     await expect(importM3u(runtime, playlist), end).rejects.toThrow('breaks off')
   }
   expect(await database.channels.countChannels(playlist.id)).toBe(30)
-  // A torn list that has lost next to nothing tells more than the old one, and the provider may drop channels.
+  // A torn list is accepted if it lacks next to nothing, and a list that ends properly may be much shorter.
   for (const [kept, rest] of [
     [28, '#EXTINF:-1 ,Torn\n'],
     [21, 'http://host/2000'],
@@ -410,7 +410,7 @@ test('in an account that is numbered anew, marks stay with their names', async (
     await rows('series', 'id', 'name is_favorite'),
   ]
   const before = await inUse()
-  // The new one has the number that belonged to "One".
+  // The new entry has the number that belonged to "One".
   answers = numberedFrom(2, ['New'])
   await refresh()
   const added = (table: Record<string, unknown>) =>
@@ -447,7 +447,7 @@ test('an import that fails leaves everything as it was', async () => {
     answers = answer
     await expect(importXtreamLive(runtime, playlist)).rejects.toThrow(error)
   }
-  // The new category stands in the database already.
+  // This import fails after its new category was written.
   answers = { get_live_categories: [{ category_id: 6, category_name: 'Sport' }], get_live_streams: [stream(7)] }
   await expect(
     importXtreamLive(runtime, playlist, (phase) => {
@@ -478,7 +478,7 @@ test('search finds a channel by the name that it has now', async () => {
   await write("UPDATE channels SET is_favorite = 1 WHERE name = 'Deux'")
   await refresh('One', 'Été!', 'Three')
   expect([await find('deux'), await find('ete')]).toEqual([[], ['Été!']])
-  // It goes, and comes back.
+  // The channel is missing once, and comes back.
   await refresh('One', 'Three')
   await refresh('One', 'Été!', 'Three')
   expect(await find('ete')).toEqual(['Été!'])

@@ -2,10 +2,10 @@ import { accountEnd } from '../account_end.ts'
 import { XtreamAccountEnded } from '../import_errors.ts'
 import type { XtreamUserInfo } from './xtream_answers.ts'
 
-/** What the server says of the account behind a playlist, which may come late; none where it says nothing. */
+/** What the server says about the account behind a playlist. The answer may come late. Null if there is none. */
 export type AskedAccount = Promise<XtreamUserInfo | null>
 
-/** Fails with the reason where the account has ended. */
+/** Throws `XtreamAccountEnded` if the account has ended. */
 export async function refuseEnded(account: AskedAccount, cause?: unknown) {
   const info = await account
   const end = info && accountEnd(info.status, info.expires)
@@ -13,8 +13,8 @@ export async function refuseEnded(account: AskedAccount, cause?: unknown) {
 }
 
 /**
- * An account that has ended often gives an empty list, or a single channel that tells of it. Neither takes the place of
- * what the playlist has.
+ * Throws if the new list is at most half as long as the old one and the account has ended. Such an account often gives
+ * an empty list, or a single channel with a notice, which mustn't replace what the playlist has.
  */
 export async function refuseRemains(account: AskedAccount, count: number, oldCount: number) {
   if (count <= oldCount / 2) await refuseEnded(account)

@@ -1,5 +1,5 @@
 /**
- * A provider's lists as they are in life, and what providers do to them between two refreshes. Each entry has a key that
+ * Realistic lists of a provider, and the changes that providers make between two refreshes. Each entry has a key that
  * outlives every change, so that tests can tell where a mark belongs.
  */
 export interface Entry {
@@ -27,10 +27,10 @@ const countries = ['UK: ', 'FR| ', '', 'DE - ']
 const titles = ['Castle', 'The Island', 'Le dernier train', 'Stars', 'Hotel', 'القلعة', 'One Summer']
 const endings = ['at Dawn', 'in Winter', 'du Nord', '& the Sea', '3', '']
 
-/** Names come in several qualities, under several countries, and some several times over. */
+/** Makes a provider's lists. Channels come in several qualities and countries, and some names several times. */
 export function providerList(channels: number, movies: number, series: number): ProviderList {
   const list = withoutRepeats(channels, movies, series)
-  // Some stand in a second category, too.
+  // Some entries stand in a second category, too.
   const repeated = <E extends Entry>(entries: E[]) =>
     entries.filter((_, i) => i % 9 === 5).map((entry) => ({ ...entry, key: `${entry.key}'`, group: 'Best of' }))
   return {
@@ -51,7 +51,7 @@ function withoutRepeats(channels: number, movies: number, series: number): Provi
       const isEvent = i % 40 > 36
       return {
         key: `c${i}`,
-        // The fifth one of each station is the first once more, from another source.
+        // The fifth channel of each station has the name of the first, but a stream of its own.
         name: isEvent ? `${country}Event` : `${country}${station} ${number} ${quality ?? 'HD'}`,
         id: 1000 + i,
         group: `${country}Group ${group}`,
@@ -153,7 +153,7 @@ export function m3uOf(list: ProviderList): string {
   ].join('')
 }
 
-/** What an account's server answers. */
+/** The answer of an account's server to one action. */
 export function accountAnswers(list: ProviderList, action: string, seriesId: number): unknown {
   const [, , what] = action.split('_')
   const entries = { live: list.channels, vod: list.movies, series: list.series }[action.split('_')[1]!] ?? []

@@ -16,7 +16,7 @@ export interface ImportCounts {
   episodesAdded: number
   /** Favourite channels that the provider now lists as films or episodes. */
   favoritesDropped: number
-  /** Of the categories and channels, those that weren't there before. */
+  /** How many of the categories weren't there before. */
   newCategories: number
   newChannels: number
 }
@@ -32,7 +32,10 @@ export const noCounts: ImportCounts = {
   newChannels: 0,
 }
 
-/** How long a channel's past programmes can be played. Longer than 27 years is a provider's slip, and no safe number. */
+/**
+ * How long a channel's past programmes can be played, in milliseconds. At most 10,000 days: more is a provider's
+ * mistake, and might be too large a number to store.
+ */
 export function archiveDuration(days: number): number {
   return Math.min(Math.max(days, 0), 10_000) * 24 * 3_600_000
 }

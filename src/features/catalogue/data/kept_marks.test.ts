@@ -19,7 +19,7 @@ import { importXtreamLive, importXtreamMovies, importXtreamSeries } from './xtre
 
 let runtime: ImportRuntime
 let close: () => Promise<void>
-/** What the provider has now. */
+/** What the provider lists now. */
 let list: ProviderList
 
 beforeEach(async () => {
@@ -44,7 +44,7 @@ afterEach(() => {
 const query = (sql: string) => runtime.database.transaction(({ connection }) => connection.values(sql))
 const write = (sql: string) => runtime.database.transaction(({ connection }) => connection.exec(sql))
 
-/** With the first list. */
+/** Adds a playlist and imports the list `from` for it. */
 async function addPlaylist(kind: PlaylistKind, from: ProviderList) {
   const now = new Date()
   const login = { host: 'http://host', username: 'me', m3uUrl: 'http://host/list' }
@@ -62,11 +62,11 @@ async function refresh(kind: PlaylistKind) {
   await importXtreamLive(runtime, playlist)
   await importXtreamMovies(runtime, playlist)
   await importXtreamSeries(runtime, playlist)
-  // Their episodes come with their pages.
+  // The episodes of a series only come when its page is opened.
   for (const [id] of await query('SELECT id FROM series')) await enrichSeries(runtime, id as number)
 }
 
-/** What the user did, each with the key of the entry where it stands now. */
+/** The user's marks, each with the key of the entry that has it now. */
 async function listMarks(): Promise<string[]> {
   const keys = new Map<unknown, string>()
   for (const kind of ['channels', 'movies'] as const) {
@@ -96,7 +96,7 @@ const useMuch = `
     sort_order = (id * 7) % 90, custom_headers = '{"Referer":"x"}' WHERE id % 4 < 2;
   UPDATE movies SET is_favorite = 1 WHERE id % 5 = 0;
   UPDATE series SET is_favorite = 1 WHERE id % 3 = 0;
-  -- What stands in two categories has one heart.
+  -- Copies in several categories are favourites together.
   UPDATE channels SET is_favorite = 1 WHERE (name, stream_url) IN (SELECT name, stream_url FROM channels WHERE is_favorite);
   UPDATE movies SET is_favorite = 1 WHERE (title, stream_url) IN (SELECT title, stream_url FROM movies WHERE is_favorite);
   INSERT OR IGNORE INTO watch_progress (playlist_id, kind, content_id, provider_id, position_ms, duration_ms, last_watched_at)
@@ -126,7 +126,7 @@ for (const kind of ['m3u_url', 'xtream'] as const) {
           for (const { episodes } of list.series) for (const { key } of episodes) keys.add(key)
           const told = marks.filter((mark) => {
             const key = mark.split(' ')[0]!
-            // A place in a film is that of its copy, too.
+            // The user's place in a film is also his place in its copies.
             return keys.has(key) || (/^m\S+ \d/.test(mark) && keys.has(key.replace("'", '')))
           })
           const when = `${one}, ${other}${list === first ? ', then all as before' : ''}`
@@ -138,7 +138,7 @@ for (const kind of ['m3u_url', 'xtream'] as const) {
   })
 }
 
-/** The first two channels are missing once. */
+/** Leaves out the first two channels for a while. Returns the marks that they have once they are back. */
 async function missTwo(meanwhile: () => Promise<unknown>) {
   const whole = providerList(40, 3, 1)
   await addPlaylist('m3u_url', whole)
@@ -227,7 +227,7 @@ test('an M3U series with a new name is the old one if its episodes are', async (
   expect(await listMarks()).toEqual(marks)
 })
 
-/** The first list with a series of 1978, the same with one of 2004 in its place, and with both. */
+/** Three lists: one with a series of 1978, one with its remake of 2004 instead, and one with both. */
 function remakes() {
   const [one, ...others] = first.series.toReversed() as [ListedSeries, ...ListedSeries[]]
   const from = (year: number, more: number) => {
@@ -258,7 +258,7 @@ test('a second M3U series of the same name comes, goes or takes the place, and n
   ] as const) {
     list = next
     await refresh('m3u_url')
-    // Alone, it is called without its year.
+    // A series without a remake in the list is stored without its year, so `listMarks` doesn't find its key.
     expect((await listMarks()).map((mark) => mark.replace('undefined', '1978')).sort()).toEqual(expected)
   }
   list = changes.ids(young)
@@ -272,7 +272,7 @@ test.each(['m3u_url', 'xtream'] as const)(
     await addPlaylist(kind, first)
     await write(useMuch)
     const marks = await listMarks()
-    // The second season was the first one's end.
+    // The second season becomes the end of the first one.
     const series = first.series.map((one, i) => {
       const episodes = one.episodes.map((episode) =>
         episode.season === 1 ? episode : { ...episode, season: 1, number: episode.number + 6 },
@@ -309,7 +309,7 @@ test.each(['m3u_url', 'xtream'] as const)('what was stored under escaped names k
     kind,
     withNames(first, (name) => escape(escape(name))),
   )
-  // As earlier versions stored it.
+  // Earlier versions of the program stored names with such escapes.
   list = withNames(first, escape)
   await write(useMuch)
   await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
@@ -328,7 +328,7 @@ test('in an account that is numbered anew, the user goes on with the same episod
     SELECT 1, 'episode', id, provider_episode_id, 50, 99, 1 FROM episodes WHERE id = 15`)
   const marks = await listMarks()
   list = changes.ids(first)
-  // No page of a series has been opened since.
+  // Since then, the user has opened no series' page, which would bring its episodes.
   await importXtreamSeries(runtime, playlistFromRow((await runtime.database.playlists.findPlaylistRow(1))!))
   expect(await listMarks()).toEqual(marks)
 })
@@ -362,7 +362,10 @@ test('a film, series or channel in two categories has one heart and one place, w
   const plain = providerList(120, 60, 20)
   for (const channel of plain.channels) channel.name += ` ${channel.id}`
   const inOne = <E extends Entry>(entries: E[]) => entries.filter(({ group }) => group !== 'Best of')
-  /** "New" stands on top, and holds each tenth entry, others each time. At times the second half is missing. */
+  /**
+   * The category "New" stands on top. It holds every tenth entry, different ones each day. On some days, the second
+   * half of the list is missing.
+   */
   const ofDay = (day: number): ProviderList => {
     const withNew = <E extends Entry>(entries: E[]): E[] => {
       const all = inOne(entries).slice(0, day % 4 === 3 ? entries.length / 2 : undefined)
@@ -388,7 +391,7 @@ test('a film, series or channel in two categories has one heart and one place, w
   for (let day = 1; day <= 10; day++) {
     for (const [kind, dao] of Object.entries({ channels, movies, series })) {
       const marked = hearts[kind as keyof typeof hearts]
-      // From "New", from the other category, and from what stands there alone.
+      // Changes favourites: in "New", in an entry's other category, and in an entry's only one.
       const listed = list[kind as keyof typeof hearts]
       for (const { name } of [
         listed[day % 2]!,

@@ -3,12 +3,12 @@ import { HttpFailure, type HttpClient } from '../../../core/network/http.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import { downloadM3u } from './m3u_download.ts'
 
-/** A server that is silent for longer doesn't say whether it has the stream. */
+/** How long to wait for a server's answer about a stream. */
 const answerTimeoutMs = 2500
 
 /**
- * Whether the account's streams can't be had from its server: some lists name another one, and only that has them. Where the
- * list tells nothing, the server is right. Never fails.
+ * Whether the account's streams only come from another server than its own. Some lists name such a server. False if the
+ * list doesn't tell. Never fails.
  */
 export async function hasStreamsElsewhere(
   http: HttpClient,
@@ -23,7 +23,7 @@ export async function hasStreamsElsewhere(
       if (!listed || listed.origin === origin) return false
       const isHere = await hasStream(http, origin + listed.pathname)
       if (isHere) return false
-      // A heading, or a channel that is off, can't be had from either.
+      // A heading in the list, or a channel that is off, can't be opened on either server.
       if (isHere === false && (await hasStream(http, listed.href))) return true
     }
   } catch (error) {
@@ -32,13 +32,16 @@ export async function hasStreamsElsewhere(
   return false
 }
 
-/** Some of the account's own streams, soon far apart, since whole groups may be off. A short list gives its first five. */
+/**
+ * Chooses some of the account's own streams to try. They stand further and further apart, since whole groups may be
+ * off. The first five are all among them, for short lists.
+ */
 async function* chooseStreams(http: HttpClient, m3uUrl: string, { username, password }: XtreamCredentials) {
   const near: string[] = []
   let place = 0
   for await (const entries of downloadM3u(http, m3uUrl)) {
     for (const { streamUrl } of entries) {
-      // A list may have others, too.
+      // A list may also have streams that don't belong to the account.
       if (!streamUrl.includes(`/${username}/${password}/`)) continue
       if (place === 0 || Number.isInteger(Math.log10(place))) yield streamUrl
       else if (place < 5) near.push(streamUrl)
@@ -48,7 +51,10 @@ async function* chooseStreams(http: HttpClient, m3uUrl: string, { username, pass
   yield* near
 }
 
-/** None where the server doesn't say. One after another: many accounts allow one stream at a time. */
+/**
+ * Whether the server has the stream. Null if it doesn't answer in time. Ask about one stream after another, since many
+ * accounts allow only one at a time.
+ */
 async function hasStream(http: HttpClient, url: string): Promise<boolean | null> {
   try {
     const { status, body } = await http({ url, answerTimeoutMs })

@@ -9,7 +9,7 @@ import { networkException } from './xtream_client.ts'
 
 const maxDownloadBytes = 128 * 1024 * 1024
 
-/** The playlist's entries as they arrive. */
+/** Downloads an M3U list, and gives its entries as they arrive. */
 export async function* downloadM3u(
   http: HttpClient,
   address: string,
@@ -45,7 +45,7 @@ async function* playlistText(response: HttpResponse): AsyncGenerator<string> {
   }
 }
 
-/** The beginning of what the server says, on one line, for the log. */
+/** The beginning of an error's body, on one line, for the log. */
 async function errorBodyPreview(body: AsyncIterable<Uint8Array>): Promise<string> {
   const decoder = new TextDecoder()
   let text = ''
@@ -55,7 +55,7 @@ async function errorBodyPreview(body: AsyncIterable<Uint8Array>): Promise<string
       if (text.length >= 1024) break
     }
   } catch {
-    // What has come must do.
+    // The log gets what has arrived before the failure.
   }
   const line = text.replace(/\s+/g, ' ').trim()
   return line.length > 200 ? `${line.slice(0, 200)}…` : line

@@ -37,7 +37,7 @@ import { downloadM3u } from './m3u_download.ts'
 import type { M3uEntry, OpenM3uEntry } from './m3u_parser.ts'
 
 /**
- * Reads the whole playlist and puts it in the place of what the playlist had. Channels, films and series change in a
+ * Downloads an M3U list and replaces the playlist's old content with it. Channels, films and series are written in a
  * transaction each. Null when the user deleted the playlist meanwhile.
  */
 export async function importM3u(
@@ -71,7 +71,7 @@ export async function importM3u(
   if (openEntry) await refuseTornList(database, playlistId, openEntry, count, oldCount)
   await refuseRemains(account, count, oldCount)
 
-  /** Categories and what belongs to them, or neither. */
+  /** Writes categories in one transaction with what belongs to them. */
   const write = async (
     kind: CategoryKind,
     titles: (string | null)[],
@@ -95,7 +95,7 @@ export async function importM3u(
       streamUrl: entry.streamUrl,
       tvArchive: entry.tvArchive && isCatchupTemplate(entry.catchupSource),
       tvArchiveDuration: archiveDuration(entry.tvArchiveDays),
-      // The user's own stays when the playlist names none.
+      // If the list names no address for the archive, the stored one stays.
       catchupSource: entry.catchupSource ?? undefined,
     }))
     for (const id of db.channels.listFavoriteProviderIds(playlistId)) favorites.delete(id)
@@ -113,7 +113,7 @@ export async function importM3u(
     onProgress('writing_movies', movies.length, movies.length)
     return replaceMovies(db, playlistId, movies, (entry) => ({
       categoryId: categoryIds.get(entry.groupTitle || uncategorized)!,
-      // Not by the guide's id, which films may share: the user's place in them is kept by this one.
+      // The user's place in a film is kept under this id. It isn't the guide's id, which several films may share.
       providerStreamId: idByAddress(entry),
       title: entry.name,
       streamUrl: entry.streamUrl,
@@ -155,8 +155,8 @@ export async function importM3u(
 }
 
 /**
- * A series with a new name is the old one if its episodes are: by their names, which tell the year, or else by their streams,
- * seasons and numbers.
+ * Renames stored series that have a new name in the list. They are recognised by most of their episodes: by the
+ * episodes' names, which hold the year, or else by their streams, seasons and numbers.
  */
 function renameSeries(db: DatabaseTransaction, playlistId: number, list: readonly M3uSeries[]) {
   const ids = new Map([...db.series.selectProviderIds(playlistId)].map((row) => [row.providerSeriesId, row.id]))
@@ -187,7 +187,10 @@ function renameSeries(db: DatabaseTransaction, playlistId: number, list: readonl
   )
 }
 
-/** A series that has gone while one of another year came under its name gets the year, by which it is found again. */
+/**
+ * Adds the year to a stored series' name if the list now has a remake under that name. If the old series comes back, it
+ * is found again by its year.
+ */
 function leaveToOtherYear(
   db: DatabaseTransaction,
   playlistId: number,
@@ -200,7 +203,7 @@ function leaveToOtherYear(
     const oldYear = (id !== undefined && oldYears.get(id)) || ''
     const years = new Set(episodes.map(({ entry }) => yearIn(entry.name)))
     if (id === undefined || oldYear === '' || years.has(oldYear) || years.has('')) continue
-    // A year that was corrected changes no streams.
+    // If streams are the same, this is no remake: the provider has corrected the year.
     const streams = new Set(episodes.map(({ entry }) => streamNumber(entry.streamUrl)))
     if ([...db.episodes.listPlaces([id])].some(({ streamUrl }) => streams.has(streamNumber(streamUrl)))) continue
     db.series.renameSeries(id, { providerSeriesId: `m3u:${key}${oldYear}`, name: title + oldYear })
@@ -215,8 +218,8 @@ const idByAddress = ({ name, streamUrl }: M3uEntry) => `m3u:${name}|${streamUrl}
 const providerIdOf = (entry: M3uEntry) => entry.tvgId ?? idByAddress(entry)
 
 /**
- * A script that dies at the provider's still closes its answer properly. Taken at its word, what is left of the list
- * would wipe out all that the user did with the rest.
+ * Refuses a list that breaks off in the middle, since all entries behind that place would lose their marks. A script
+ * that dies on the provider's server still closes its answer properly, so the download itself looks complete.
  */
 async function refuseTornList(
   database: WorkerDatabase,
@@ -245,7 +248,7 @@ async function readEntries(runtime: ImportRuntime, playlist: Playlist): Promise<
     for await (const arrived of downloadM3u(http, playlist.m3uUrl, (entry) => (sorted.openEntry = entry))) {
       for (const entry of arrived) {
         const content = classifyM3uEntry(entry)
-        // It stays in the list, and can't be played.
+        // The entry stays in the list, but can't be played.
         if (hasControls(entry.streamUrl)) entry.streamUrl = ''
         if (content === 'live') sorted.live.push(entry)
         else if (content === 'movie') sorted.movies.push(entry)
@@ -259,7 +262,7 @@ async function readEntries(runtime: ImportRuntime, playlist: Playlist): Promise<
   return sorted
 }
 
-/** In the order in which they first appear. */
+/** The list's categories, in the order in which they first appear. */
 function categoriesOf(groupTitles: readonly (string | null)[], addsUncategorized: boolean): ImportedCategory[] {
   const titles = new Set(groupTitles.filter((title): title is string => title !== null && title !== ''))
   const categories = Array.from(titles, (title) => ({ providerCategoryId: title, name: title }))

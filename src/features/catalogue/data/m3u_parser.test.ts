@@ -9,7 +9,7 @@ async function parse(text: string, pieceLength = text.length): Promise<M3uEntry[
   return (await Array.fromAsync(parseM3u(pieces()))).flat()
 }
 
-/** The entry that this line announces. */
+/** Reads the entry that the `#EXTINF` line begins. */
 async function entryOf(extinf: string) {
   const [entry] = await parse(`#EXTM3U\n${extinf}\nhttp://host/1\n#EXTINF:0,end\nhttp://host/2`)
   return entry

@@ -16,14 +16,14 @@ export interface M3uEntry {
   tvArchiveDays: number
   catchupSource: string | null
   tvgType: string | null
-  /** The provider marks it as a file, whatever the mark says. */
+  /** Whether the entry has an attribute that only files have, such as `media`. Its value doesn't matter. */
   hasMediaMarker: boolean
 }
 
 const longestLine = 65_536
 const mostEntries = 500_000
 
-/** The last entry, where the text may end inside it: without an address, or with the beginning of one. */
+/** The last entry, if the text may have broken off inside it. Its address is missing, or may be cut. */
 export type OpenM3uEntry = Pick<M3uEntry, 'name' | 'streamUrl'>
 
 /**
@@ -47,13 +47,13 @@ export async function* parseM3u(
 }
 
 class M3uParser {
-  /** An entry has begun, readable or not. */
+  /** Whether an entry has begun whose address is still to come. True also for an entry that can't be read. */
   lacksAddress = false
   #entries: M3uEntry[] = []
   #count = 0
   /** The beginning of a line whose end is still to come. */
   #rest = ''
-  /** Of a line that is too long already, nothing is kept. */
+  /** Whether the present line is too long already. Then the rest of it is skipped. */
   #skipsToNextLine = false
   #isPlaylist = false
   /** An entry whose address is yet to come. */
@@ -67,7 +67,8 @@ class M3uParser {
   read(piece: string): M3uEntry[] {
     let start = 0
     for (let end = piece.indexOf('\n'); end >= 0; end = piece.indexOf('\n', start)) {
-      // Only the first line is put together: copying each piece for it takes as long as reading it.
+      // Only the first line is joined to the rest of the last piece. Joining the whole piece would take as long as
+      // reading it.
       if (start === 0) this.#readLine(this.#rest + piece.slice(0, end))
       else this.#readLine(piece, start, end)
       start = end + 1
@@ -81,7 +82,7 @@ class M3uParser {
     return this.#take()
   }
 
-  /** Gives the entry whose address has no line end behind it, if there is one. */
+  /** Reads the last line, which may have no line end, and gives its entry if there is one. */
   readEnd(): M3uEntry[] {
     if (this.#rest !== '' && '#EXTINF'.startsWith(this.#rest)) this.lacksAddress = true
     if (this.#rest !== '' || this.#skipsToNextLine) this.#readLine(this.#rest)
@@ -102,10 +103,10 @@ class M3uParser {
     return entries
   }
 
-  /** A line is read where it stands: looking into a part of a text takes twice as long. */
+  /** Reads the line between `from` and `to`. Cutting the line out of the text first would take twice as long. */
   #readLine(text: string, from = 0, to = text.length) {
     this.#lineNumber++
-    // A header can be too long as well: some name dozens of guides.
+    // The header is checked even if it is too long: some name dozens of guides.
     if (!this.#isPlaylist && !this.#skipsToNextLine) this.#checkHeader(text.slice(from, to).trim())
     if (this.#skipsToNextLine || to - from > longestLine + (text[to - 1] === '\r' ? 1 : 0)) {
       this.#skipsToNextLine = false
@@ -164,7 +165,7 @@ class M3uParser {
       this.#warnings.add(() => `M3U: dropping EXTINF with no name: "${preview(text.slice(start, end))}"`)
       return null
     }
-    // Most are in the group of the one before them.
+    // Most entries are in the same group as the entry before, whose title needn't be decoded again.
     if (entry.groupTitle !== this.#lastGroup.written) {
       const title = entry.groupTitle && withoutControls(decodeEntities(entry.groupTitle))
       this.#lastGroup = { written: entry.groupTitle, title: title || null }
@@ -175,8 +176,8 @@ class M3uParser {
 }
 
 /**
- * The name starts behind the first comma outside `key="…"`: group titles hold commas too. When quotes are so broken
- * that none is left, it is simply the first one.
+ * Reads an entry from its `#EXTINF` line. The name starts behind the first comma outside `key="…"`, since group titles
+ * hold commas too. If broken quotes leave no such comma, the first comma of all counts.
  */
 function readExtinf(text: string, from: number, to: number): M3uEntry {
   let entry = emptyEntry()
@@ -205,8 +206,8 @@ const emptyEntry = (): M3uEntry => ({
 })
 
 /**
- * Reads `key="value"`, `key='value'` and `key=value` behind the first blank, up to the first comma between them. Tells
- * where that stands, or -1.
+ * Reads `key="value"`, `key='value'` and `key=value` behind the first blank, up to the first comma between them.
+ * Returns the place of that comma, or -1.
  */
 function readAttributes(entry: M3uEntry, text: string, from: number, to: number): number {
   let firstBlank = from

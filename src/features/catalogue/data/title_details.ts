@@ -5,7 +5,7 @@ import { replaceSeriesEpisodes } from './catalogue_writes.ts'
 import type { ImportRuntime } from './import_contract.ts'
 import { playlistXtreamClient } from './xtream_client.ts'
 
-/** Details change rarely: this long nobody asks again. */
+/** How long a title's details are kept before the provider is asked again. They rarely change. */
 const freshForMs = 7 * 24 * 60 * 60 * 1000
 
 export async function enrichMovie(runtime: ImportRuntime, id: number) {
@@ -16,7 +16,7 @@ export async function enrichMovie(runtime: ImportRuntime, id: number) {
   const details = await client.getVodInfo(movie.providerStreamId)
   if (Object.values(details).every((value) => value === undefined)) return
   await database.transaction((db) => {
-    // A refresh may have come in between.
+    // A refresh may have put another film in this row meanwhile.
     if (db.movies.findMovieById(id)?.providerStreamId !== movie.providerStreamId) return
     updateRow(db.connection, movies, id, { ...details, enrichedAt: new Date() })
   })
@@ -37,7 +37,7 @@ export async function enrichSeries(runtime: ImportRuntime, id: number) {
   })
 }
 
-/** None when the details are fresh, or the playlist has nobody to ask. */
+/** Null when the details are fresh, or when the playlist has no account that could be asked. */
 async function clientToAsk(runtime: ImportRuntime, title: { playlistId: number; enrichedAt: Date | null }) {
   if (title.enrichedAt && Date.now() - title.enrichedAt.getTime() < freshForMs) return null
   const row = await runtime.database.playlists.findPlaylistRow(title.playlistId)

@@ -2,7 +2,10 @@ import { AppLogger } from '../../../core/log/logger.ts'
 
 const mostWarnings = 20
 
-/** A list of a provider can have the same fault in each of its hundred thousand entries: the first ones tell enough. */
+/**
+ * Logs the first warnings of a kind and counts the others. A provider's list can have the same fault in each of its
+ * hundred thousand entries.
+ */
 export class WarningLimit {
   readonly #area: string
   #count = 0

@@ -17,9 +17,9 @@ export interface XtreamUserInfo {
   status: string | null
   trial: boolean | null
   username: string | null
-  /** In which the server's archive reads times: "Europe/Paris". */
+  /** The time zone in which the server's archive reads times, such as "Europe/Paris". */
   timeZone: string | null
-  /** Of live streams: other ones are refused. */
+  /** The format of live streams that the server allows. */
   liveFormat: LiveFormat
 }
 
@@ -76,7 +76,7 @@ export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
   const info = answer['user_info']
   if (!isObject(info)) throw new XtreamFormatException('user_info missing or wrong type')
   const [status, expires] = [looseString(info, 'status'), looseDate(info, 'exp_date')]
-  // Of an account that has ended, some servers say that it isn't the right one.
+  // For an account that has ended, some servers say that the login is wrong.
   if (!looseBool(info, 'auth') && !accountEnd(status, null)) {
     throw new XtreamAuthException(looseString(info, 'message') ?? 'Provider rejected the credentials')
   }
@@ -97,7 +97,7 @@ function readLiveFormat(allowed: unknown): LiveFormat {
   return Array.isArray(allowed) && allowed.includes('m3u8') && !allowed.includes('ts') ? 'm3u8' : 'ts'
 }
 
-/** None where the server names one that nobody knows. */
+/** Null if the server names no time zone, or an unknown one. */
 function readTimeZone(server: unknown): string | null {
   const timeZone = isObject(server) ? looseString(server, 'timezone') : null
   try {
@@ -176,7 +176,7 @@ export function readXtreamSeries(answer: unknown): XtreamSeriesItem[] {
 export type Entry = Record<string, unknown>
 
 function readList<T>(answer: unknown, what: string, read: (entry: Entry) => T | null): T[] {
-  // To a wrong login, servers tell its account in place of any list.
+  // Servers answer a wrong login with account details instead of a list. Reading these throws the right error.
   if (isObject(answer) && 'user_info' in answer) readXtreamUserInfo(answer)
   // PHP writes a list with a gap in it as an object, whose keys are numbers.
   const elements: unknown = isObject(answer) && Object.keys(answer).every(isNumber) ? Object.values(answer) : answer
@@ -214,10 +214,13 @@ function readStream(entry: Entry, addressOf: (id: string) => string): XtreamStre
   }
 }
 
-/** "http://host/live/user/password/" and what belongs behind it, worked out once for the whole list. */
+/**
+ * Makes a function that adds a stream's id and extension to "http://host/live/user/password/". That beginning is worked
+ * out once for the whole list.
+ */
 export function streamAddresses({ host, username, password }: XtreamCredentials, folder: 'live' | 'movie' | 'series') {
   const url = new URL(host)
-  // The URL itself escapes what a path can't hold; these it would take for part of the address.
+  // `URL` escapes what a path can't hold, but would take these characters for parts of the address.
   const segment = (text: string) => text.replace(/[%/\\]/g, encodeURIComponent)
   url.pathname = `/${folder}/${segment(username)}/${segment(password)}/`
   const start = url.href
@@ -233,7 +236,7 @@ function yearFromDateText(entry: Entry, key: string): number | null {
   return year && Number(year[0])
 }
 
-/** For people, while addresses are read as they are. Several names may come as a list. */
+/** Reads a text that people will see, without escapes such as "&amp;". Several names may come as a list. */
 export function readText(entry: Entry, key: string): string | null {
   const value = entry[key]
   const text = Array.isArray(value) ? value.map(textOf).filter(Boolean).join(', ') || null : textOf(value)
@@ -250,7 +253,7 @@ export function looseString(entry: Entry, key: string): string | null {
 }
 
 function textOf(value: unknown): string | null {
-  // Half a character, as cut texts end with, could neither stand in an address nor be stored as it is.
+  // Cut texts may end with half a character, which can neither stand in an address nor be stored.
   if (typeof value === 'string') return value.toWellFormed()
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : null
 }
@@ -260,7 +263,7 @@ export function looseInt(entry: Entry, key: string): number | null {
   const number = Math.trunc(
     typeof value === 'number' || (typeof value === 'string' && value.trim()) ? Number(value) : NaN,
   )
-  // Larger ones can be stored, but not read again.
+  // Larger numbers can be stored, but not read again.
   return Number.isSafeInteger(number) ? number : null
 }
 
@@ -273,7 +276,7 @@ function looseBool(entry: Entry, key: string): boolean | null {
   return value === '0' || /^false$/i.test(value) ? false : null
 }
 
-/** Seconds since 1970. A senseless number is no date, nor is 0. */
+/** Reads a date from seconds since 1970. Null for 0 and for impossible numbers. */
 function looseDate(entry: Entry, key: string): Date | null {
   const seconds = looseInt(entry, key)
   const date = seconds === null || seconds <= 0 ? null : new Date(seconds * 1000)

@@ -1,4 +1,4 @@
-/** What Xtream Codes servers tell of a single film or series. A blank text is no detail. */
+/** Reads what Xtream Codes servers tell about a single film or series. Blank texts count as missing. */
 import { isObject } from '../../../core/network/response_body.ts'
 import type { XtreamCredentials } from '../../../database/records.ts'
 import type { NewEpisode } from '../../../database/schema.ts'
@@ -13,7 +13,7 @@ import {
   type Entry,
 } from './xtream_answers.ts'
 
-/** A detail that is missing leaves the stored one as it is. */
+/** Reads a film's details. A missing one is undefined, and the stored one then stays. */
 export function readVodInfo(answer: unknown) {
   const top = isObject(answer) ? answer : {}
   const info = isObject(top['info']) ? top['info'] : top
@@ -27,7 +27,9 @@ export function readVodInfo(answer: unknown) {
 
 export type XtreamEpisode = Omit<NewEpisode, 'playlistId' | 'seriesId'>
 
-/** Episodes without a number have that of their place; `areNumbered` tells that there are none. */
+/**
+ * Reads a series' details and episodes. Episodes without a number count by their place; then `areNumbered` is false.
+ */
 export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) {
   if (!isObject(answer)) throw new XtreamFormatException('expected JSON object for get_series_info')
   const addressOf = streamAddresses(credentials, 'series')
@@ -35,7 +37,7 @@ export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) 
     ([season, entry]) => readEpisode(entry, season, addressOf) ?? [],
   )
   const areNumbered = found.every(({ episodeNumber }) => episodeNumber !== null)
-  /** By season, the number of its last episode so far. */
+  /** The number of the last episode so far, by season. */
   const numbers = new Map<number, number>()
   const episodes = found.map((episode): XtreamEpisode => {
     const { seasonNumber } = episode
@@ -43,7 +45,7 @@ export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) 
     numbers.set(seasonNumber, episodeNumber)
     return { ...episode, episodeNumber }
   })
-  // An error of the provider's: taken at its word, it would delete all episodes.
+  // This answer is an error of the provider's. Read as an empty series, it would delete all episodes.
   if (!isObject(answer['info']) && episodes.length === 0)
     throw new XtreamFormatException('get_series_info tells of no series')
   const info = isObject(answer['info']) ? answer['info'] : {}
@@ -56,7 +58,9 @@ export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) 
   return { details, episodes, areNumbered }
 }
 
-/** By season, or as a list of episodes or of seasons. */
+/**
+ * Finds the episodes with their seasons. Servers send them by season, as a list of episodes, or as a list of seasons.
+ */
 function entriesBySeason(value: unknown): [season: number, entry: Entry][] {
   const entriesOf = (list: unknown, season: (entry: Entry) => number) =>
     (Array.isArray(list) ? list : [list]).filter(isObject).map((entry): [number, Entry] => [season(entry), entry])
@@ -104,7 +108,7 @@ function readCredits(info: Entry) {
   }
 }
 
-/** The first of them that says something. */
+/** Makes a function that reads the first of several fields that isn't blank. */
 const firstOf =
   (read: typeof looseString) =>
   (entry: Entry, ...keys: string[]): string | undefined =>
@@ -112,7 +116,7 @@ const firstOf =
 const detail = firstOf(looseString)
 const address = firstOf(looseAddress)
 const words = firstOf(readText)
-/** "N/A" and 0 say that nobody has rated it there: the list may know more. */
+/** "N/A" and 0 mean that there is no rating here. The one from the list then stays. */
 const score = firstOf((entry, key) => {
   const text = looseString(entry, key) ?? ''
   return Number.parseFloat(text.replace(',', '.')) > 0 ? text : null
@@ -124,7 +128,7 @@ function readRuntime(info: Entry): number | undefined {
   return (seconds > 0 && Math.round(seconds / 60)) || minutes.find((some) => some > 0)
 }
 
-/** Of "105", "105 min", "1h 45min", "01:45:00" and "01:45". Nothing lasts ten hours: "45:12" is 45 minutes. */
+/** Reads "105", "105 min", "1h 45min", "01:45:00" and "01:45". Nothing lasts ten hours: "45:12" is 45 minutes. */
 function minutesIn(text: string): number {
   const [, whole] = /^\s*(\d{2,}):\d+\s*$/.exec(text) ?? []
   if (Number(whole) >= 10) return Number(whole)
