@@ -8,17 +8,17 @@ import { WebvttReader, type Subtitle } from './webvtt.ts'
 
 /** What a session has found at its address: a live stream, a film or a playlist. */
 export interface MediaContent {
-  /** Finds the tracks, where that can be done in advance. */
+  /** Finds the tracks, if that can be done in advance. */
   examine(): Promise<void>
-  /** How the page plays what is chosen now. */
+  /** How the page is to play the chosen tracks. */
   present(choice: Choice): Presentation
   /** A transport stream of the chosen tracks, for what the browser can't play as it comes. */
   stream(choice: Choice, signal: AbortSignal): AsyncIterable<StreamPart>
-  /** Whether nothing follows the stream that has ended. Fails with what broke it. */
+  /** Whether all is over when `stream` has ended, or something follows. Fails with what broke the stream. */
   isOver(): Promise<boolean>
-  /** The film or playlist itself. */
+  /** Answers with the film or playlist itself. */
   serve(request: IncomingMessage, response: ServerResponse, address: URL, signal: AbortSignal): Promise<void>
-  /** The next stream goes on where the player of the present one is. */
+  /** Lets the next stream go on where the player of the present one is. */
   goBackTo(playedSeconds: number): void
   bitrates(): Record<string, number>
 }
@@ -32,9 +32,9 @@ export interface Choice extends TrackChoice {
 export interface Presentation extends TrackPlan {
   readonly form: 'transportStream' | 'hls' | 'file'
   readonly durationSeconds: number | null
-  /** Only where no jump leads any further. */
+  /** How far jumps lead. Undefined if they lead everywhere. */
   readonly reachableSeconds?: number
-  /** How much of its beginning was left out. */
+  /** How much of the stream's beginning was left out. */
   readonly leftOutSeconds?: number
 }
 
@@ -42,7 +42,7 @@ export interface StreamPart {
   readonly bytes: Buffer
   /** Stream time from the beginning to the end of this part. */
   readonly seconds: number
-  /** How long nothing was there to make it of, since the stream was opened. */
+  /** How long the conversion has waited for the provider, since the stream was opened. */
   readonly waitedMs?: number
 }
 
@@ -50,7 +50,7 @@ export interface StreamPart {
 export interface SessionContext {
   readonly request: MediaRequest
   readonly client: HttpClient
-  /** Where ffmpeg finds what `serve` gives. */
+  /** The address at which ffmpeg gets what `serve` sends. */
   readonly ownAddress: string
   readonly signal: AbortSignal
   tell(event: MediaEvent): void
@@ -58,7 +58,7 @@ export interface SessionContext {
   announce(): void
 }
 
-/** Through ffmpeg. The page learns where the stream begins, and gets its subtitles one by one. */
+/** Converts a stream with ffmpeg. Tells the page where the stream begins, and its subtitles one by one. */
 export async function* convertedStream(
   conversion: Conversion,
   tell: (event: MediaEvent) => void,
@@ -69,7 +69,7 @@ export async function* convertedStream(
   const subtitles: Subtitle[] = []
   let isStartTold = false
   const tellSubtitles = () => {
-    // They are counted from the start, and may come before it.
+    // Subtitles are counted from the start, which may only be known after they have come.
     for (const subtitle of isStartTold ? subtitles.splice(0) : []) tell({ type: 'subtitle', ...subtitle })
   }
   const takeTexts = (text: string) => {

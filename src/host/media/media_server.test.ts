@@ -13,7 +13,7 @@ const pagePort = 4321
 let provider: Server
 let providerAddress: string
 let media: MediaServer
-/** Of the programs that we ran when a segment was last asked for. */
+/** The command lines of the programs that we were running when a segment was last requested. */
 let commandLines = ''
 
 beforeAll(async () => {
@@ -41,7 +41,7 @@ afterAll(async () => {
   provider.close()
 })
 
-/** Opens a stream; gives the first thing that is told, and the way to leave it. */
+/** Opens a stream. Gives its first event, and a function that leaves it. */
 async function open(id: string, address = providerAddress) {
   const stopping = new AbortController()
   const told = Promise.withResolvers<MediaEvent>()

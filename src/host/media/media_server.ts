@@ -14,16 +14,16 @@ import { StreamRelay } from './stream_relay.ts'
 import { converterHost, isFromConverter } from './ffmpeg.ts'
 import { MediaSession, type SessionServices } from './media_session.ts'
 
-/** What answers at the media port, for one stream or player. */
+/** Answers requests to the media port for one stream or player. */
 export interface MediaSource {
-  /** The name by which programs that we start come: they have no cookie. Our page comes by the source's id. */
+  /** Stands in the addresses for programs that we start, since they have no cookie. Our page uses the source's id. */
   readonly secret: string
   answer(request: IncomingMessage, response: ServerResponse, address: URL): Promise<void>
 }
 
 /**
- * Streams for the page, from a port of its own: a browser opens only six connections to one address, and each picture
- * holds one. It answers our page, which shows the same cookie as for the page's own port, and the ffmpeg that it starts.
+ * Sends streams to the page, from a port of its own: a browser opens only six connections to one address, and each
+ * picture holds one. Answers only our page, which shows the same cookie as at its own port, and programs that we start.
  */
 export class MediaServer implements MediaService {
   readonly #services: SessionServices
@@ -48,7 +48,7 @@ export class MediaServer implements MediaService {
     return this.#ownPort
   }
 
-  /** From now on the page of this port may ask. */
+  /** Lets the page at this port ask for streams from now on. */
   admitPage(port: number) {
     this.#pagePort = port
   }
@@ -90,7 +90,7 @@ export class MediaServer implements MediaService {
   ) {
     const [id, secret] = [randomUUID(), randomUUID()]
     const { client } = this.#services.connections.use(address, headers, signal, recorder)
-    // Recorders have no cookie.
+    // Recorders have no cookie, so their address holds the secret.
     const own = recorder ? `127.0.0.1:${this.#ownPort}/${secret}` : `${ownHost(this.#key, this.#ownPort)}/${id}`
     const relay = new StreamRelay(client, address, `http://${own}/`)
     const source: MediaSource = { secret, answer: (...asked) => relay.answer(...asked) }
@@ -118,7 +118,7 @@ export class MediaServer implements MediaService {
   }
 
   async close() {
-    // Node never tells the end of a server that has given connections to other processes, as pictures need it.
+    // Not awaited: Node never reports the end of a server that has handed connections to other processes, as to libmpv.
     this.#listening?.stop()
     this.#server.closeAllConnections()
   }
@@ -138,12 +138,12 @@ export class MediaServer implements MediaService {
       response.setHeader('Access-Control-Allow-Origin', origin!)
       response.setHeader('Access-Control-Allow-Credentials', 'true')
     } else if (origin !== undefined) return refuse(response, 403)
-    // A film would fill the browser's cache, and a live stream its memory.
+    // Otherwise a film would fill the browser's cache, and a live stream its memory.
     response.setHeader('Cache-Control', 'no-store')
     await source.answer(request, response, address)
   }
 
-  /** For ffmpeg and libmpv we are a proxy, which they ask for all that they open. */
+  /** Answers ffmpeg and libmpv. We are their proxy, so they ask us for everything that they open. */
   async #answerConverter(request: IncomingMessage, response: ServerResponse) {
     const address = new URL(request.url!)
     const login = /^Basic (.+)/.exec(request.headers['proxy-authorization'] ?? '')?.[1] ?? ''

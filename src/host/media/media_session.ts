@@ -26,15 +26,15 @@ import { interlacedAvc } from './track_plan.ts'
 /** What sessions need of the host. */
 export interface SessionServices {
   readonly connections: ProviderConnections
-  /** Where a file of the program really lies. Fails for all others. */
+  /** The real path of a file in the program's folder. Fails for all other files. */
   locateFile(path: string): Promise<string>
 }
 
 const filmName = /\.(mkv|mp4|m4v|mov|avi|webm|flv|wmv|mpe?g|vob|divx)$/i
 
-/** One stream of one player, from the provider to what the browser can play. */
+/** One stream for one player, from the provider's answer to what the browser can play. */
 export class MediaSession {
-  /** ffmpeg has no cookie: it shows this. */
+  /** Shown by ffmpeg, which has no cookie. */
   readonly secret = randomBytes(16).toString('hex')
   readonly #services: SessionServices
   readonly #context: SessionContext
@@ -48,7 +48,7 @@ export class MediaSession {
   #form: MediaForm | null = null
   #sending = new AbortController()
   #playedSeconds = 0
-  /** A sound that was left out a moment ago. */
+  /** A sound track that was left out, until the page is told. */
   #silenced: MediaTrack | null = null
 
   constructor(
@@ -111,7 +111,7 @@ export class MediaSession {
     const closed = new AbortController()
     response.once('close', () => closed.abort())
     const isStream = address.pathname.endsWith(`/${mediaPaths.transportStream}`)
-    // The page asks for a stream before it knows whether it is one.
+    // The page asks for a transport stream before it knows whether it gets one.
     if (isStream) await this.#opened.promise
     const content = this.#content
     if (!content || (isStream && this.#form !== 'transportStream')) return refuse(response, 404)
@@ -121,7 +121,7 @@ export class MediaSession {
     } catch (error) {
       if (closed.signal.aborted) return
       const { kind, httpStatus } = streamFailureOf(error, 'network')
-      // Who reads a playlist tries again, and tells when it gives up. It finds the reason behind the status.
+      // Readers of a playlist try again, and tell when they give up. They find the reason in the status text.
       if (!(content instanceof HlsContent)) this.#tellFailure(error)
       if (response.headersSent) response.destroy()
       else response.writeHead(httpStatus ?? 502, kind).end()
@@ -144,7 +144,7 @@ export class MediaSession {
 
     const stopping = new AbortController()
     const open = async (headers = {}) => peek(await context.client({ url: address, headers, signal: stopping.signal }))
-    // Of a film the answer then tells whether it can be read from any place, and often only then its length.
+    // For a film, the answer to a range tells whether it can be read from any place, and often only then its length.
     const isFilm = filmName.test(new URL(address).pathname)
     let { start, answer } = await open(isFilm ? { Range: 'bytes=0-' } : {}).catch((error: unknown) => {
       if (!(error instanceof StreamError) || error.failure.httpStatus !== 416) throw error
@@ -156,13 +156,13 @@ export class MediaSession {
     if (size === Infinity && start.toString('latin1', 0, 3) === 'FLV') {
       return new LiveContent(context, asTransportStream(answer.body, context.signal))
     }
-    // Radio stations have no end either, and would have to be heard for long.
+    // Radio stations have no end either. They aren't searched for packets, which would take long.
     const isRadio = size === Infinity && /^audio|ogg/.test(answer.headers['content-type'] ?? '')
     if (size === Infinity && !isRadio) {
       ;({ start, answer } = await peek(answer, (start) => hasPackets(start) || start.length > mostBytesBeforePackets))
     }
     if (size === Infinity && hasPackets(start)) return new LiveContent(context, answer.body)
-    // Some send all at first, and say that they know ranges.
+    // Some providers answer with the whole film at first, but say that they know ranges.
     const hasRanges = answer.status === 206 || !/^(none)?$/i.test(answer.headers['accept-ranges'] ?? '')
     const isSequential = size === Infinity || (isFilm && !hasRanges)
     const file = new RemoteFile(context.client, address, size, answer, stopping, isSequential)
@@ -184,7 +184,7 @@ export class MediaSession {
     })
   }
 
-  /** No further ahead of the player than it wants. */
+  /** Sends the stream, no further ahead of the player than that wants. */
   async #sendStream(response: ServerResponse, closed: AbortSignal) {
     this.#sending.abort()
     this.#sending = new AbortController()
@@ -199,7 +199,7 @@ export class MediaSession {
       for await (const part of this.#content!.stream(this.#choice, signal)) {
         const { bytes, seconds } = part
         if (isSmoothed && pace.isTooSlow(part)) {
-          // Better woven than halting. The machine may have more time for the next stream.
+          // The machine is too slow to deinterlace this stream. Stripes are better than a picture that halts.
           this.#decodes.push(interlacedAvc)
           return this.#announce()
         }
@@ -212,21 +212,24 @@ export class MediaSession {
       // The page asks again if more follows, as after a change of codecs.
       if (!signal.aborted && (await this.#content!.isOver())) this.#context.tell({ type: 'ended' })
     } catch (error) {
-      // Told first: an answer that ends for no reason looks like a codec that the browser doesn't know.
+      // Told before the answer ends. Otherwise the page would take the end for a codec that the browser doesn't know.
       if (!signal.aborted && !this.#leaveOutTrack(error)) this.#tellFailure(error)
     } finally {
-      // The player's library would throw at a broken connection, also when it has stopped.
+      // The answer ends properly: the player's library throws if the connection breaks, even after it has stopped.
       response.end()
     }
   }
 
-  /** Subtitles or sound that ffmpeg can't read cost themselves, and not the picture. */
+  /**
+   * Leaves out subtitles or sound that ffmpeg can't read, so that the picture goes on. False if that can't be the
+   * cause.
+   */
   #leaveOutTrack(error: unknown): boolean {
     const { video, audio, subtitle } = this.#content!.present(this.#choice)
     if (!(error instanceof StreamError) || error.failure.kind !== 'decode' || !video || !(subtitle ?? audio))
       return false
     this.#choice = subtitle ? { ...this.#choice, subtitle: null } : { ...this.#choice, isSilent: true }
-    // Told once the picture comes: it may be what ffmpeg can't read.
+    // The page is told once the picture comes. Perhaps it is the picture that ffmpeg can't read.
     if (!subtitle) this.#silenced = audio
     this.#content!.goBackTo(this.#playedSeconds)
     this.#announce()
@@ -240,7 +243,7 @@ export class MediaSession {
   }
 }
 
-/** Fails with what keeps the first piece from coming. */
+/** Waits for the first piece, and fails with what keeps it from coming. */
 async function begun<T>(pieces: AsyncGenerator<T>): Promise<AsyncIterable<T>> {
   const first = await pieces.next()
   return (async function* () {

@@ -1,15 +1,15 @@
 import { extname } from 'node:path'
 
-/** Those of a day, for a channel whose segments are as short as any. Nobody asks for older ones. */
+/** As many as a channel with very short segments names in a day. Nobody asks for older ones. */
 const mostKept = 50_000
 
-/** What the lists of one stream have named: who reads them may ask us for that, and for nothing else. */
+/** The addresses that one stream's playlists have named. Their reader may ask us for these, and for nothing else. */
 export class NamedAddresses {
   readonly #kept = new Set<string>()
 
-  /** How a list of ours names it. */
+  /** Remembers an address, and returns the one that stands for it in our playlists. */
   lead(address: string): string {
-    // Again the newest.
+    // Moves an address that is known already to the newest ones.
     this.#kept.delete(address)
     this.#kept.add(address)
     for (const oldest of this.#kept) {
@@ -24,5 +24,5 @@ export class NamedAddresses {
   }
 }
 
-/** ffmpeg goes by it. Empty where there is none. */
+/** An address's file extension, or an empty text. ffmpeg guesses the format by it. */
 export const extensionOf = (address: string) => /^\.\w{1,4}$/.exec(extname(new URL(address).pathname))?.[0] ?? ''

@@ -2,22 +2,22 @@ import type { StreamPart } from './media_content.ts'
 
 const longEnoughMs = 10_000
 
-/** Tells whether a stream is made more slowly than it plays. Pauses of its reader and of the provider don't count. */
+/** Tells whether a stream is converted more slowly than it plays. Pauses of its reader or provider don't count. */
 export class Pace {
   #first: { atMs: number; seconds: number; waitedMs: number } | null = null
   #pausedMs = 0
   #pausedAt = 0
 
-  /** For the next part, which ends at this second of the stream. */
+  /** Takes note of the next part, which ends at this second of the stream, and tells whether it came too slowly. */
   isTooSlow({ seconds, waitedMs = 0 }: Pick<StreamPart, 'seconds' | 'waitedMs'>): boolean {
     this.#pausedAt = performance.now()
     this.#first ??= { atMs: this.#pausedAt, seconds, waitedMs }
     const workedMs = this.#pausedAt - this.#first.atMs - this.#pausedMs - (waitedMs - this.#first.waitedMs)
-    // Live streams come as fast as they play, but for some delay.
+    // Live streams come no faster than they play, and sometimes late. So a little less isn't too slow.
     return workedMs > longEnoughMs && (seconds - this.#first.seconds) * 1000 < 0.85 * workedMs
   }
 
-  /** The reader wants more. */
+  /** Ends the reader's pause: it wants the next part. */
   goOn() {
     this.#pausedMs += performance.now() - this.#pausedAt
   }

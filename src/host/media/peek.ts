@@ -5,7 +5,7 @@ export interface PeekedAnswer {
   readonly answer: HttpResponse
 }
 
-/** The first bytes of an answer, until they are enough, and the answer as if nobody had looked. */
+/** Reads the first bytes of an answer until they are enough. The answer that it returns still has them. */
 export async function peek(
   answer: HttpResponse,
   isEnough = (start: Buffer) => start.length >= 600,

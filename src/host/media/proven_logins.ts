@@ -3,23 +3,23 @@ import { readFile } from 'node:fs/promises'
 import { AppLogger } from '../../core/log/logger.ts'
 import { replaceFile } from '../replace_file.ts'
 
-/** Longer than providers go on counting a stream whose connection has broken. */
+/** How long a login stays proven: longer than providers count a stream whose connection has broken. */
 const rememberedMs = 5 * 60_000
 const betweenWritesMs = 60_000
 
 /**
- * The logins with which a stream was open lately, before a restart too. They are right: who refuses them now may still
- * count that stream.
+ * The logins with which a stream was open lately, also before a restart. They are right: a provider that refuses one
+ * may just still count that stream.
  */
 export class ProvenLogins {
   readonly #path: string | null
-  /** Milliseconds since 1970, by the login's print: the file holds no passwords. */
+  /** When each login last worked, in milliseconds since 1970. Logins are hashed: the file must hold no passwords. */
   readonly #provenAt: Map<string, number>
   #writtenAt = 0
-  /** Ends when the last word is on the disk, or can't be. */
+  /** Resolves when the last change is on the disk, or couldn't be written. */
   written: Promise<unknown> = Promise.resolve()
 
-  /** Without a path they are forgotten with the program. */
+  /** Without a path, the logins are forgotten when the program ends. */
   constructor(path: string | null = null, provenAt: Record<string, number> = {}) {
     this.#path = path
     this.#provenAt = new Map(Object.entries(provenAt))
@@ -35,7 +35,7 @@ export class ProvenLogins {
     }
   }
 
-  /** An address without a login proves nothing. */
+  /** Whether a login worked lately. Null stands for an address without a login. */
   isProven(login: string | null): boolean {
     return login !== null && isRecent(this.#provenAt.get(printOf(login)))
   }
@@ -59,8 +59,8 @@ export class ProvenLogins {
   }
 }
 
-/** The clock may have been set back meanwhile. */
+/** Whether a time is less than five minutes from now. It may be in the future, if the clock was set back. */
 const isRecent = (at = -Infinity) => Math.abs(Date.now() - at) < rememberedMs
 
-/** Tells whether two texts are the same, and nothing of what they say. */
+/** A hash that tells whether two secrets are the same, without telling what they are. */
 export const printOf = (secret: string) => createHash('sha256').update(secret).digest('base64url')

@@ -13,7 +13,7 @@ afterEach(() => void vi.useRealTimers())
 
 const wait = (ms: number) => pause(ms, new AbortController().signal)
 
-/** Lets as much time pass as it takes. */
+/** Lets time pass until something has happened. */
 async function until(isReached: () => boolean) {
   while (!isReached()) await vi.advanceTimersByTimeAsync(50)
 }
@@ -24,18 +24,18 @@ class SlowProvider {
   lateMs = 0
   refusal = { status: 403, text: '' }
   refusesAll = false
-  /** One stream more ends the oldest, and is not refused. */
+  /** One stream too many isn't refused, but ends the oldest. */
   endsOldest = false
   /** An address that isn't in the user's package. */
   blocked = ''
   isAway = false
   requests = 0
   readonly #counted: { login: string; until: number; end: () => void }[] = []
-  /** What it has sent, and still sends, until `ended`. */
+  /** The streams that it has sent, or still sends until `ended` resolves. */
   readonly sent: { url: string; from: number; to: number; ended: Promise<void> }[] = []
   connections = this.connect()
 
-  /** The program starts anew. */
+  /** Starts the program anew, with what it knows of its last run. */
   connect(ofLastRun?: ConstructorParameters<typeof ProviderConnections>[2]) {
     const lookup = { resolveStreamHost: async (address: string) => ({ address, headers: {} }) }
     return new ProviderConnections((request) => this.#answer(request), lookup, ofLastRun)
@@ -108,7 +108,7 @@ test.each([
   expect(await last.outcome).toBe(200)
 })
 
-/** A channel plays, and is left. */
+/** Plays a channel for a moment and leaves it. */
 async function watch(provider: SlowProvider) {
   const { outcome, leave } = provider.open(channel(1))
   await vi.advanceTimersByTimeAsync(20)
@@ -116,7 +116,7 @@ async function watch(provider: SlowProvider) {
   leave()
 }
 
-/** What is told of a refused stream, after some seconds at most. */
+/** The failure that the user is told for a refused stream, after some seconds at most. */
 async function refusalOf({ outcome, leave }: ReturnType<SlowProvider['open']>) {
   await vi.advanceTimersByTimeAsync(5000)
   return outcome.finally(leave)
@@ -134,11 +134,11 @@ test('a refused login is told at once, unless a stream has just played with it: 
   expect(await refusalOf(same)).toBe('concurrent, may pass')
   expect(provider.requests).toBeLessThan(10)
 
-  // The password has been changed, and not well.
+  // A wrong password isn't covered by the right one that has worked.
   expect(await refusalOf(provider.open(channel(1).replace('secret', 'sceret')))).toBe('auth')
   await vi.advanceTimersByTimeAsync(120_000)
   expect(await refusalOf(provider.open(channel(2)))).toBe('concurrent, may pass')
-  // Nobody notices anything while the network is away.
+  // While the network is away, the provider can't notice that the last stream has ended.
   provider.isAway = true
   for (let minute = 0; minute < 10; minute++) {
     expect(await refusalOf(provider.open(channel(2)))).toBe('network')
@@ -173,7 +173,7 @@ test('a login with which a stream was open when the program ended is still right
   provider.connections = provider.connect({ logins: await ProvenLogins.load(path) })
   provider.open(channel(1))
   await vi.advanceTimersByTimeAsync(600_000)
-  // The newest time is written last.
+  // Waits until the newest time is in the file.
   await vi.waitFor(async () => {
     const [provenAt] = Object.values(JSON.parse(await readFile(path, 'utf8')) as Record<string, number>)
     expect(Date.now() - provenAt!).toBeLessThan(120_000)
@@ -302,7 +302,7 @@ test.each([
   expect([end, displaced].map(({ mock }) => mock.calls.length)).toEqual([0, 0])
 })
 
-/** Asks for its stream again whenever it is refused, as recorders do. */
+/** Records a channel as recorders do: they ask for the stream again whenever it is refused. */
 async function record(
   provider: SlowProvider,
   maxConnections: number | null,
@@ -397,7 +397,7 @@ test('where each stream that begins ends the last one, a recording has its peace
   const { client } = provider.connections.use(address, {}, new AbortController().signal, options)
   const outcomes: unknown[] = []
   for (let i = 0; i < 4; i++) {
-    // The recorder begins, or its stream has just ended.
+    // The recorder asks for its first stream, or again since the last one has ended.
     await Promise.all([client({ url: address }), vi.advanceTimersByTimeAsync(20)])
     await vi.advanceTimersByTimeAsync(60_000)
     const { outcome, leave } = provider.open(channel(2))

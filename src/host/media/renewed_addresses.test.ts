@@ -51,7 +51,7 @@ test('HLS goes on with the addresses that it knows when their tokens have expire
     if (provider.token === 2) expect(await read(`${edge}/${segment}`)).toBe(segment)
     provider.first++
     expect(await read(`${edge}/hd.m3u8`)).toContain(`\n${provider.first}.ts`)
-    // Refused, from the start on again, and the answer.
+    // The refused request, the playlists from the first on, and the request with the new address.
     expect(provider.requests).toBeLessThanOrEqual(6)
   }
   await vi.advanceTimersByTimeAsync(5000)
@@ -78,7 +78,7 @@ test('each part of a low-latency channel is the one that is asked for, also unde
   const read = async (url: string) => new Response((await client({ url })).body).text()
   const asked = [1, 2, 3].map((part) => `${origin}/${part}.ts?1`)
   await read(address)
-  // What was announced as the next part has become one.
+  // The part that was only announced is now listed as one that is there.
   count = 3
   await read(address)
   for (const url of asked) expect(await read(url)).toBe(url)

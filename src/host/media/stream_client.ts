@@ -4,16 +4,17 @@ import { mergeHeaders, withoutLogin, type Headers } from '../../core/network/req
 import { canBeLookedUp } from '../../core/network/stream_host.ts'
 import type { HostLookupService } from '../../platform/contracts.ts'
 
-/** Where requests for a host go, and the name that the server there must be told. */
+/** Where requests for a host are sent, and the name that the server there must be told. */
 interface Target {
   host: string
   name?: string
 }
 
 /**
- * Sends all requests of one stream with its headers. Where the system can't find its host, that is asked by its number, with
- * the name as `Host`; a recorder has looked that up already. Only this host may get this header and those of the login, and a
- * redirect or a playlist that names it must lead to the number too. Other hosts are looked up in the same way.
+ * Sends all requests of one stream with its headers. If the system can't look up the stream's host, requests go to its
+ * IP number, with the name in the header `Host`. A recorder has looked that up already. Only the stream's own host gets
+ * this header and those that may log in, whether a redirect or playlist calls it by name or by number. Other hosts are
+ * looked up in the same way.
  */
 export function streamClient(
   http: HttpClient,
@@ -44,10 +45,10 @@ export function streamClient(
     const ownHeaders = { ...(hosts.some((known) => mayLogIn(known, url)) && login), ...(name && { Host: name }) }
     url.host = host
     const response = await http({ ...request, url: url.href, headers: mergeHeaders(request.headers, ownHeaders) })
-    // Relative addresses in the answer go on with the name.
+    // Keeps the name in the answer's address, to which its relative addresses are added.
     return { ...response, url: request.url }
   })
-  // Streams are packed already, and what a server packs it may send late.
+  // Streams are compressed already, and a server that compresses them once more may send them late.
   return (request) =>
     sending({ ...request, headers: mergeHeaders({ 'Accept-Encoding': 'identity' }, general, request.headers) })
 }

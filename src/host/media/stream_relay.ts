@@ -10,11 +10,11 @@ import { extensionOf, NamedAddresses } from './named_addresses.ts'
 import { peek } from './peek.ts'
 
 /**
- * Fetches all that one stream consists of for a player of its own mind. By itself libmpv tells of a refused login only
- * that it "failed to open", and it would send headers that are meant for one host to all others too.
+ * Fetches one stream with all its parts for players other than our page's, such as libmpv. By itself libmpv would only
+ * tell that it "failed to open", and send headers that are meant for one host to all others, too.
  */
 export class StreamRelay {
-  /** What went wrong, until something works again. */
+  /** The last failure, or null since something has worked again. */
   failure: StreamFailure | null = null
   readonly #client: HttpClient
   readonly #address: string
@@ -22,14 +22,14 @@ export class StreamRelay {
   readonly #named = new NamedAddresses()
   #film: RemoteFile | null = null
 
-  /** Who plays the stream finds us at `ownAddress`. */
+  /** `ownAddress` is where the player reaches this relay. */
   constructor(client: HttpClient, address: string, ownAddress: string) {
     this.#client = client
     this.#address = address
     this.#ownAddress = ownAddress
   }
 
-  /** What is opened there. */
+  /** The address that the player opens. */
   get address(): string {
     return `${this.#ownAddress}stream${extensionOf(this.#address)}`
   }
@@ -44,7 +44,7 @@ export class StreamRelay {
       else await this.#pass(url, request, response, closed.signal)
       this.failure = null
     } catch (error) {
-      // The player asks for another place of a film before it leaves the last one, which then ends.
+      // When a player jumps in a film, its next request cancels the last one. That is no failure.
       const isReplaced = error instanceof HttpFailure && error.kind === 'cancelled'
       if (closed.signal.aborted) return
       if (!isReplaced) this.failure = streamFailureOf(error, 'network')
@@ -55,7 +55,7 @@ export class StreamRelay {
   }
 
   async #pass(url: string, request: IncomingMessage, response: ServerResponse, signal: AbortSignal) {
-    // It asks for the rest of everything, and providers answer oddly.
+    // libmpv asks so for everything, and some providers answer oddly to that.
     const range = request.headers.range === 'bytes=0-' ? undefined : request.headers.range
     const stopping = new AbortController()
     const stop = () => stopping.abort()
@@ -71,7 +71,7 @@ export class StreamRelay {
     }
     const { 'content-type': type, 'content-range': part, 'accept-ranges': ranges } = answer.headers
     const length = lengthOf(answer)
-    // libmpv leaps about in a film only where the provider can follow.
+    // libmpv jumps about in a film if the provider knows ranges. `RemoteFile` does that over one connection.
     if (url === this.#address && !range && ranges && length !== Infinity) {
       signal.removeEventListener('abort', stop)
       this.#film = new RemoteFile(this.#client, url, length, answer, stopping)
@@ -79,7 +79,7 @@ export class StreamRelay {
     }
     this.failure = null
     response.writeHead(answer.status, {
-      // Some providers call everything a playlist.
+      // Some providers declare everything as a playlist.
       ...(type && !/mpegurl/i.test(type) && { 'Content-Type': type }),
       ...(length !== Infinity && { 'Content-Length': length }),
       ...(ranges && { 'Accept-Ranges': ranges }),
@@ -95,7 +95,7 @@ export class StreamRelay {
     if (pathname === new URL(this.address).pathname) return this.#address
     const named = searchParams.get('url')
     if (named !== null && this.#named.has(named)) return named
-    // Lists other than those of HLS pass as they are: they may name what lies beside them.
+    // Only HLS playlists are rewritten. Others may name files that lie beside them.
     const name = pathname.slice(new URL(this.#ownAddress).pathname.length)
     const beside = URL.parse(name + search, this.#address)
     return beside?.href.startsWith(new URL('.', this.#address).href) ? beside.href : null
