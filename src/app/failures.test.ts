@@ -19,7 +19,7 @@ afterEach(async () => {
 const hasFocus = (page: Page) => page.locator('[data-focused]').waitFor()
 const location = (page: Page) => new URL(page.url()).pathname
 
-test('a channel that can’t be drawn costs its row, and the user passes it', async () => {
+test('a channel that can’t be drawn only loses its own row, and the focus passes over it', async () => {
   const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
   const [[name]] = connection.values('SELECT name FROM channels WHERE id = 3') as [[string]]
   const rename = (name: string | Buffer) => connection.run('UPDATE channels SET name = ? WHERE id = 3', [name])
@@ -109,7 +109,7 @@ test('a tap leads out of a broken program, but not the touch that has broken it'
   await page.getByText('Sport 2 HD').first().waitFor()
 })
 
-test('settings that can’t be read at the start show the page too, and OK tries again', async () => {
+test('settings that can’t be read at the start show a broken program, and OK tries again', async () => {
   const failure = Object.assign(new Error('read error'), { code: 'EIO' })
   const preferences = program.host.services.preferences as PreferencesService
   const reading = vi.spyOn(preferences, 'readAll').mockRejectedValue(failure)

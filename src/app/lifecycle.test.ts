@@ -24,7 +24,7 @@ test.each([
   expect(isLocked).toBe(expected)
 })
 
-test('a picture above other windows is watched, and no longer than it is there', () => {
+test('picture-in-picture counts as watched, as long as it is open', () => {
   vi.useFakeTimers()
   const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
   vi.stubGlobal('document', page)

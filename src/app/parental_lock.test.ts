@@ -174,7 +174,7 @@ test.each<{ opens: string | RegExp; location: string; open: (page: Page) => Prom
   await page.locator('[data-focused]').first().waitFor()
 })
 
-test('marked channels are let go by the lock: nothing more is done to those that it hides', async () => {
+test('the lock ends the selection of channels, so that nothing is done to those that it hides', async () => {
   await lock(false)
   const page = await program.open('/live')
   await throughMenu('Edit channels')(page)

@@ -57,7 +57,7 @@ function printLine(line: string) {
   if (unsentLines.push(line) === 1) queueMicrotask(sendLines)
 }
 
-/** Sends the logged lines to the host, once that is connected. If it fails, nothing is lost: the console has them, too. */
+/** Sends the logged lines to the host, once that is connected. Failures do no harm: the console has the lines, too. */
 function sendLines() {
   if (host && unsentLines.length > 0) host.platform.log.print(unsentLines.splice(0)).catch(() => {})
 }

@@ -12,8 +12,8 @@ const longestFrames = 60
 const [mass, stiffness, damping] = [1, 500, 28]
 
 /**
- * The positions of a spring on its way, one for each frame, always between 0 and 1. `speed` is the one at the start: 1
- * would take it from 0 to 1 in a second.
+ * The positions of a spring on its way, one for each frame, always between 0 and 1. `speed` is how fast it is at the
+ * start: with 1, the whole way would take a second.
  */
 export function springFrames(from: number, to: number, speed = 0): number[] {
   const frames = [from]

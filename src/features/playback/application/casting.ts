@@ -63,7 +63,7 @@ export const castSession = provider('castSession', (ref): Async<CastSession | nu
   return valueOr(session, null)?.isLeft ? data(null) : session
 })
 
-/** A receiver that still plays what was sent there before the program ended, or lost it. */
+/** A receiver that still plays what was sent there before the program ended, or lost the connection to it. */
 export const leftReceiver = provider('leftReceiver', (ref) => {
   const session = valueOr(ref.watch(receiverSession), null)
   return session?.isLeft ? session : null
@@ -78,7 +78,7 @@ export const canCast = provider(
   { keepMs: 0 },
 )
 
-/** The receivers in the local network, asked for while somebody watches. */
+/** The receivers in the local network. They are searched for as long as somebody watches this. */
 export const castDevices = provider(
   'castDevices',
   (ref: Ref<Async<CastDevice[]>>) => {

@@ -45,7 +45,7 @@ test('a focused channel plays small and muted, and tells that its host works', a
   expect(statuses().at(-1)).toEqual(['playing', sport])
 })
 
-test('of two channels focused quickly only the second one opens; one that was left does not', async () => {
+test('of two channels focused quickly only the second one opens, and a channel that was left does not', async () => {
   await Promise.all([preview.preview(news, true), preview.preview(sport, true)])
   expect(tv.engine.opened).toEqual(['http://tv.test/sport.ts'])
   const opening = preview.preview(news, true)
@@ -74,7 +74,7 @@ test('a refused preview says so, and tries on ever more seldom until it plays', 
   expect(preview.state.status).toBe('playing')
 })
 
-test('a channel that is refused because of the one before comes without a word', async () => {
+test('a channel that is refused because the last one still counts is opened again without a message', async () => {
   await preview.preview(news, true)
   tv.engine.fail('concurrent', { mayPass: true })
   expect(preview.state.status).toBe('loading')

@@ -42,7 +42,7 @@ export class ChannelPreviewController extends PicturePlayer {
   #isHeard = () => false
   #progress = new PlaybackProgress()
   readonly #retries = new PreviewRetries()
-  #isHostPraised = false
+  #isHostReported = false
   #watchdog: ReturnType<typeof setInterval> | undefined
   #stopWatch = () => {}
   #isAway = false
@@ -159,7 +159,7 @@ export class ChannelPreviewController extends PicturePlayer {
   #listenTo(source: LiveChannelSource, isNewest: () => boolean) {
     this.#source = source
     this.#isHeard = isNewest
-    this.#isHostPraised = false
+    this.#isHostReported = false
     this.#progress = new PlaybackProgress()
     this.tracks.startOver()
     clearInterval(this.#watchdog)
@@ -173,14 +173,15 @@ export class ChannelPreviewController extends PicturePlayer {
     let before = valueOr(this.container.read(mask), undefined)
     const isRecording = isPlaylistRecording(playlist.id)
     const stops = [
-      // A channel that the lists leave out from now on goes. One that was hidden before stays: the user may be editing.
+      // Closes a channel that the lists leave out from now on. One that was hidden before stays: while the lists are
+      // edited, the user may look at it.
       this.container.listen(mask, () => {
         const now = valueOr(this.container.read(mask), undefined)
         const leaves = now === 'locked' || (now === 'hidden' && before === null)
         before = now
         if (leaves && this.#state.channelId === channel.id) this.release()
       }),
-      // A recording that ends may have needed the connection.
+      // A preview that has failed is opened again after a recording, which may have needed the connection.
       this.container.listen(isRecording, () => this.container.read(isRecording) || this.#retryFailed()),
     ]
     this.#stopWatch = () => stops.forEach((stop) => stop())
@@ -214,8 +215,8 @@ export class ChannelPreviewController extends PicturePlayer {
 
   #onPosition(positionMs: number) {
     this.#progress.notePosition(positionMs)
-    if (this.#isHostPraised || positionMs <= 0 || this.#state.status === 'error') return
-    this.#isHostPraised = true
+    if (this.#isHostReported || positionMs <= 0 || this.#state.status === 'error') return
+    this.#isHostReported = true
     this.container
       .read(platform)
       .networkHealth.reportHostSuccess(hostOf(this.#source))

@@ -37,13 +37,13 @@ const lockOfKey = keyed('lockOfKey', (ref: Ref<Async<Provider<boolean>>>, key: s
     const { categories, recordings } = ref.read(appDatabase)
     if (kind === 'recording') {
       const row = await recordings.findById(Number(id))
-      return row ? isRecordingLocked(lockKeyOf(recordingFromRow(row))) : isLockedAway(nobodyKnows)
+      return row ? isRecordingLocked(lockKeyOf(recordingFromRow(row))) : isLockedAway(missingEntry)
     }
     const categoryKind = categoryKinds[kind]
     const found = typeof id === 'number' ? id : await categories.findContentId(categoryKind, playlistId!, id)
-    return isLockedAway(found === null ? nobodyKnows : { kind: categoryKind, id: found })
+    return isLockedAway(found === null ? missingEntry : { kind: categoryKind, id: found })
   }),
 )
 
 /** Stands for an entry without a row, such as one that a refresh has removed: no row has this id. */
-const nobodyKnows: CatalogueEntry = { kind: 'live', id: 0 }
+const missingEntry: CatalogueEntry = { kind: 'live', id: 0 }

@@ -39,7 +39,7 @@ test('the pane follows the focus once that rests, and stays with the channel tha
   vi.advanceTimersByTime(1000)
   expect(shown()).toBe(5)
 
-  // Another category, in which nothing had the focus yet.
+  // The user goes to another category, in which no row has had the focus yet.
   c.set(previewed, null)
   c.set(listed, data(all.slice(1)))
   vi.advanceTimersByTime(220)

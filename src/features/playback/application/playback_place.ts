@@ -40,7 +40,7 @@ export class PlaybackPlace {
     this.#resume = new ResumeSeek((positionMs) => engine()!.seek(positionMs))
     this.#record = new ViewingRecord(
       container,
-      // Until the engine has gone to the target, its own position says nothing.
+      // Until the engine has gone to where the source is to go on, its own position says nothing.
       () => this.#resume.targetMs ?? ('positionMs' in now.state ? (engine()?.positionMs ?? null) : null),
     )
   }

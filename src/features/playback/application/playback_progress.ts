@@ -16,7 +16,7 @@ export class PlaybackProgress {
   #audioFrames: number | null = null
   /** How much has played since the source was opened, or since the last pause. */
   playedMs = 0
-  /** A live stream was said to end while it still played; only frames and positions prove that it goes on. */
+  /** Whether a live stream was said to end while it played. Then only frames and positions prove that it goes on. */
   isEndSuspected = false
 
   get positionMs() {
@@ -41,7 +41,7 @@ export class PlaybackProgress {
     this.startAt(this.#positionMs)
   }
 
-  /** True when playback has gone on from where it was; a jump proves nothing. */
+  /** True if playback has moved on by itself. A jump proves nothing. */
   notePosition(positionMs: number): boolean {
     const step = positionMs - this.#positionMs
     if (step === 0) return false
@@ -53,7 +53,7 @@ export class PlaybackProgress {
     return step > 0 && !isJump
   }
 
-  /** True when frames have been shown or heard since the last time. */
+  /** True if frames have been shown or heard since the last call. */
   noteStats({ renderedFrames, renderedAudioFrames, framesPerSecond, videoBitrateKbps }: PlaybackStats): boolean {
     this.frozen.noteFrames(renderedFrames, renderedAudioFrames)
     if (renderedFrames === null && renderedAudioFrames === null) {

@@ -41,7 +41,7 @@ export class PlaybackRecovery {
   readonly #opening: PlaybackOpening
   readonly #cascade = new ReconnectCascade()
   readonly #chances = new SecondChances()
-  /** The live channel that was seen since the user chose it. */
+  /** The live channel, if it has been seen since the user chose it. */
   #seen: PlaybackSource | null = null
   #watchdog: ReturnType<typeof setInterval> | undefined
 

@@ -147,7 +147,7 @@ export class PlayerController extends PicturePlayer {
     await (this.state.phase === 'paused' ? this.resume() : this.pause())
   }
 
-  /** Jumps to a position, or in an archive to the next one that its addresses can name. Never in a live channel. */
+  /** Jumps to a position, or in an archive to the next one that its addresses can name. A live channel never jumps. */
   async seekTo(positionMs: number) {
     const { source, state } = this
     const { engine } = this.slot

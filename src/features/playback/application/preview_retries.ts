@@ -19,7 +19,7 @@ export class PreviewRetries {
     this.#playsSince ??= performance.now()
   }
 
-  /** The next try. The first one is quick and silent if the stream has played, or was refused for what may pass. */
+  /** The next try. The first one is quick and silent if the stream has played, or if the refusal may pass. */
   next(mayPass: boolean): { delayMs: number; isSilent: boolean } {
     const hasPlayed = this.#playsSince !== null
     if (hasPlayed && performance.now() - this.#playsSince! >= steadyMs) this.#failures = 0

@@ -32,7 +32,7 @@ export class SecondChances {
 export interface Situation {
   /** Whether the stream has failed before, and hasn't played for long since. */
   readonly isReconnecting: boolean
-  /** The picture still moves. */
+  /** Whether the picture still moves. */
   readonly isPlaying: boolean
   /** Whether a live channel has been seen since the user chose it. Then it is to come back, whatever happens. */
   readonly hasPlayed: boolean
@@ -48,13 +48,13 @@ export function remedyFor(
   if (passes === 'openedAnew' && chances.take('transient')) return 'openAgain'
   if (!hasPlayed && !mayPass && passes !== 'byItself') {
     if (kind === 'gone') return 'reportMissing'
-    // The host has already tried again if the failure may pass.
+    // `perhaps`: the host has already tried again, so the player doesn't.
     if (passes !== 'perhaps' || !isReconnecting) return 'giveUp'
   }
   return isPlaying && passes === 'byItself' ? 'waitForRecovery' : 'reconnect'
 }
 
-/** Whether more tries would hardly bring another answer, so that the user is told the reason now. */
+/** Whether the next try will most likely fail in the same way, so that the user is told the reason now. */
 export function isReasonClear({ kind, mayPass }: StreamFailure, attempt: number): boolean {
   const { passes } = failureTable[kind]
   if (attempt > 1) return passes === 'never' || passes === 'perhaps'

@@ -91,7 +91,7 @@ test.each([
   expect(buildCatchupUrl(xtream, channel, programme, zoneOfServer)).toContain(`/60/${time}/`)
 })
 
-test('no address has words left in it', () => {
+test('a template with a word that nobody knows gives no address', () => {
   const odd = { ...channel, catchupSource: 'http://a/{utc}/{foo}' }
   expect(() => buildCatchupUrl(m3u, odd, programme)).toThrow(CatchupUrlError)
 })

@@ -2,7 +2,7 @@
 const catchUpRate = 1.02
 const toleratedSeconds = 1.5
 
-/** Plays a live picture that has fallen behind a little faster, until it has caught up. */
+/** When a live picture has fallen behind, plays it slightly faster until it has caught up. */
 export class LiveLag {
   readonly #video: HTMLVideoElement
   /** How much of the stream was buffered when it began to play. */

@@ -42,7 +42,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     super()
     this.#media = media
     this.#bufferSeconds = bufferSeconds
-    // Chromium leaves these codecs to the machine's own decoders. Streams that it can't decode go through ffmpeg.
+    // Chromium leaves these codecs to the machine's own decoders. If the user doesn't want those, ffmpeg takes over.
     this.#decodes = hardwareDecoding ? extraCodecs() : []
     if (isSlowDevice) this.#decodes.push('video/avc;interlaced')
     this.#port = media.port()

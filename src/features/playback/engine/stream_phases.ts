@@ -34,7 +34,7 @@ interface ChangingStream extends AnyStream {
 
 /** The host has said what to play. */
 interface SourceStream extends AnyStream {
-  /** `starting`: the player is being made, or waits for the position to begin at. `over`: the whole source has played. */
+  /** `starting`: the player is being made, or waits for the position to begin at. `over`: all has played. */
   readonly phase: 'starting' | 'shown' | 'over'
   readonly source: Source
   /** The position for which the picture waits. Null once it has begun there, or if it may begin anywhere. */
@@ -43,7 +43,7 @@ interface SourceStream extends AnyStream {
   readonly zeroSeconds: number
   /** What the stream's own clock shows at the same moment. Null if the stream didn't go through ffmpeg. */
   readonly clockSeconds: number | null
-  /** Where the player of a film or playlist was told to begin. */
+  /** Where the player of a file or HLS list was told to begin. */
   readonly startSeconds: number
   /** What follows after the buffer. If it is a failure, the buffer is still played to its end. */
   readonly rest: 'more' | 'nothing' | StreamFailure

@@ -41,7 +41,7 @@ export abstract class VideoEngine extends EngineSignals {
     this.#picture.setAspect(mode)
   }
 
-  /** Does nothing: a `<video>` always counts, at no cost. */
+  /** Does nothing: the statistics of a `<video>` cost nothing. */
   setStatsEnabled() {}
 
   async applyLiveOpenTuning() {

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useSyncExternalStore, type ReactNode } from 'r
 import type { PicturePlayer } from '../application/picture_player.ts'
 import styles from './player_picture.module.css'
 
-/** The picture of a player or the preview, as large as its parent. It moves to the newest `PlayerPicture` unbroken. */
+/** The picture of a player or the preview, as large as its parent. A newer `PlayerPicture` takes it without a break. */
 export function PlayerPicture({
   player,
   soundOnly,
