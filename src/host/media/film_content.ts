@@ -6,8 +6,8 @@ import { codecOf, conversionOf, dropUnplayable, isFirstOfKind, needsFfmpeg, plan
 import { noTracks, tracksOfFile, type Tracks } from './tracks.ts'
 
 /**
- * A film or recording. The browser reads it itself where it can. Its `<video>` doesn't know some containers and codecs,
- * nor a second sound track: for these ffmpeg makes a transport stream, from any place of the film.
+ * A film, which the browser reads itself if possible. Its `<video>` doesn't know some containers and codecs, nor a
+ * second sound track. For these ffmpeg makes a transport stream, from any place of the film.
  */
 export class FilmContent implements MediaContent {
   readonly #context: SessionContext
@@ -16,7 +16,7 @@ export class FilmContent implements MediaContent {
   #tracks: Tracks = noTracks
   #durationSeconds: number | null = null
   #hasKnownForm = true
-  /** AVI only tells in which order pictures are decoded: to show them right, each must be. */
+  /** AVI tells the order in which pictures are decoded, but not when they are shown. So they can't just be copied. */
   #isAvi = false
 
   constructor(context: SessionContext, file: FilmFile, isRadio = false) {
@@ -25,7 +25,7 @@ export class FilmContent implements MediaContent {
     this.#isRadio = isRadio
   }
 
-  /** Finds the tracks. A radio station is left to the browser, and so is all without ffmpeg. */
+  /** Finds the tracks. Radio stations are left to the browser, and so is everything if ffmpeg isn't installed. */
   async examine() {
     if (this.#isRadio) return
     const { ownAddress, signal, tell } = this.#context
@@ -41,7 +41,7 @@ export class FilmContent implements MediaContent {
       })
     if (!probed) return
     this.#tracks = tracksOfFile(probed)
-    // Of a transport stream only its end tells.
+    // Only the end of a transport stream tells its length, and a sequential file can't be read from there.
     const isLengthKnown = !this.#file.isSequential || !/mpeg/.test(probed.format.format_name)
     this.#durationSeconds = (isLengthKnown && Number(probed.format.duration ?? 0)) || null
     this.#hasKnownForm = /mov|matroska|ogg|mp3|flac|wav/.test(probed.format.format_name)
@@ -57,7 +57,7 @@ export class FilmContent implements MediaContent {
     )
     const { size, isSequential } = this.#file
     const durationSeconds = this.#durationSeconds
-    // The browser could go nowhere in it.
+    // The browser couldn't jump in a sequential file. With a copy by ffmpeg, the user can.
     const isBetterCopied = isSequential && durationSeconds !== null && !needsFfmpeg(plan, this.#context.request.decodes)
     const isRefused = choice.isRefused && this.#tracks !== noTracks
     const isAsBrowsersWish = this.#hasKnownForm && isReadable && !isRefused && !isBetterCopied
@@ -80,7 +80,7 @@ export class FilmContent implements MediaContent {
       copies: conversion.video.copies && !this.#isAvi,
       filter: copyFilters[plan.video!.mime],
     }
-    // The browser doesn't say which of them is damaged.
+    // The browser doesn't say whether it refused the picture or the sound, so both are converted.
     const audio = conversion.audio && { ...conversion.audio, copies: conversion.audio.copies && !choice.isRefused }
     const { isSequential } = this.#file
     const stopping = new AbortController()
@@ -92,7 +92,7 @@ export class FilmContent implements MediaContent {
       if (this.#file.isSequential === isSequential) throw error
     })
     if (!begun || this.#file.isSequential !== isSequential) {
-      // The provider turned out to know no ranges, which ffmpeg was promised.
+      // The provider turned out to know no ranges, though ffmpeg was told that it does. So ffmpeg begins anew.
       stopping.abort()
       begun = await begin(signal)
     }
@@ -115,7 +115,7 @@ export class FilmContent implements MediaContent {
   }
 }
 
-/** Some seconds on a good line, when all up to a place must be read. */
+/** How far a jump may lead in a sequential file, where everything before it is read. Some seconds on a good line. */
 const mostReadOnBytes = 64 * 1024 * 1024
 
 const copyFilters: Readonly<Record<string, string>> = {

@@ -7,9 +7,9 @@ import { isFromConverter } from './ffmpeg.ts'
 /** A film or recording that can be read from any place. */
 export interface FilmFile {
   readonly size: number
-  /** The provider knows no ranges: whoever wants another place has to wait for all that comes before it. */
+  /** The provider knows no ranges. To read from another place, everything before it has to come first. */
   readonly isSequential?: boolean
-  /** Whether reading can begin there at once. */
+  /** Whether reading can begin at this place at once. */
   canBeginAt?(at: number): Promise<boolean>
   read(from: number, signal: AbortSignal): AsyncIterable<Uint8Array>
 }
@@ -18,14 +18,14 @@ export function localFile(path: string, size: number): FilmFile {
   return { size, read: (start, signal) => createReadStream(path, { start, signal }) }
 }
 
-/** Without bound for what has no end. Some live streams claim to be longer than anything. */
+/** The length of a file in bytes, or `Infinity` for a stream. Some live streams claim to be longer than anything. */
 export function lengthOf({ headers }: HttpResponse): number {
   const [, whole] = /^bytes 0-\d+\/(\d+)$/.exec(headers['content-range'] ?? '') ?? []
   const length = Number(whole ?? headers['content-length'])
   return length > 0 && length < 2 ** 50 ? length : Infinity
 }
 
-/** Answers with the part that is asked for. */
+/** Answers with the part of the film that is asked for. */
 export async function sendFilm(
   file: FilmFile,
   request: IncomingMessage,
@@ -37,7 +37,7 @@ export async function sendFilm(
   const start = Number(from)
   const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
   if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
-  // ffmpeg looks at the end of a film, but can do without. It would wait for gigabytes, and the page for it.
+  // ffmpeg looks at the end of a film, but can do without. It isn't to wait for gigabytes that come before that.
   if (isFromConverter(request) && start > 0 && file.canBeginAt && !(await file.canBeginAt(start))) {
     return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
   }
@@ -63,20 +63,20 @@ interface Connection {
   readonly body: ReadableStreamDefaultReader<Uint8Array>
   readonly part: { readonly from: number; to: number; readonly chunks: Uint8Array[] }
   isAwaited: boolean
-  /** What comes next, while somebody waits for it. */
+  /** The next piece, while somebody waits for it. */
   next: Promise<Uint8Array | undefined> | null
 }
 
-/** ffmpeg and the player look at the beginning and the end of a film, one after the other. */
+/** How much of a film is kept in memory. ffmpeg and the player read its beginning and end one after the other. */
 const mostKeptBytes = 12 * 1024 * 1024
-/** The index of many films stands at their end, and is read for each jump. */
+/** How much of a film's end is kept in any case. Many films have their index there, which is read for each jump. */
 const mostKeptEndBytes = 8 * 1024 * 1024
-/** Reading on costs less than a new request. */
+/** How far ahead a place may be to be reached by reading on, which takes less time than a new request. */
 const mostSkippedBytes = 512 * 1024
 
 /**
- * A film at the provider, read over one connection at a time: another place ends the old request, and who goes on where
- * the last reader stopped takes its connection.
+ * A film at the provider, read over one connection at a time. Reading from another place ends the old request. A reader
+ * that goes on where the last one stopped takes over its connection.
  */
 export class RemoteFile implements FilmFile {
   readonly size: number
@@ -88,7 +88,7 @@ export class RemoteFile implements FilmFile {
   #stopping: AbortController
   #connection: Connection | null = null
 
-  /** `answer` is that to a request for the whole film, which `stopping` ends. */
+  /** `answer` is the provider's answer to a request for the whole film. `stopping` ends that request. */
   constructor(
     client: HttpClient,
     address: string,
@@ -110,7 +110,7 @@ export class RemoteFile implements FilmFile {
     try {
       await this.#connect(at)
     } catch (error) {
-      // Who reads there tries once more.
+      // `read` tries once more.
       if (!(error instanceof HttpFailure) || error.kind === 'cancelled') throw error
     }
     return !this.isSequential
@@ -124,7 +124,8 @@ export class RemoteFile implements FilmFile {
       try {
         chunk = this.#keptFrom(at) ?? (await this.#receive(at, signal))
       } catch (error) {
-        // Connections break, above all those that stood still for long. Another place has taken a cancelled one over.
+        // Connections break, above all after a long pause: then a new one goes on here. A cancelled one was ended by
+        // another reader, and isn't replaced.
         const isBroken = error instanceof HttpFailure && error.kind !== 'cancelled'
         if (!isBroken || brokeAt === at) throw error
         brokeAt = at
@@ -150,7 +151,7 @@ export class RemoteFile implements FilmFile {
     const open = this.#connection
     const connection = this.#isAhead(open, at) ? open : await this.#connect(at)
     const stopping = this.#stopping
-    // The next reader needs it, where no other connection leads to the same place.
+    // In a sequential file the connection stays for the next reader: no new one would lead to the same place.
     const stop = () => this.isSequential || stopping.abort()
     signal.addEventListener('abort', stop)
     connection.isAwaited = true
@@ -176,7 +177,7 @@ export class RemoteFile implements FilmFile {
     return this.isSequential || (!open.isAwaited && at - open.at <= mostSkippedBytes)
   }
 
-  /** For all who wait: a reader may have left meanwhile. */
+  /** Reads the next piece for all readers that wait for it, since the one that asked first may have left. */
   #next(connection: Connection): Promise<Uint8Array | undefined> {
     connection.next ??= connection.body
       .read()
@@ -195,10 +196,10 @@ export class RemoteFile implements FilmFile {
     this.#stopping = stopping
     const headers = { Range: `bytes=${at}-` }
     const answer = await this.#client({ url: this.#address, headers, signal: stopping.signal })
-    // Some send the whole film whatever they are asked for.
+    // Some providers send the whole film, whatever part they are asked for.
     if (answer.status === 206) return this.#take(answer, at)
     if (at > 0) this.isSequential = true
-    // All of it comes once more.
+    // The whole film comes once more, so the kept parts aren't needed.
     if (this.isSequential) this.#parts.length = this.#keptBytes = 0
     return this.#take(answer, 0)
   }

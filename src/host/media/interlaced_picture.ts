@@ -1,8 +1,9 @@
 const startCode = Buffer.from([0, 0, 1])
 
 /**
- * Whether the pictures of an H.264 stream may be woven of two moments, as in much of broadcast HD: where something moves,
- * its edges look like combs. Told by the head that comes with each complete picture; none where `unit` has no such head.
+ * Whether an H.264 stream may be interlaced, as much of broadcast HD is. Its pictures are then woven of two moments,
+ * and show stripes where something moves. Read from the head that comes with each complete picture. Null if `unit` has
+ * no such head.
  */
 export function isInterlacedH264(unit: Buffer): boolean | null {
   let at = unit.indexOf(startCode)
@@ -18,7 +19,7 @@ export function isInterlacedH264(unit: Buffer): boolean | null {
   return Number.isNaN(isProgressive) ? null : isProgressive === 0
 }
 
-/** By the fields that come before the one in question. */
+/** Reads a head up to the field that tells whether pictures are progressive. Fields before it have no fixed length. */
 class HeadReader {
   readonly #bits: string
   #at = 0
@@ -67,7 +68,7 @@ class HeadReader {
     return Number.parseInt(this.#bits.slice(this.#at, (this.#at += length)), 2)
   }
 
-  /** As many zeros as it has further digits come first. */
+  /** Reads a number of any length. Before its first 1 come as many zeros as there are digits after that. */
   #number() {
     const zeros = this.#bits.indexOf('1', this.#at) - this.#at
     this.#at = zeros < 0 ? Infinity : this.#at + zeros

@@ -26,7 +26,7 @@ afterAll(async () => {
 
 const channel = () => `${provider.address}/live/demo/demo/1.ts`
 
-/** The first thing that is told of a stream. */
+/** Opens a stream, and gives its first event. */
 async function open(address: string): Promise<MediaEvent> {
   const stopping = new AbortController()
   const told = Promise.withResolvers<MediaEvent>()
@@ -38,7 +38,7 @@ async function open(address: string): Promise<MediaEvent> {
   return event
 }
 
-/** Also free for TCP, most likely. */
+/** A port that is free for UDP, and most likely for TCP, too. */
 async function freePort() {
   const socket = createSocket('udp4').bind(0, '127.0.0.1')
   await once(socket, 'listening')
@@ -60,7 +60,7 @@ test.each([
     stdio: 'ignore',
   })
   onTestFinished(() => void sender.kill('SIGKILL'))
-  // The first tries may come before the sender.
+  // The first attempts may come before the sender is ready.
   await expect.poll(() => open(address)).toMatchObject(tracks)
 })
 

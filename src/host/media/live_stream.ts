@@ -4,25 +4,25 @@ import { hasUnknownPictures, TransportStreamReader, type ElementaryStream, type 
 
 interface Piece {
   readonly packets: Buffer
-  /** None before the first. */
+  /** The programme that the piece belongs to, or null before the first one. */
   readonly programme: Programme | null
   /** Stream time at the end of the piece. */
   readonly seconds: number
-  /** How many bytes the stream had there. */
+  /** How many bytes had come at the end of the piece. */
   readonly bytes: number
 }
 
-/** So much may wait for the player before the provider has to. */
+/** How much may wait for the player. Beyond that the provider has to wait. */
 const mostWaitingBytes = 24 * 1024 * 1024
 const mostEarlyBytes = 8 * 1024 * 1024
 const mostPieceBytes = 64 * 1024
-/** Longer than any stream of a programme pauses. */
+/** How long to wait for tracks that the tables name. None that is sent pauses for so long. */
 const mostUnclearSeconds = 2
 const mostKeptBytes = 32 * 1024 * 1024
 
 /**
- * A transport stream as the provider sends it, over one connection, however often a player or a decoder starts anew:
- * what was sent last is kept for them.
+ * A transport stream as the provider sends it, over one connection. The last part is kept, so that a player or decoder
+ * can start anew without another connection.
  */
 export class LiveStream {
   /** How much of what was sent stays here for the next reader. */
@@ -30,13 +30,13 @@ export class LiveStream {
   /** How long readers have waited for the provider. */
   waitedMs = 0
   readonly reader = new TransportStreamReader()
-  /** The first was sent, and only tells where the others begin. */
+  /** The kept pieces. The first one was sent already, and only tells where the others begin. */
   readonly #pieces: Piece[] = [{ packets: Buffer.alloc(0), programme: null, seconds: 0, bytes: 0 }]
-  /** The place in `#pieces` of what is sent next. */
+  /** The index in `#pieces` of the piece that is sent next. */
   #next = 1
-  /** Stream time at which the present reader began. */
+  /** The stream time at which the present reader began. */
   #readFrom = 0
-  /** The programme without what the tables name and nobody sends. */
+  /** The present programme, without tracks that its tables name and nobody sends. */
   #programme: Programme | null = null
   #unclearSince: number | null = null
   #bytes = 0
@@ -53,7 +53,7 @@ export class LiveStream {
     )
   }
 
-  /** Leaves out the beginning, as far as that comes in time. Gives how much it was. */
+  /** Leaves out the stream's first seconds, as far as they come within `withinMs`. Returns how many were left out. */
   async leaveOut(seconds: number, withinMs: number): Promise<number> {
     const until = performance.now() + withinMs
     for (;;) {
@@ -64,17 +64,17 @@ export class LiveStream {
     }
   }
 
-  /** The next reader begins where the player of the present one is: after so many seconds of what it got. */
+  /** Lets the next reader begin where the player of the present one is, which has played so many seconds. */
   goBackTo(playedSeconds: number) {
     while (this.#next > 1 && this.#sent.seconds > this.#readFrom + playedSeconds) this.#next--
   }
 
-  /** The stream has ended, and all of it has been sent. */
+  /** Whether the stream has ended, and all of it has been sent. */
   get isRead(): boolean {
     return this.#end !== null && this.#next === this.#pieces.length
   }
 
-  /** What the next piece belongs to, or none at the end. Fails with what broke the stream. */
+  /** The programme of the next piece, or null at the stream's end. Fails with what broke the stream. */
   async nextProgramme(): Promise<Programme | null> {
     return (await this.#peek())?.programme ?? null
   }
@@ -135,7 +135,7 @@ export class LiveStream {
     this.#early = []
   }
 
-  /** Players wait for all that tables name. None until it is clear what comes. */
+  /** The programme with the tracks that really come: players wait for all that are named. Null until that is clear. */
   #findProgramme(): Programme | null {
     const { programme, seconds } = this.reader
     if (!programme) return null

@@ -220,10 +220,7 @@ export class MediaSession {
     }
   }
 
-  /**
-   * Leaves out subtitles or sound that ffmpeg can't read, so that the picture goes on. False if that can't be the
-   * cause.
-   */
+  /** Leaves out subtitles or sound that ffmpeg can't read, so that the picture goes on. False if there are none. */
   #leaveOutTrack(error: unknown): boolean {
     const { video, audio, subtitle } = this.#content!.present(this.#choice)
     if (!(error instanceof StreamError) || error.failure.kind !== 'decode' || !video || !(subtitle ?? audio))

@@ -30,9 +30,7 @@ interface Fate {
   lostTurns: number
   /** How many streams the account seems to allow, as far as this one's refusals tell. */
   limit: number
-  /**
-   * The limit that is known since one stream more has ended a recording. Beyond it, other recordings may not even ask.
-   */
+  /** The limit that was found when one stream more ended a recording. Beyond it, other recordings may not even ask. */
   provenLimit: number
   /** When the recording was first refused since its last stream, or null if it wasn't. */
   refusedAt: number | null

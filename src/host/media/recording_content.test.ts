@@ -12,7 +12,7 @@ beforeAll(async () => {
 })
 afterAll(() => rm(folder, { recursive: true }))
 
-/** Pieces of a channel, each with the clock at its beginning, one after the other as they came. */
+/** Records pieces of a channel into one file. `clock` is the time of the channel's clock at a piece's beginning. */
 async function record(...pieces: { seconds: number; clock: number }[]) {
   const path = join(folder, '1.ts')
   const piece = join(folder, 'piece.ts')
@@ -68,10 +68,10 @@ for (const { name, pieces } of [
     expect(whole).toMatchObject({ start: 0, isOver: true })
     expect(Math.abs(whole.end - 60)).toBeLessThan(1.5)
     const rest = await play(50)
-    // Some seconds early, for the first picture that needs no others.
+    // The stream begins some seconds early, with a key frame.
     expect(rest.start).toBeGreaterThan(35)
     expect(rest.start).toBeLessThan(48)
-    // What comes before that one isn't counted.
+    // What comes before the key frame isn't counted.
     expect(Math.abs(rest.end - 60)).toBeLessThan(3)
   })
 }

@@ -5,12 +5,12 @@ import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext, StreamPart } from './media_content.ts'
 import { RecordingTimeline } from './recording_timeline.ts'
 
-/** Pictures that need no others come every few seconds, and the player waits for one. */
+/** How long before the wanted place reading begins. Key frames come every few seconds, and the player waits for one. */
 const leadSeconds = 5
 
 /**
- * A recorded channel. It plays as the channel did, so that gaps and leaps of its clock do no harm, but has an end and can be
- * played from any place.
+ * A recorded channel. It is played like the live channel, so that gaps and jumps of its clock do no harm. But it has an
+ * end, and plays from any place.
  */
 export class RecordingContent implements MediaContent {
   readonly #context: SessionContext
@@ -30,7 +30,7 @@ export class RecordingContent implements MediaContent {
     this.#timeline = timeline
   }
 
-  /** None when the file is no transport stream whose length can be told. */
+  /** Opens a recording. Null if the file isn't a transport stream whose length can be found. */
   static async open(context: SessionContext, path: string, size: number): Promise<RecordingContent | null> {
     await using file = await open(path)
     const timeline = await RecordingTimeline.read(file, size)
@@ -46,7 +46,7 @@ export class RecordingContent implements MediaContent {
   }
 
   async *stream(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
-    // When the choice comes a second time, the codecs have changed, and the rest needs another player.
+    // If the same choice comes once more, the codecs have changed, and another player goes on with the rest.
     if (choice !== this.#choice && (this.#choice || choice.atSeconds > 0)) await this.#readFrom(choice.atSeconds)
     this.#choice = choice
     const from = this.#seconds
@@ -85,7 +85,7 @@ export class RecordingContent implements MediaContent {
     this.#seconds = seconds
   }
 
-  /** ffmpeg counts from the channel's own time, its subtitles too. */
+  /** Passes on an event. ffmpeg gives times of the channel's clock, which become times of the recording. */
   #tell(event: MediaEvent) {
     const { tell } = this.#context
     if (event.type === 'start') {

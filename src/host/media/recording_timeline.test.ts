@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { packetBytes } from '../../core/network/transport_packets.ts'
 import { RecordingTimeline } from './recording_timeline.ts'
 
-/** Ten a second, as in a sharp channel. */
+/** The clock comes ten times a second. The bytes between are those of a channel in HD. */
 const bytesBetweenClocks = 400 * packetBytes
 
 test('clocks that stand far apart, and leap, tell the length of a recording', async () => {

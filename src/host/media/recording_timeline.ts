@@ -7,7 +7,7 @@ interface Place {
   readonly seconds: number
 }
 
-/** Where the encoder's clock was read. */
+/** A time of the encoder's clock, and its place in the file. */
 interface Reading {
   readonly byte: number
   readonly ticks: number
@@ -20,8 +20,9 @@ const ticksPerSecond = 90_000
 const ticksInAll = 2 ** 33
 
 /**
- * How long a recorded transport stream is, and where in the file each time stands. Its clock leaps where the stream was gone
- * or an encoder started again, so the first and the last time tell nothing. Only samples are read: it may have gigabytes.
+ * Tells how long a recorded transport stream is, and where in the file each time is. The clock jumps where the stream
+ * was gone or its encoder started again, so its first and last time don't tell the length. Only samples are read, since
+ * the file may have gigabytes.
  */
 export class RecordingTimeline {
   readonly #places: readonly Place[]
@@ -32,7 +33,7 @@ export class RecordingTimeline {
     this.seconds = places.at(-1)!.seconds
   }
 
-  /** None when the file has no clock that could tell. */
+  /** Reads the timeline of a file. Null if the file has no clock. */
   static async read(file: FileHandle, size: number): Promise<RecordingTimeline | null> {
     const cellBytes = Math.max(size / mostCells, leastCellBytes)
     const readings: Reading[] = []
@@ -41,7 +42,7 @@ export class RecordingTimeline {
       if (reading) readings.push(reading)
     }
     const pairs = readings.slice(1).map((to, i) => [readings[i]!, to] as const)
-    // Leaps are rare: the middle one is no place of one.
+    // The clock rarely jumps, so the median rate is that of a place without a jump.
     const rates = pairs.map(([from, to]) => secondsBetween(from, to) / (to.byte - from.byte)).sort((a, b) => a - b)
     const secondsPerByte = rates[rates.length >> 1]
     if (!secondsPerByte) return null
@@ -56,28 +57,31 @@ export class RecordingTimeline {
     return new RecordingTimeline(places)
   }
 
-  /** The last known place that isn't later. */
+  /** The last known place that isn't after this time. */
   placeBefore(seconds: number): Place {
     return this.#places.findLast((place) => place.seconds <= seconds) ?? this.#places[0]!
   }
 }
 
-/** Without a leap between the two, if there is one: it is looked for in ever smaller parts. */
+/**
+ * The seconds that were recorded between two readings. If the clock has jumped between them, the place is looked for in
+ * ever smaller parts, and the jump left out.
+ */
 async function playedBetween(file: FileHandle, from: Reading, to: Reading, secondsPerByte: number): Promise<number> {
   const told = secondsBetween(from, to)
   const bytes = to.byte - from.byte
   const usual = bytes * secondsPerByte
-  // Quiet pictures take few bytes.
+  // The clock may go on faster than the bytes tell: quiet pictures take few bytes.
   if (told < 1.5 * usual + 5) return told
   const middle = bytes < leastCellBytes ? null : await readClock(file, from.byte + bytes / 2, to.byte)
-  // Where there is no clock between the two, they can't come any closer.
+  // Without a reading between the two, the place of the jump can't be found more exactly.
   if (!middle || middle.byte >= to.byte) return usual
   return (
     (await playedBetween(file, from, middle, secondsPerByte)) + (await playedBetween(file, middle, to, secondsPerByte))
   )
 }
 
-/** A clock that goes back has gone far ahead: it has 33 bits. */
+/** The seconds from one reading to the next. The clock has 33 bits, so one that goes back counts as far ahead. */
 const secondsBetween = (from: Reading, to: Reading) =>
   ((to.ticks - from.ticks + ticksInAll) % ticksInAll) / ticksPerSecond
 

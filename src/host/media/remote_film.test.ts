@@ -11,7 +11,7 @@ import { httpTransport } from '../../platform/node/http_transport.ts'
 import { MediaSession } from './media_session.ts'
 import { ProviderConnections } from './provider_connections.ts'
 
-/** Eight seconds and some 16 MB, with the index at the end. No browser plays AC-3. */
+/** A film of eight seconds and some 16 MB, with the index at its end. No browser plays its sound, which is AC-3. */
 const film = (() => {
   const folder = mkdtempSync(join(tmpdir(), 'qorvane-film-'))
   const path = join(folder, 'film.mkv')
@@ -22,7 +22,7 @@ const film = (() => {
   return bytes
 })()
 
-/** Opens the film as the page does, at a provider that knows so much. */
+/** Opens the film as the page does. The options tell what its provider can do. */
 async function openFilm({
   hasRanges = true,
   refusesRanges = false,
@@ -66,7 +66,7 @@ async function openFilm({
   )
   await session.open()
   const source = told.find((event) => event.type === 'source')
-  /** How much comes, up to what is enough. */
+  /** Reads the stream until `enough` bytes have come. Gives how many did. */
   const read = async (enough: number) => {
     const answer = await fetch(`${page.origin}/${mediaPaths.transportStream}`)
     let length = 0

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { httpTransport } from '../../platform/node/http_transport.ts'
 import { streamClient } from './stream_client.ts'
 
-// Two servers at one number, as a provider and a stranger: ports tell them apart.
+// Two servers at one IP number stand for the provider and a stranger. Ports tell them apart.
 const asked: { port: number; host?: string; agent?: string; login: unknown[] }[] = []
 const serve = () =>
   createServer((request: IncomingMessage, response) => {

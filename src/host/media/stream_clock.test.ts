@@ -15,16 +15,16 @@ function unitAt(seconds: number) {
 }
 
 interface Part {
-  /** What its first picture counts from. */
+  /** The time of the part's first picture. */
   from: number
   /** How much later sound is sent than the picture that it belongs to. */
   lag: number
-  /** Where its sound begins: at the picture, or where it was when somebody switched to it. */
+  /** The time of the part's first sound. It is earlier than the first picture's if the encoder was running before. */
   soundFrom?: number
   lost?: { what: readonly number[]; from: number; to: number }
 }
 
-/** Sends four seconds of each part; gives what was made of the times. */
+/** Sends four seconds of each part. Gives the times before and after their correction. */
 function play(parts: readonly Part[]) {
   const clock = new StreamClock()
   return parts.flatMap(({ from, lag, soundFrom = from, lost }, part) => {
@@ -103,7 +103,7 @@ for (const { when, parts, longestStep = 0.3 } of [
       expect(Math.max(...steps)).toBeLessThan(longestStep)
     }
     for (const part of parts.keys()) {
-      // Where they settle: what is sent around a jump may be some frames off.
+      // Compares the last times of each part: those around a jump may be some frames off.
       const [shift, soundShift] = [picture, sound].map((what) => {
         const { even, time } = units.findLast((unit) => unit.part === part && unit.what === what)!
         return even - time

@@ -1,37 +1,41 @@
 const ticksPerSecond = 90_000
-/** Times have 33 bits. */
+/** Times have 33 bits, and begin anew after so many ticks. */
 const ticksInAll = 2 ** 33
-/** Without a time of decoding, pictures that are shown in another order go back by some frames, */
+/**
+ * How far times may go back if there are none of decoding: pictures don't come in the order in which they are shown.
+ */
 const mostReorderedTicks = 0.25 * ticksPerSecond
-/** and never go on for so many. */
+/** After so many pictures without a step back, a step back is a jump of the clock, and no other order of pictures. */
 const mostOrderedPictures = 50
-/** What is lost of all streams at once is left out, so that the picture goes on. */
+/** A longer gap in all tracks at once is left out, so that the picture goes on. */
 const longestGapTicks = ticksPerSecond
-/** The page's library takes up sound at its exact time only after more than three frames without any. */
+/**
+ * The step that replaces a jump. The page's library puts sound at its exact time only after a gap of over three frames.
+ */
 const breakTicks = 0.12 * ticksPerSecond
-/** Streams of one programme are never further from each other. */
+/** Tracks of one programme are never further apart. */
 const mostApartTicks = 10 * ticksPerSecond
 
-/** What one encoder has sent in one go: all its times count from the same moment. */
+/** A part of the stream whose times all count from the same moment, until its encoder starts again. */
 interface Run {
-  /** Makes its times even with those before. */
+  /** What is added to the run's times, so that they continue those before. */
   offset: number
 }
 
 interface Track {
   run: Run
-  /** The track's last time, made even; from here on in no 33 bits. */
+  /** The track's last time as it was passed on. It grows beyond 33 bits. */
   last: number
   step: number
-  /** How many have come since it last went back. */
+  /** How many pictures have come since their time last went back. */
   ordered: number
-  /** How far the track usually is behind the foremost: streams come in turns, and sound up to a second late. */
+  /** How far the track usually is behind the foremost one. Tracks are sent in turns, and sound up to a second late. */
   lag: number
 }
 
 /**
- * One even time for a programme. A looped channel or an encoder that starts again counts from somewhere else, and each
- * of its streams begins to do so at a place of its own; players stop there for ever.
+ * Gives all tracks of a programme one even time. If a channel is looped or its encoder starts again, times jump, and
+ * for each track at another place of the stream. Players would stop there for ever.
  */
 export class StreamClock {
   #run: Run = { offset: 0 }
@@ -40,20 +44,20 @@ export class StreamClock {
   readonly #tracks = new Map<number, Track>()
   readonly #startTicks: number | null
 
-  /** The stream begins at `startSeconds`, wherever its encoder counts; by itself it keeps the encoder's time. */
+  /** The stream begins at `startSeconds`, whatever its encoder's time is. With null it keeps that time. */
   constructor(startSeconds: number | null = null) {
     this.#startTicks = startSeconds && startSeconds * ticksPerSecond
   }
 
-  /** How much has come. */
+  /** How many seconds of the stream have come. */
   get seconds(): number {
     return ((this.#foremost ?? 0) - this.#start) / ticksPerSecond
   }
 
-  /** Evens the times in the head of a picture or piece of sound. Gives the one at which it is decoded, in seconds. */
+  /** Corrects the times in the head of a picture or piece of sound. Returns the time of decoding in seconds, if any. */
   evenUnit(pid: number, unit: Buffer, kind: 'video' | 'audio' | 'subtitle'): number | null {
     const flags = unit.length < 14 || unit.readUIntBE(0, 3) !== 1 ? 0 : unit[7]! >> 6
-    // Pictures may come in another order than they are shown: where there are two times, the second tells the order.
+    // Pictures may come in another order than they are shown. If there are two times, the second tells the order.
     const places = flags === 2 ? [9] : flags === 3 && unit.length >= 19 ? [9, 14] : []
     if (places.length === 0) return null
     const isOrdered = kind !== 'video' || places.length === 2
@@ -62,7 +66,7 @@ export class StreamClock {
     return last / ticksPerSecond
   }
 
-  /** Evens the encoder's own clock, which stands in this part of a packet. Left out while nothing else counts like it. */
+  /** Corrects the encoder's own clock in this part of a packet. Leaves it out while no track's time is near. */
   evenReference(field: Buffer) {
     const ticks = field.readUInt32BE(2) * 2 + (field[6]! >> 7) + this.#run.offset
     const isAlone = this.#foremost === null || Math.abs(distance(ticks, this.#foremost)) > mostApartTicks
@@ -82,7 +86,7 @@ export class StreamClock {
     const foremost = this.#foremost
     const track = this.#tracks.get(pid) ?? this.#begin(ticks, foremost, isSparse)
     this.#tracks.set(pid, track)
-    // Of what is lost of one stream the others tell how long it took.
+    // How far the track would be from its usual distance to the others. They tell how long a gap in it has lasted.
     const errorIn = ({ offset }: Run) => Math.abs(distance(ticks + offset, foremost - track.lag))
     const goesBack = () =>
       distance(ticks + track.run.offset, track.last) < 0 && (isOrdered || track.ordered > mostOrderedPictures)
@@ -90,7 +94,7 @@ export class StreamClock {
     if (hasJoined) track.run = this.#run
     let step = distance(ticks + track.run.offset, track.last)
     if (hasJoined && step <= 0) {
-      // It had gone on for longer than the first. Nothing may go back.
+      // The track has gone on in the old run for longer than others. Its time must not go back.
       track.run.offset += track.step - step
       step = track.step
     }
@@ -122,10 +126,10 @@ export const shownAt = (unit: Buffer) => (unit.length < 14 || unit[7]! < 0x80 ? 
 
 const modulo = (ticks: number) => ((ticks % ticksInAll) + ticksInAll) % ticksInAll
 
-/** The short way round. */
+/** The difference of two times, the shorter way round their 33 bits. */
 export const distance = (to: number, from: number) => modulo(to - from + ticksInAll / 2) - ticksInAll / 2
 
-/** Spread over five bytes with marker bits between them. */
+/** Reads a time, whose bits are spread over five bytes with marker bits between them. */
 function ticksAt(unit: Buffer, at: number) {
   return (
     ((unit[at]! >> 1) & 7) * 2 ** 30 + (unit.readUInt16BE(at + 1) >> 1) * 2 ** 15 + (unit.readUInt16BE(at + 3) >> 1)

@@ -2,14 +2,14 @@ import { packetBytes } from '../../core/network/transport_packets.ts'
 import type { MediaEvent } from '../../platform/contracts.ts'
 import type { ElementaryStream } from './transport_stream.ts'
 
-/** A packet holds up to four lines. The first of a unit has its head in place of one. */
+/** The length of a line. A packet holds up to four, and the first packet of a unit has its head in place of one. */
 const lineBytes = 46
-/** Longer than anybody needs to know when one was over. */
+/** How many ends of texts are remembered, for texts that ffmpeg tells late. */
 const mostEnds = 20
 
 /**
- * Tells when a text on a page of teletext is gone. ffmpeg tells only what appears, and for how long when that is over already,
- * which is too late for a live picture.
+ * Tells when a text on a page of teletext is gone. ffmpeg tells at once that a text appears, but for how long only when
+ * it is over. That is too late for a live picture.
  */
 export class TeletextEnds {
   readonly #stream: ElementaryStream
@@ -18,7 +18,7 @@ export class TeletextEnds {
   readonly #ends: number[] = []
   /** The encoder's clock: ffmpeg goes by it, since broadcasters' times for teletext are often wrong. */
   #seconds = 0
-  /** The page that is coming now. */
+  /** The page whose lines are coming now. */
   #current = { magazine: -1, isOurs: false, rows: 0 }
 
   constructor(stream: ElementaryStream, clockPid: number, tell: (event: MediaEvent) => void) {
@@ -27,14 +27,14 @@ export class TeletextEnds {
     this.#tell = tell
   }
 
-  /** What ffmpeg has told, with its end if that is known. */
+  /** Passes on an event of ffmpeg's. A subtitle gets its end, if that is known. */
   tell(event: MediaEvent) {
     if (event.type !== 'subtitle') return this.#tell(event)
     const toSeconds = this.#ends.find((end) => end > event.fromSeconds) ?? event.toSeconds
     this.#tell({ ...event, toSeconds })
   }
 
-  /** The packets that ffmpeg gets. */
+  /** Reads the packets that ffmpeg gets. */
   read(packets: Buffer) {
     for (let at = 0; at < packets.length; at += packetBytes) {
       const pid = packets.readUInt16BE(at + 1) & 0x1fff
@@ -55,7 +55,7 @@ export class TeletextEnds {
       if (magazine === this.#current.magazine) this.#current.rows++
       return
     }
-    // Only the next page's head shows that there was nothing on the one before.
+    // A page without lines has no text any more. That is only known when the next page begins.
     if (this.#current.isOurs && this.#current.rows === 0) this.#end()
     const page = `${magazine || 8}${byteAt(bytes, at + 2)
       .toString(16)
@@ -70,7 +70,7 @@ export class TeletextEnds {
   }
 }
 
-/** Each second bit only protects the others, and the first was sent first. */
+/** Reads a byte that is sent as two. Each second bit only protects the others, and the lowest bit comes first. */
 const byteAt = (bytes: Buffer, at: number) => halfAt(bytes[at]!) | (halfAt(bytes[at + 1]!) << 4)
 
 const halfAt = (byte: number) => ((byte >> 6) & 1) | ((byte >> 3) & 2) | (byte & 4) | ((byte & 1) << 3)

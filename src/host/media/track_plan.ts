@@ -1,11 +1,11 @@
 import type { MediaEvent, MediaTrack } from '../../platform/contracts.ts'
 import { isFfmpegInstalled, type Conversion } from './ffmpeg.ts'
 
-/** What the user has chosen: none means the first sound, and no subtitles. */
+/** The tracks that the user has chosen. Null means the first sound, and no subtitles. */
 export interface TrackChoice {
   readonly audio: string | null
   readonly subtitle: string | null
-  /** No sound can be read. */
+  /** Whether the sound is left out, since ffmpeg can't read it. */
   readonly isSilent?: boolean
 }
 
@@ -26,16 +26,16 @@ export function planTracks(tracks: readonly MediaTrack[], { audio, subtitle, isS
   }
 }
 
-/** A browser plays one sound track of a file or segment: the first. */
+/** Whether a track is the first of its kind. Browsers play no other sound track of a file or segment. */
 export const isFirstOfKind = (track: MediaTrack | null) => track === null || track.id.endsWith(':0')
 
 /** Codecs that every Chromium plays out of a transport stream. */
 const playable = new Set(['video/avc', 'audio/mp4a-latm', 'audio/mpeg', 'audio/mp2'])
 
-/** A browser shows such pictures as they are woven: as if it didn't know the codec. */
+/** Interlaced H.264. It counts as a codec of its own, since browsers show its stripes. */
 export const interlacedAvc = 'video/avc;interlaced'
 
-/** As `decodes` names it. */
+/** The name of a track's codec, as in `decodes`. */
 export const codecOf = ({ mime, isInterlaced }: MediaTrack) => (isInterlaced ? `${mime};interlaced` : mime)
 
 function isPlayable(track: MediaTrack | null, decodes: readonly string[]): boolean {
@@ -46,7 +46,7 @@ export function needsFfmpeg({ video, audio, subtitle }: TrackPlan, decodes: read
   return subtitle !== null || !isPlayable(video, decodes) || !isPlayable(audio, decodes)
 }
 
-/** Without ffmpeg, what the browser can't play is left out. */
+/** Leaves out tracks that the browser can't play, if ffmpeg isn't installed. */
 export async function dropUnplayable(
   plan: TrackPlan,
   decodes: readonly string[],
@@ -63,16 +63,16 @@ export async function dropUnplayable(
 }
 
 /**
- * What ffmpeg has to do for these tracks. `areAlone`: it gets no others. `isRefused`: the browser can't decode this picture,
- * though it knows the codec. `teletextPage`: the one with the subtitles, such as
- * "888"; ffmpeg finds it by the name "subtitle" where broadcasters mark it well.
+ * What ffmpeg has to do for these tracks. `areAlone`: it gets no others. `isRefused`: the browser can't decode this
+ * picture, though it knows the codec. `teletextPage`: the page with the subtitles, such as "888". By the name
+ * "subtitle" ffmpeg finds it itself, if the broadcaster marks it well.
  */
 export function conversionOf(
   { video, audio, subtitle }: TrackPlan,
   decodes: readonly string[],
   { areAlone = false, isRefused = false, teletextPage = 'subtitle' } = {},
 ): Omit<Conversion, 'input'> {
-  // "V" leaves out the pictures on covers.
+  // ffmpeg's "V" stands for video without the pictures on covers.
   const nameOf = ({ kind, id }: MediaTrack) => `${kind === 'video' ? 'V' : kind[0]}:${areAlone ? 0 : id.split(':')[1]}`
   const part = (track: MediaTrack | null) => track && { stream: nameOf(track), copies: isPlayable(track, decodes) }
   return {

@@ -38,7 +38,7 @@ export function tracksOfFile({ streams }: ProbedFile): Tracks {
   )
 }
 
-/** A track's id is its place among those of its kind. */
+/** Numbers the tracks: a track's id holds its kind, and its place among those of this kind. */
 function numbered(found: readonly (Omit<MediaTrack, 'id'> & { bitrate: number | null })[]): Tracks {
   const counts = { video: 0, audio: 0, subtitle: 0 }
   const bitrates: Record<string, number> = {}
@@ -65,5 +65,5 @@ const mimeTypes: Readonly<Record<string, string>> = {
   truehd: 'audio/true-hd',
   dvb_teletext: 'text/teletext',
 }
-/** All other subtitles are pictures. */
+/** The codecs of subtitles that are texts. All others are pictures. */
 const textSubtitles = ['subrip', 'ass', 'ssa', 'mov_text', 'webvtt', 'text', 'dvb_teletext']

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { StreamFilter, tablePackets, TransportStreamReader, type ElementaryStream } from './transport_stream.ts'
 
-/** As the table lists it: type, PID, and a language among the descriptors. */
+/** A track as the table lists it: type, PID, and a language among the descriptors. */
 function stream(type: number, pid: number, kind: ElementaryStream['kind'], mime: string, language: string) {
   const descriptors = Buffer.from([0x0a, 4, ...Buffer.from(language), 0])
   const head = [type, 0xe0 | (pid >> 8), pid & 0xff, 0xf0, descriptors.length]
@@ -74,7 +74,7 @@ test('teletext has the language and the number of its page with subtitles, not o
 describe('of several listed programmes', () => {
   const packet = (pid: number, content: readonly number[]) =>
     Buffer.concat([Buffer.from([0x47, 0x40 | (pid >> 8), pid & 0xff, 0x10, ...content]), Buffer.alloc(188)], 188)
-  /** Each with its table at the tenfold PID. */
+  /** Lists the programmes 1 and 2, whose tables have the PIDs 10 and 20. */
   const list = tablePackets(0, 0, 1, Buffer.from([0, 1, 0xe0, 10, 0, 2, 0xe0, 20]))
   const tables = [1, 2].map((number) => {
     const streams = [stream(0x0f, number, 'audio', 'audio/mp4a-latm', 'eng')]

@@ -3,17 +3,17 @@ import { isInterlacedH264 } from './interlaced_picture.ts'
 import { StreamClock } from './stream_clock.ts'
 import { Packets, WholeUnits } from './whole_units.ts'
 
-/** What the host must know of MPEG transport streams: their tables, their time, and how to leave streams out. */
+/** A track of an MPEG transport stream. */
 export interface ElementaryStream {
   readonly pid: number
   readonly kind: 'video' | 'audio' | 'subtitle'
   readonly mime: string
   readonly language: string | null
-  /** Of teletext: the one with subtitles, if the table names it. */
+  /** The page of teletext that has the subtitles, if the table names it. */
   readonly page?: string
-  /** The table's own words about it. */
+  /** What the table says of the track, as it came. */
   readonly entry: Buffer
-  /** Not known of an H.264 stream before its first complete picture. */
+  /** Undefined for an H.264 track until its first complete picture has come. */
   readonly isInterlaced?: boolean
 }
 
@@ -23,18 +23,22 @@ export interface Programme {
   readonly streams: readonly ElementaryStream[]
 }
 
-/** More than a second of a programme without anything of those that are listed before it: they are gone. */
+/**
+ * After so many pictures and pieces of sound of one programme, those listed before it count as gone if nothing of them
+ * has come. It is more than a second.
+ */
 const mostUnitsInVain = 50
 
 /**
- * Broadcasters' times begin anew after 26.5 hours. ffmpeg takes those of the last minute before for times below zero, and
- * leaves out all pictures that it encodes there. So each stream begins here, with room for what is sent late.
+ * Where each stream's time begins. Broadcasters' times begin anew after 26.5 hours. ffmpeg takes those of the last
+ * minute before for times below zero, and leaves out all pictures that it encodes there. Ten seconds leave room for
+ * what is sent late.
  */
 const usualStartSeconds = 10
 
-/** Makes of what comes a stream that players stand: whole packets, whole pictures and sound, and even times. */
+/** Mends a transport stream for players: it passes on whole packets, whole pictures and sound, and even times. */
 export class TransportStreamReader {
-  /** None until its tables have come. */
+  /** The programme that plays, or null until its tables have come. */
   programme: Programme | null = null
   /** The first time stamp of picture or sound: players count from it. */
   startSeconds: number | null = null
@@ -42,21 +46,22 @@ export class TransportStreamReader {
   readonly #sections = new Map<number, Buffer>()
   readonly #passed = new Packets()
   #rest = Buffer.alloc(0)
-  /** How far each packet is from the next, 0 while none is found; and how much of that is still to come after the last. */
+  /** The bytes from one packet to the next, or 0 while no packet is found. */
   #distance = packetBytes
+  /** How many bytes are still to come before the next packet begins. */
   #ahead = 0
   /** All listed programmes, by the PID of their table. */
   #listed = new Map<number, { programme: Programme | null; units: number }>()
-  /** PID of our programme's table. */
+  /** The PID of the table of the programme that plays, or -1. */
   #tablePid = -1
   readonly #clock: StreamClock
 
-  /** `startSeconds`: none for parts of a stream, whose own times tell how they belong together. */
+  /** `startSeconds` is null for segments, whose own times tell how they belong together. */
   constructor(startSeconds: number | null = usualStartSeconds) {
     this.#clock = new StreamClock(startSeconds)
   }
 
-  /** What is complete by now. */
+  /** Takes a piece of the stream, and returns the packets that are complete by now. */
   read(chunk: Uint8Array): Buffer {
     const bytes = Buffer.concat([this.#rest, chunk])
     let at = this.#ahead
@@ -79,23 +84,23 @@ export class TransportStreamReader {
     return this.#passed.take()
   }
 
-  /** What waited for more, of which there is none. */
+  /** Ends the stream, and returns packets that were still waiting for more. */
   end(): Buffer {
     for (const units of this.#units.values()) units.end(this.#passed)
     return this.#passed.take()
   }
 
-  /** How much stream time has come. */
+  /** How many seconds of the stream have come. */
   get seconds(): number {
     return this.#clock.seconds
   }
 
-  /** Tables also name streams that nobody sends. */
+  /** Whether anything of a track has come. Tables also name tracks that nobody sends. */
   hasSent({ pid }: ElementaryStream): boolean {
     return (this.#units.get(pid)?.contentBytes ?? 0) > 0
   }
 
-  /** Bits per second, as far as can be told. */
+  /** A track's bits per second, or null while that can't be told. */
   bitrateOf(pid: number): number | null {
     const bytes = this.#units.get(pid)?.contentBytes
     return !bytes || this.seconds < 1 ? null : Math.round((bytes * 8) / this.seconds)
@@ -107,7 +112,7 @@ export class TransportStreamReader {
     const fieldBytes = (flags & 0x20) !== 0 ? 1 + bytes[at + 4]! : 0
     const content = at + 4 + fieldBytes
     const end = at + packetBytes
-    // Damaged on its way: as good as lost.
+    // The packet was damaged on its way, and is as good as lost.
     if ((bytes[at + 1]! & 0x80) !== 0 || content > end) return
     if (fieldBytes > 7 && (bytes[at + 5]! & 0x10) !== 0 && pid === this.programme?.clockPid) {
       this.#clock.evenReference(bytes.subarray(at + 4, content))
@@ -136,7 +141,7 @@ export class TransportStreamReader {
     if (pid === 0) {
       const entries = Array.from({ length: body.length >> 2 }, (_, i) => body.subarray(i * 4, i * 4 + 4))
       const pids = entries
-        .filter((entry) => entry.readUInt16BE(0) !== 0) // the network's own table
+        .filter((entry) => entry.readUInt16BE(0) !== 0) // number 0 is the network's own table
         .map((entry) => entry.readUInt16BE(2) & 0x1fff)
       this.#listed = new Map(pids.map((pid) => [pid, this.#listed.get(pid) ?? { programme: null, units: 0 }]))
       if (!this.#listed.has(this.#tablePid)) this.#tablePid = pids.length === 1 ? pids[0]! : -1
@@ -147,7 +152,7 @@ export class TransportStreamReader {
     }
   }
 
-  /** The first listed that is there, by a stream that has just sent something. */
+  /** Finds the first listed programme that is really sent. `pid` is a track that has just sent something. */
   #findProgramme(pid: number) {
     for (const [place, [tablePid, listed]] of [...this.#listed].entries()) {
       if (!listed.programme?.streams.some((stream) => stream.pid === pid)) continue
@@ -160,7 +165,7 @@ export class TransportStreamReader {
   }
 
   #take(programme: Programme) {
-    // Objects are kept as long as nothing has changed: others tell by them.
+    // The object stays the same as long as nothing has changed, since others compare it.
     if (this.programme && sameStreams(this.programme, programme)) return
     const { streams } = programme
     this.programme = programme
@@ -188,7 +193,7 @@ export class TransportStreamReader {
 export const hasUnknownPictures = ({ mime, isInterlaced }: ElementaryStream) =>
   mime === 'video/avc' && isInterlaced === undefined
 
-/** Passes on chosen streams alone, behind tables that name no others. */
+/** Passes on only the chosen tracks. `tables` has to come before them, and names no others. */
 export class StreamFilter {
   readonly tables: Buffer
   readonly #pids: ReadonlySet<number>
@@ -301,13 +306,13 @@ function elementaryStream(entry: Buffer): ElementaryStream | null {
   return { pid: entry.readUInt16BE(1) & 0x1fff, kind, mime, language, ...(page && { page }), entry }
 }
 
-/** What a table tells of teletext's page of subtitles, rather those without the noises. Others may be listed before it. */
+/** A table's entry for the teletext page that has subtitles, rather the one without noises. Others may precede it. */
 function subtitlePage(pages: Buffer): Buffer | null {
   const all = Array.from({ length: Math.floor(pages.length / 5) }, (_, i) => pages.subarray(i * 5, i * 5 + 5))
   return [2, 5].flatMap((type) => all.filter((page) => page[3]! >> 3 === type))[0] ?? null
 }
 
-/** A table as it is sent. */
+/** Packs a table as it is sent. */
 export function tablePackets(pid: number, tableId: number, id: number, body: Buffer): Buffer[] {
   const length = body.length + 9
   const head = [tableId, 0xb0 | (length >> 8), length & 0xff, id >> 8, id & 0xff, 0xc1, 0, 0]

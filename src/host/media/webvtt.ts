@@ -4,7 +4,7 @@ export interface Subtitle {
   text: string
 }
 
-/** Subtitles out of WebVTT as ffmpeg writes it: what ends a line ends a subtitle too, and is shown without its successor. */
+/** Reads subtitles out of WebVTT as ffmpeg writes it: each piece ends with a whole subtitle, which is shown at once. */
 export class WebvttReader {
   #rest = ''
 

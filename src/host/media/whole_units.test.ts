@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { packetBytes } from '../../core/network/transport_packets.ts'
 import { TransportStreamReader } from './transport_stream.ts'
 
-/** Two seconds, of which each begins with a picture that needs no others: I P B B P B B … */
+/** A clip of two seconds, each of which begins with a key frame: I P B B P B B … */
 const clip = execFileSync(
   'ffmpeg',
   [
@@ -45,7 +45,7 @@ test.each([
 ])('where %s is lost, only whole pictures come', (_, lost, count) => {
   const isLost = new Set(lost.flat())
   const input = passed(packets.filter((packet) => !isLost.has(packet)))
-  // Gives up at the first fault, as a browser does.
+  // ffmpeg is told to give up at the first fault, as a browser does.
   const decode = '-v error -err_detect explode -xerror -f mpegts -i - -map v -f framecrc -'.split(' ')
   const frames = execFileSync('ffmpeg', decode, { input }).toString()
   expect(frames.match(/^0,/gm)).toHaveLength(count)

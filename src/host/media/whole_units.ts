@@ -1,7 +1,7 @@
 import { packetBytes } from '../../core/network/transport_packets.ts'
 import { distance, shownAt } from './stream_clock.ts'
 
-/** Packets in one memory, which grows as needed. */
+/** Collects packets in one buffer, which grows as needed. */
 export class Packets {
   bytes = Buffer.allocUnsafe(64 * 1024)
   length = 0
@@ -25,50 +25,52 @@ export class Packets {
 }
 
 const leastHeadBytes = 9
-/** Larger is no picture, but a stream that never tells where one begins. */
+/** No coded picture is larger. A unit that grows beyond this comes from a stream without picture starts. */
 const mostUnitBytes = 8 * 1024 * 1024
-/** Some encoders never send a picture that stands alone, and renew each in parts. */
+/** How many pictures are left out before the next is taken for a key frame. Some encoders never send one. */
 const mostPicturesInVain = 300
 
 /**
- * Passes on only whole pictures and pieces of sound of one stream. Packets get lost on their way from the broadcaster, and a
- * browser gives up for good at the first picture that can't be decoded: one with a hole, or one that is drawn over another
- * which never came. The picture then stands still up to the next that needs no others.
+ * Passes on only whole pictures and pieces of sound of one track, called units. Packets get lost on their way from the
+ * broadcaster, and a browser gives up for good at the first picture that can't be decoded: one with a hole, or one that
+ * builds on a lost one. So after a loss the picture stands still up to the next key frame.
  */
 export class WholeUnits {
-  /** All that came. */
+  /** How many bytes of content have come in all. */
   contentBytes = 0
   readonly mime: string
-  /** What has come of the present one. */
+  /** The packets of the present unit so far. */
   readonly #unit = new Packets()
   #unitBytes = 0
-  /** None while nobody knows where the unit ends: with the next one. */
+  /** The present unit's length by its head. 0 if the head has none: then the unit ends where the next one begins. */
   #declaredBytes = 0
   #isOpen = false
   #isBroken = false
-  /** Only the last packet of a unit is filled up. */
+  /** Whether the last packet was filled up, which only a unit's last one is. */
   #isPadded = false
   #counter = -1
-  /** Below zero for streams that don't count from one unit to the next: there the counters tell nothing. */
+  /** Below zero if the packets' counter doesn't go on from one unit to the next. Then it tells nothing about losses. */
   #trust = 0
   #missesPicture = false
   #picturesInVain = 0
-  /** When the first picture after a loss is shown. Those that come after it and are shown before lean on older ones. */
+  /**
+   * When the first picture after a loss is shown. Pictures that come after it but are shown before build on lost ones.
+   */
   #standsFrom: number | null = null
 
   constructor(mime: string) {
     this.mime = mime
   }
 
-  /** A packet whose content begins at `content`. */
+  /** Takes the packet at `at`, whose content begins at `content`. Units that are complete by now go to `to`. */
   take(bytes: Buffer, at: number, content: number, to: Packets) {
     const end = at + packetBytes
     const counter = bytes[at + 3]! & 15
     const starts = (bytes[at + 1]! & 0x40) !== 0
-    // Too little for the head of a unit: damaged, and as good as lost.
+    // Too little for the head of a unit: the packet is damaged, and as good as lost.
     if (starts && end - content < leastHeadBytes) return
     const isFirst = this.#counter < 0
-    // Some encoders don't count at all.
+    // Some encoders always send the same counter.
     const lost = isFirst || counter === this.#counter ? 0 : (counter - this.#counter - 1) & 15
     this.#counter = counter
     if (starts && !isFirst) this.#trust = Math.min(this.#trust + (lost === 0 ? 1 : -1), 10)
@@ -83,16 +85,16 @@ export class WholeUnits {
     if (this.#declaredBytes > 0 && this.#unitBytes >= this.#declaredBytes) this.end(to)
   }
 
-  /** Nothing more comes for now. */
+  /** Ends the present unit, and passes it on if it can be shown. */
   end(to: Packets) {
     if (this.#isOpen && !this.#isBroken && this.#canBeShown()) to.add(this.#unit.bytes, 0, this.#unit.length)
     this.#isOpen = false
   }
 
-  /** All of the present one has come. */
+  /** Ends the present unit when the next one begins, or when what follows it was lost. */
   #complete(to: Packets) {
     const length = this.#unitBytes - 6
-    // Or a player would wait for the next one to know it.
+    // Declares the picture's length. Otherwise a player would wait for the next one to know that this is complete.
     if (this.#isPicture && this.#unit.length > 0 && this.#declaredBytes === 0 && length <= 0xffff) {
       this.#head.writeUInt16BE(length, 4)
     }
@@ -115,7 +117,7 @@ export class WholeUnits {
       this.#complete(to)
       this.#missesPicture = true
     }
-    // The beginning of this one is among the lost.
+    // The beginning of the present unit is among the lost packets.
     if (!starts) this.#isOpen = this.#isBroken = true
   }
 
@@ -138,7 +140,7 @@ export class WholeUnits {
     return true
   }
 
-  /** The first packet's content. */
+  /** The content of the unit's first packet. */
   get #head() {
     const { bytes } = this.#unit
     return bytes.subarray(4 + ((bytes[3]! & 0x20) === 0 ? 0 : 1 + bytes[4]!), packetBytes)
@@ -149,7 +151,7 @@ export class WholeUnits {
   }
 }
 
-/** Whether a packet is filled up with nothing, beside what its head may tell of the clock. */
+/** Whether a packet is filled up with padding, beside what its head may tell of the clock. */
 function isPadded(bytes: Buffer, at: number, content: number): boolean {
   const fieldBytes = content - at - 4
   const flags = fieldBytes > 1 ? bytes[at + 5]! : 0
@@ -159,7 +161,7 @@ function isPadded(bytes: Buffer, at: number, content: number): boolean {
 
 const startCode = Buffer.from([0, 0, 1])
 
-/** Whether a picture needs no others, or no other needs it. */
+/** "start" for a key frame, which needs no other picture. "extra" for a picture that no other needs. */
 function roleOfPicture(mime: string, head: Buffer): 'start' | 'extra' | null {
   for (let at = head.indexOf(startCode, 9); at >= 0 && at + 5 < head.length; at = head.indexOf(startCode, at + 3)) {
     const role = roles[mime]?.(head[at + 3]!, head[at + 5]!)
@@ -168,7 +170,7 @@ function roleOfPicture(mime: string, head: Buffer): 'start' | 'extra' | null {
   return null
 }
 
-/** By the parts of a picture, of which the first that tells it counts. */
+/** For each codec, what a part of a picture tells of its role. The first part that tells anything counts. */
 const roles: Readonly<Record<string, (part: number, second: number) => 'start' | 'extra' | null | undefined>> = {
   'video/avc'(part) {
     const type = part & 31
