@@ -4,7 +4,7 @@ import type { ListMessage } from '../database/live_list.ts'
 
 /**
  * The database as page and workers see it: `db.channels.setFavorite(7, true)` runs in a database thread and gives a
- * promise. Any reading method can also be watched: `db.channels.listVisible.watch([7], emit)` sends the list now and
+ * promise. Any reading method can also be watched: `db.channels.countChannels.watch([7], emit)` sends the list now and
  * after each write that changes it, wherever that write was made.
  */
 export type AppDatabase = {

@@ -232,7 +232,7 @@ export interface MediaChange {
   isRefused?: boolean
 }
 
-/** Decides which of an account's recordings goes first. */
+/** What decides which of an account's recordings gets the connection. */
 export interface RecordingPriority {
   /** How many streams the account allows, as far as the playlist knows. */
   readonly maxConnections: number | null
@@ -404,7 +404,7 @@ export interface CastSession {
 
 /** Players on other screens of the local network. There is one session at a time; it outlives the page. */
 export interface CastingService {
-  /** False when this machine is in no network where receivers could be. */
+  /** Whether this machine is in a network where receivers could be. */
   isReady(): Promise<boolean>
   /**
    * Calls `found` with all receivers found so far, until the signal aborts. An empty list comes after some seconds
@@ -413,9 +413,9 @@ export interface CastingService {
   search(found: (devices: CastDevice[]) => void, signal: AbortSignal): Promise<void>
   /** Calls `changed` with the session, at each change and regularly while something plays. Null without a session. */
   watch(changed: (session: CastSession | null) => void, signal: AbortSignal): Promise<void>
-  /** False when the receiver can't be reached. */
+  /** Starts a session with a receiver. False when it can't be reached. */
   connect(deviceId: string): Promise<boolean>
-  /** False when the receiver refuses the stream. */
+  /** Sends a stream to the session's receiver. False when the receiver refuses it. */
   load(media: CastMedia): Promise<boolean>
   play(): Promise<void>
   pause(): Promise<void>

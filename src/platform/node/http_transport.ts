@@ -39,6 +39,7 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     const isSecure = url.protocol === 'https:'
     if (request.isPublic) refusePrivateNumber(url.hostname)
     const { http, https } = request.isPublic ? publicAgents : agents
+    // A part of a packed file couldn't be unpacked.
     const isPart = Object.keys(request.headers ?? {}).some((name) => name.toLowerCase() === 'range')
     const headers = mergeHeaders({ 'Accept-Encoding': isPart ? 'identity' : 'gzip, br' }, request.headers)
     const sending = (isSecure ? httpsRequest : httpRequest)(url, {

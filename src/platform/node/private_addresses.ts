@@ -20,7 +20,7 @@ for (const [network, prefix] of [
 ] as const)
   privateAddresses.addSubnet(network, prefix, 'ipv6')
 
-/** Networks that homes use, but also access providers, for servers from which their customers get television. */
+/** Private networks that are used in homes, but also by access providers for their television servers. */
 const sharedAddresses = new BlockList()
 sharedAddresses.addSubnet('10.0.0.0', 8)
 sharedAddresses.addSubnet('100.64.0.0', 10)

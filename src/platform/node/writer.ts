@@ -30,7 +30,7 @@ export class Writer {
     }
   }
 
-  /** Makes large writes fail from now on before they take the room for the user's own changes. */
+  /** From now on, large writes fail before they take the room that the user's own changes need. */
   leaveRoomForUser() {
     this.connection.onManyRows = () => {
       this.#isLarge = true

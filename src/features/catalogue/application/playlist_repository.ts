@@ -134,8 +134,8 @@ export class PlaylistRepository {
   }
 
   /**
-   * Changes where the playlist comes from and refreshes it. Logins are tried first, and a refused one changes nothing. A
-   * plain address can only prove itself by the refresh: when that fails, the old address is put back.
+   * Changes where the playlist comes from and refreshes it. Logins are tried first, and a refused one changes nothing.
+   * An address without a login is only tried by the refresh: if that fails, the old address is put back.
    */
   updateConnection(id: number, connection: TypedConnection): Promise<XtreamUserInfo | null> {
     // Edits run one after another. Otherwise the second one would take the first one's untested address for the old

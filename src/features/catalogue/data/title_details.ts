@@ -25,6 +25,7 @@ export async function enrichMovie(runtime: ImportRuntime, id: number) {
 export async function enrichSeries(runtime: ImportRuntime, id: number) {
   const { database } = runtime
   const one = await database.series.findSeriesById(id)
+  // A series whose episodes are missing is asked for again, even if its details are fresh.
   const isWhole = !one?.episodeCount || [...(await database.episodes.listSeriesEpisodes(id))].length > 0
   const client = one && (await clientToAsk(runtime, isWhole ? one : { ...one, enrichedAt: null }))
   if (!client) return
