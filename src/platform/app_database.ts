@@ -4,8 +4,8 @@ import type { ListMessage } from '../database/live_list.ts'
 
 /**
  * The database as page and workers see it: `db.channels.setFavorite(7, true)` runs in a database thread and gives a
- * promise. Any reading method can also be watched: `db.channels.countChannels.watch([7], emit)` sends the list now and
- * after each write that changes it, wherever that write was made.
+ * promise. Any reading method can also be watched: `db.channels.listVisibleChannels.watch([7], emit)` sends the list
+ * now and after each write that changes it, wherever that write was made.
  */
 export type AppDatabase = {
   readonly [O in keyof AccessObjects]: {
