@@ -12,7 +12,7 @@ const entry = Buffer.from([0x0f, 0xe1, 0, 0xf0, 0])
 const streams = [{ pid: 0x100, kind: 'audio' as const, mime: 'audio/mp4a-latm', language: null, entry }]
 const { tables } = new StreamFilter({ number: 1, clockPid: 0x100, streams }, streams)
 
-/** Four seconds of sound, from this second on. */
+/** A segment with four seconds of sound, from this second on. */
 function segmentFrom(seconds: number) {
   const packets = Array.from({ length: 40 }, (_, i) => {
     const packet = Buffer.alloc(188)
@@ -25,7 +25,7 @@ function segmentFrom(seconds: number) {
   return Buffer.concat([tables, ...packets])
 }
 
-/** A channel whose list reads so at first, and the way to ask for what it names. */
+/** Opens a channel with this playlist. `give` answers for the provider, and `ask` asks for a file as the page does. */
 function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBuffer>) {
   const told: MediaEvent[] = []
   const { signal } = new AbortController()
@@ -64,7 +64,8 @@ test.each([
   ['jumps without a word', 'transportStream', ['1: 0 4 8*', '3: 8 900* 904']],
   ['begins anew without a word', 'transportStream', ['90: 892 896 900*', '0: 0* 4 8']],
 ])('a channel whose time %s plays as %s', async (_, form, polls) => {
-  // Each names the first number, then when each segment begins: "!" after a break, "*" what is played.
+  // Each poll has the first segment's number, then the second at which each segment begins. "!" stands for a break, "*"
+  // for the segment that is played.
   const lists = polls.map((poll) =>
     poll
       .replace(/^(\d+):/, '#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:$1\n#EXT-X-DISCONTINUITY-SEQUENCE:0')

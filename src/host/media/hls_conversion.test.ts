@@ -11,7 +11,7 @@ import type { MediaEvent } from '../../platform/contracts.ts'
 import { serveForTest } from '../../platform/node/fixture_server.ts'
 import { HlsContent } from './hls_content.ts'
 
-/** Pictures in segments of 2 s, in two sizes, and AC-3 in segments of 3 s. */
+/** The files of a film: pictures in segments of 2 s, in two sizes, and AC-3 in segments of 3 s. */
 const files = (() => {
   const folder = mkdtempSync(join(tmpdir(), 'qorvane-hls-'))
   const make = (name: string, options: string) => {
@@ -35,7 +35,7 @@ small.m3u8
 large.m3u8
 `
 
-/** The film at this provider. `give` sends a file, or fails. */
+/** Opens the film at this provider. `give` sends a file, or fails. */
 async function openFilm(
   host: string,
   give = async function* (name: string) {
@@ -80,7 +80,7 @@ async function openFilm(
   )
   const countOf = (name: string) => new Set(asked.filter((one) => one.startsWith(`${name}_`))).size
   const choice = (atSeconds: number) => ({ audio: null, subtitle: null, atSeconds })
-  /** The kinds and the size of what comes, and when the picture begins. */
+  /** Reads the stream. Gives the kinds of its tracks, and the time at which the picture begins. */
   const read = async (wanted: ReturnType<typeof choice>) => {
     const parts = await Array.fromAsync(content.stream(wanted, signal))
     const options =

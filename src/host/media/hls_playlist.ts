@@ -6,8 +6,8 @@ export const readPlaylist = async (answer: HttpResponse) =>
   readHlsList(await readText(answer, 16 * 1024 * 1024), answer.url)
 
 /**
- * The playlist with all that it names led through us: `lead` gets addresses, and the name of the place, which a later
- * edition keeps.
+ * The text of a playlist, with all that it names led through us. `lead` gets each address, and a text for its place
+ * that stays the same when the playlist is read again.
  */
 export function rewritePlaylist(
   { address, lines, firstNumber }: HlsList,
@@ -29,11 +29,11 @@ export function rewritePlaylist(
     .join('\n')
 }
 
-/** None while the stream goes on. */
+/** The length of a film, or null for a stream that goes on. */
 export const playlistSeconds = ({ isComplete, segments }: HlsList): number | null =>
   isComplete ? segments.reduce((sum, { seconds }) => sum + seconds, 0) : null
 
-/** From the segment on that holds this moment. Gives also how much is left out. */
+/** The playlist from the segment on that holds this moment, and how much is left out before that. */
 export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; leftOutSeconds: number } {
   let count = 0
   let leftOutSeconds = 0
@@ -47,7 +47,7 @@ export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; l
   const lines = linesWithout(list, (place) => place < count)
     .filter(({ text }) => !text.startsWith('#EXT-X-MEDIA-SEQUENCE:'))
     .map(({ text, place }) => {
-      // What begins where the one before it ended must say so now.
+      // A segment may begin where the one before it ends in the same file. Without that one, it must name its place.
       const isMoved = bytes && place === count && text.startsWith('#EXT-X-BYTERANGE:')
       return { text: isMoved ? `#EXT-X-BYTERANGE:${bytes.length}@${bytes.start}` : text, place }
     })
@@ -55,20 +55,20 @@ export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; l
   return { list: { ...list, lines }, leftOutSeconds }
 }
 
-/** ffmpeg would open all variants. */
+/** The playlist with only one variant, since ffmpeg would open all of them. */
 export const withOneVariant = (list: HlsList, wanted: number): HlsList =>
   list.variants.length > 0 ? { ...list, lines: linesWithout(list, (place) => place !== wanted) } : list
 
-/** What holds for later ones too, such as a key, stays. */
+/** The lines without some variants or segments. What also holds for later ones, such as a key, stays. */
 const linesWithout = ({ lines }: HlsList, isLeftOut: (place: number) => boolean): HlsLine[] =>
   lines.filter(({ text, place }) => !isLeftOut(place) || !/^(?!#)|^#EXT(?:INF|-X-BYTERANGE|-X-STREAM-INF):/.test(text))
 
-/** More is nothing that a television shows. */
+/** Wider variants aren't chosen. ffmpeg makes no wider pictures either. */
 const mostWidth = 1920
-/** The line must take a little more than the stream has, or it halts at each scene that has much. */
+/** How much of the line a variant may take on average. Some scenes take more, and the picture would halt there. */
 const usableShare = 0.8
 
-/** The place of the best variant for a television and a line of so many bits per second. */
+/** The place of the best variant for a line of so many bits per second. */
 export function bestVariantPlace({ variants }: HlsList, lineBits: number): number {
   const byQuality = variants.toSorted((a, b) => b.bandwidth - a.bandwidth)
   const best = byQuality.find(
@@ -77,7 +77,7 @@ export function bestVariantPlace({ variants }: HlsList, lineBits: number): numbe
   return Math.max(0, variants.indexOf(best ?? byQuality.at(-1)!))
 }
 
-/** Its keys are none that are fetched: only a player with the provider's licence gets them. */
+/** Whether its keys can't simply be fetched: only players with the provider's licence get them. */
 export const isProtected = ({ segments }: HlsList) =>
   segments.some(({ key }) => key && key.method !== 'AES-128' && !key.address)
 

@@ -5,7 +5,7 @@ import { liveSegments } from './hls_segments.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** What comes of a channel whose lists are told as "first number: segments", or refused as "-". */
+/** The segments that come of a channel. Its playlists are given as "first number: segments", or as "-" if refused. */
 async function segmentsOf(lists: readonly string[], refused: readonly string[] = []) {
   const left = [...lists]
   const refusals = [...refused]

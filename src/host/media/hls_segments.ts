@@ -1,7 +1,7 @@
 import type { HlsList, HlsSegment } from '../../core/network/hls_list.ts'
 import { pause } from '../../core/pause.ts'
 
-/** Players begin so many segments before the end of a live list. */
+/** How many segments before the end of a live playlist we begin, as players do. */
 const segmentsBehind = 3
 const leastPauseMs = 1000
 
@@ -12,8 +12,8 @@ const leastPauseMs = 1000
 export const mostRefusedMs = (list: HlsList | null) => Math.max(4000, (list?.targetSeconds ?? 0) * 1500)
 
 /**
- * The segments of a live list, one after the other, for as long as the channel is on. What is refused is passed over, until
- * nothing else comes either: then the refusal is thrown.
+ * The segments of a live playlist, one after the other, for as long as the channel is on. Refused playlists and
+ * segments are skipped. If nothing else comes either, the refusal is thrown.
  */
 export async function* liveSegments(
   readList: () => Promise<HlsList>,
@@ -21,10 +21,11 @@ export async function* liveSegments(
   signal: AbortSignal,
 ): AsyncGenerator<Uint8Array> {
   let list: HlsList | null = null
-  /** The number of the segment to come, and the address of the one before. */
+  /** The number of the next segment, or null before the first. */
   let next: number | null = null
+  /** The address of the last segment, by which it is found after a provider has changed its numbers. */
   let lastAddress = ''
-  /** When the first refusal came after the last segment. */
+  /** When the first refusal since the last segment came. */
   let refusedAt: number | null = null
   const endure = (refusal: unknown) => {
     refusedAt ??= performance.now()
@@ -44,7 +45,7 @@ export async function* liveSegments(
     }
     const { segments, firstNumber, isComplete, targetSeconds } = list
     const end = firstNumber + segments.length
-    // A provider that starts anew counts from the beginning. A list that is just old overlaps with what has come.
+    // Much lower numbers are those of an encoder that has begun anew. An outdated list overlaps with what has come.
     if (next === null || end < next - segments.length) {
       const known = segments.findIndex(({ address }) => address === lastAddress)
       next = known < 0 ? Math.max(firstNumber, end - segmentsBehind) : firstNumber + known + 1
@@ -61,7 +62,7 @@ export async function* liveSegments(
         hasNew = true
       } catch (refusal) {
         endure(refusal)
-        // Some providers list the newest one before it is there.
+        // Some providers list the newest segment before it is there. It is asked for again.
         if (!hasBegun && next === end - 1) break
       }
       lastAddress = segment.address

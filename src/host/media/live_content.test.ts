@@ -26,7 +26,7 @@ function tablesOf(...languages: string[]) {
   return new StreamFilter({ number: 1, clockPid: 0x100, streams }, streams).tables
 }
 
-/** A packet of its sound, with a time stamp. */
+/** A packet of the first sound track, with a time stamp. */
 function soundAt(seconds: number) {
   const packet = Buffer.alloc(188)
   const ticks = Math.round(seconds * 90_000)

@@ -14,12 +14,18 @@ import { conversionOf, dropUnplayable, needsFfmpeg, planTracks, type TrackPlan }
 import { noTracks, tracksOfStream, type Tracks } from './tracks.ts'
 import { StreamFilter, type Programme } from './transport_stream.ts'
 
-/** So much of a stream ffmpeg may take without giving anything: it needs all tracks, and to decode them, a first picture. */
+/**
+ * How many seconds of a stream ffmpeg may take without giving anything. It waits until it has seen all tracks, and a
+ * key frame if it decodes the picture.
+ */
 const mostVainSeconds = { copied: 8, decoded: 20 }
 
-/** Players begin with the next whole picture, which may be so much later. */
+/** How much of the seen part is sent again. Players begin with the next key frame, which may be that much later. */
 const pictureSeconds = 2
-/** Some archives send no faster than one watches: then the user sees a part once more, and not nothing for as long. */
+/**
+ * How long the seen part of a stream may take to come. Some archives send no faster than the stream plays. Then the
+ * user sees a part once more, rather than nothing for as long.
+ */
 const leavesOutForMs = 5000
 
 /** A live transport stream: the browser gets the chosen tracks, through ffmpeg where it can't decode them. */
@@ -34,14 +40,14 @@ export class LiveContent implements MediaContent {
   #leftOutSeconds = 0
 
   /**
-   * `isJoined`: all goes through ffmpeg, and the page gets one stream though codecs change, as around each advertisement.
-   * Else it asks for another stream then.
+   * `isJoined`: everything goes through ffmpeg, and the page gets one stream though codecs change, as around each
+   * advertisement. Otherwise the page asks for another stream then.
    */
   constructor(context: SessionContext, body: AsyncIterable<Uint8Array>, { isJoined = false } = {}) {
     this.#context = context
     this.#isJoined = isJoined
     this.#live = new LiveStream(body)
-    // Another track goes on from what was sent already, and so does ffmpeg with what the browser couldn't decode.
+    // When the user chooses another track, or the browser can't decode the stream, the next one begins in this part.
     this.#live.keptSeconds = context.request.bufferSeconds + mostVainSeconds.copied
   }
 
@@ -72,7 +78,7 @@ export class LiveContent implements MediaContent {
     }
   }
 
-  /** Ends when another programme follows. */
+  /** Sends the chosen tracks of the present programme, until another one follows with other tracks or codecs. */
   async *#convertProgramme(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
     const programme = await this.#nextProgramme()
     if (!programme) return
@@ -89,7 +95,7 @@ export class LiveContent implements MediaContent {
     const mostVain = conversion.video?.copies ? mostVainSeconds.copied : mostVainSeconds.decoded
     const isFirst = this.#joinedSeconds === 0
     const hear = (event: MediaEvent) => {
-      // The page counts from where its stream began.
+      // The page counts from the beginning of its stream, so only the first start is told.
       if (isFirst || event.type !== 'start') (teletext ?? this.#context).tell(event)
     }
     let hasBegun = false
@@ -104,13 +110,13 @@ export class LiveContent implements MediaContent {
     }
     try {
       for await (const part of convertedStream({ ...conversion, input: input() }, hear, signal)) {
-        // It waits for ever until it can read all tracks.
+        // ffmpeg would wait for ever until it can read all tracks.
         if (isInVain) throw new StreamError(streamFailure('decode', 'ffmpeg finds nothing in one of the tracks'))
         hasBegun = true
         yield { ...part, waitedMs: this.#live.waitedMs }
       }
     } catch (error) {
-      // Of a stream that ends before its first picture ffmpeg makes nothing. Why it ended is what matters: `isOver` tells.
+      // ffmpeg fails if the stream ends before its first picture. `isOver` tells why it ended, which matters more.
       if (!this.#live.isRead) throw error
     }
   }
@@ -131,7 +137,10 @@ export class LiveContent implements MediaContent {
     return this.#programme ? tracksOfStream(this.#programme, this.#live.reader).bitrates : {}
   }
 
-  /** Providers change tracks and codecs in the middle of a stream. */
+  /**
+   * The programme that comes next. If it is a new one, the page is told its tracks: providers change them and their
+   * codecs in the middle of a stream.
+   */
   async #nextProgramme(): Promise<Programme | null> {
     const programme = await this.#live.nextProgramme()
     if (!programme || programme === this.#programme) return programme
@@ -154,6 +163,9 @@ export class LiveContent implements MediaContent {
   }
 }
 
-/** A player waits for each kind that it has begun with. Subtitles are counted from where their stream began. */
+/**
+ * Whether the page's stream can go on with other tracks. A player waits for each kind with which it has begun, and
+ * subtitles are counted from the beginning of their own stream.
+ */
 const canJoin = (before: TrackPlan, after: TrackPlan) =>
   !before.video === !after.video && !before.audio === !after.audio && !before.subtitle && !after.subtitle

@@ -4,7 +4,7 @@ export interface Subtitle {
   text: string
 }
 
-/** Reads subtitles out of WebVTT as ffmpeg writes it: each piece ends with a whole subtitle, which is shown at once. */
+/** Reads subtitles out of WebVTT as ffmpeg writes it: what ends with a line break ends with a whole subtitle, too. */
 export class WebvttReader {
   #rest = ''
 
