@@ -299,7 +299,7 @@ export class HlsContent implements MediaContent {
     if (this.#variants.length === 0) this.#opened = null
     if (opened) return this.#sendPlaylist(response, opened, url, searchParams)
 
-    // ffmpeg asks so for everything, and some providers answer oddly to that.
+    // ffmpeg asks for everything with this range, and some providers answer oddly to that.
     const range = headers.range && headers.range !== 'bytes=0-' ? { Range: headers.range } : undefined
     const { start, answer } = await peek(await this.#context.client({ url, headers: range, signal }))
     if (isHlsList(start.toString())) {

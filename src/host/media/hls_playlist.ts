@@ -63,7 +63,7 @@ export const withOneVariant = (list: HlsList, wanted: number): HlsList =>
 const linesWithout = ({ lines }: HlsList, isLeftOut: (place: number) => boolean): HlsLine[] =>
   lines.filter(({ text, place }) => !isLeftOut(place) || !/^(?!#)|^#EXT(?:INF|-X-BYTERANGE|-X-STREAM-INF):/.test(text))
 
-/** Wider variants aren't chosen. ffmpeg makes no wider pictures either. */
+/** The widest variant that is chosen. When ffmpeg encodes a picture, it makes that no wider either. */
 const mostWidth = 1920
 /** How much of the line a variant may take on average. Some scenes take more, and the picture would halt there. */
 const usableShare = 0.8
@@ -77,7 +77,7 @@ export function bestVariantPlace({ variants }: HlsList, lineBits: number): numbe
   return Math.max(0, variants.indexOf(best ?? byQuality.at(-1)!))
 }
 
-/** Whether its keys can't simply be fetched: only players with the provider's licence get them. */
+/** Whether a playlist's keys can't simply be fetched: only players with the provider's licence get them. */
 export const isProtected = ({ segments }: HlsList) =>
   segments.some(({ key }) => key && key.method !== 'AES-128' && !key.address)
 

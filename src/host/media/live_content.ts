@@ -47,7 +47,7 @@ export class LiveContent implements MediaContent {
     this.#context = context
     this.#isJoined = isJoined
     this.#live = new LiveStream(body)
-    // When the user chooses another track, or the browser can't decode the stream, the next one begins in this part.
+    // Another track, or a conversion by ffmpeg, begins where the player is: in what was sent already.
     this.#live.keptSeconds = context.request.bufferSeconds + mostVainSeconds.copied
   }
 

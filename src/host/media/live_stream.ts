@@ -16,7 +16,7 @@ interface Piece {
 const mostWaitingBytes = 24 * 1024 * 1024
 const mostEarlyBytes = 8 * 1024 * 1024
 const mostPieceBytes = 64 * 1024
-/** How long to wait for tracks that the tables name. None that is sent pauses for so long. */
+/** How long a track is awaited that the tables name. Tracks that are really sent don't pause for so long. */
 const mostUnclearSeconds = 2
 const mostKeptBytes = 32 * 1024 * 1024
 
@@ -40,7 +40,7 @@ export class LiveStream {
   #programme: Programme | null = null
   #unclearSince: number | null = null
   #bytes = 0
-  /** What came before the programme was clear. */
+  /** The packets that came before the programme was clear. */
   #early: Buffer[] = []
   #earlyBytes = 0
   #end: { failure?: unknown } | null = null

@@ -5,12 +5,12 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 for (const { what, partMs, pauseMs = 0, waitMs = 0, isTooSlow } of [
-  { what: 'a part of a second in a second and a half', partMs: 1500, isTooSlow: true },
-  { what: 'as fast as it plays', partMs: 1000, isTooSlow: false },
-  { what: 'for a reader that pauses', partMs: 200, pauseMs: 1500, isTooSlow: false },
-  { what: 'of what comes too slowly itself', partMs: 1500, waitMs: 1300, isTooSlow: false },
+  { what: 'a second of it takes a second and a half', partMs: 1500, isTooSlow: true },
+  { what: 'it comes as fast as it plays', partMs: 1000, isTooSlow: false },
+  { what: 'its reader pauses', partMs: 200, pauseMs: 1500, isTooSlow: false },
+  { what: 'its provider is slow', partMs: 1500, waitMs: 1300, isTooSlow: false },
 ]) {
-  test(`a stream comes too slowly: ${what}`, () => {
+  test(`a stream is ${isTooSlow ? '' : 'not '}converted too slowly: ${what}`, () => {
     const pace = new Pace()
     const found = Array.from({ length: 20 }, (_, seconds) => {
       vi.advanceTimersByTime(partMs)

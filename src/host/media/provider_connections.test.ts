@@ -153,10 +153,10 @@ test('a refused login is told at once, unless a stream has just played with it: 
 test.each([
   { when: 'a channel that has just played', status: 404, number: 1, told: 'concurrent, may pass' },
   { when: 'another one, which may be gone', status: 404, number: 2, told: 'gone, may pass' },
-  { when: 'that one later', status: 404, number: 2, afterMs: 20_000, told: 'gone' },
+  { when: 'another one later', status: 404, number: 2, afterMs: 20_000, told: 'gone' },
   { when: 'a login that is plainly wrong', status: 401, number: 2, told: 'account' },
   { when: 'an account that says why', status: 403, text: 'Account expired', number: 2, told: 'account' },
-  { when: 'nobody knows what', status: 429, number: 2, told: 'tooOften, may pass' },
+  { when: 'an unknown reason', status: 429, number: 2, told: 'tooOften, may pass' },
 ])('after a stream, status $status for $when: $told', async ({ status, text = '', number, afterMs = 0, told }) => {
   const provider = Object.assign(new SlowProvider(), { refusal: { status, text } })
   await watch(provider)

@@ -55,7 +55,7 @@ export class StreamRelay {
   }
 
   async #pass(url: string, request: IncomingMessage, response: ServerResponse, signal: AbortSignal) {
-    // libmpv asks so for everything, and some providers answer oddly to that.
+    // libmpv asks for everything with this range, and some providers answer oddly to that.
     const range = request.headers.range === 'bytes=0-' ? undefined : request.headers.range
     const stopping = new AbortController()
     const stop = () => stopping.abort()

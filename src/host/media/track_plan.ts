@@ -32,7 +32,7 @@ export const isFirstOfKind = (track: MediaTrack | null) => track === null || tra
 /** Codecs that every Chromium plays out of a transport stream. */
 const playable = new Set(['video/avc', 'audio/mp4a-latm', 'audio/mpeg', 'audio/mp2'])
 
-/** Interlaced H.264. It counts as a codec of its own, since browsers show its stripes. */
+/** Interlaced H.264 counts as a codec of its own: browsers decode it, but show stripes where something moves. */
 export const interlacedAvc = 'video/avc;interlaced'
 
 /** The name of a track's codec, as in `decodes`. */

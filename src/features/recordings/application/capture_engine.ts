@@ -203,7 +203,7 @@ export class CaptureEngine {
     } else await this.#write(recording, source, Promise.resolve(true), halted)
   }
 
-  /** Finds the recording's channel and waits for a free connection. Returns a code if there is none of either. */
+  /** Finds the recording's channel and waits for a free connection. Returns a code if one of the two can't be had. */
   async #findSource(recording: Recording, halted: AbortSignal): Promise<ChannelToRecord | OutcomeCode> {
     const source = await findChannelToRecord(this.#runtime.database, recording)
     if (typeof source === 'string') return source

@@ -48,7 +48,7 @@ for (const { name, limit = 1, active, from = '20:59:30', until = '22:05:00', han
     handovers: [[1, '21:00:00', undefined]],
   },
   {
-    name: 'after another of which nobody has to give way, before one that has to',
+    name: 'between one that need not give way and one that has to',
     limit: 2,
     active: [recording(1, '20:00', '21:00'), recording(2, '21:30', '23:00'), recording(3, '22:00', '23:00')],
     until: '22:00:00',

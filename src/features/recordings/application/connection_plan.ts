@@ -3,7 +3,7 @@ import type { Recording } from '../../../database/records.ts'
 import { programmeMarginMs, wakeAtOf, wakeLeadMs } from '../../library/application/recording.ts'
 
 export interface PendingWindow {
-  /** When the recording takes its connection: some seconds before its start, if that is free. */
+  /** When the recording takes its connection: some seconds before its start, or later if that isn't free yet. */
   wakeAt: Date
   startAt: Date
   endAt: Date
@@ -20,7 +20,7 @@ export interface Handover {
 export interface ConnectionPlan {
   window: PendingWindow
   handovers: readonly Handover[]
-  /** The recordings that leave no connection for the new one. If all of them are scheduled, no more than it needs. */
+  /** The recordings that leave no connection for the new one. If all are scheduled, no more than have to go for it. */
   conflicts: readonly Recording[]
 }
 
@@ -86,9 +86,7 @@ export function returnedMinutes(active: readonly Recording[], limit: number): Ha
   })
 }
 
-/**
- * Plans an account's recordings anew after programmes have moved: as if they were added now, in order of their start.
- */
+/** Plans an account's recordings anew after programmes have moved, as if added now in the order of their start. */
 export function planAnew(active: readonly Recording[], limit: number): Recording[] {
   let planned: Recording[] = []
   for (const recording of active.toSorted((a, b) => Number(a.scheduledStartAt) - Number(b.scheduledStartAt))) {
@@ -136,7 +134,7 @@ export function hasToWait(running: number, limit: number | null): boolean {
 }
 
 /**
- * The recordings to cancel for the new one, beginning with the one that is most often in the way: so few have to go.
+ * The recordings to cancel for the new one. The one that is most often in the way comes first, so that few have to go.
  */
 function leastInTheWay<T extends Use>(window: PendingWindow, others: readonly T[], limit: number): T[] {
   const crowds = crowding(window, others, limit)

@@ -10,7 +10,7 @@ const leastPauseSeconds = 1
 const mostPauseSeconds = 10
 /**
  * How long before the present a recording begins: players are that far behind, and it begins with what the user sees.
- * The list's times are inexact by as much.
+ * That also makes up for inexact times in the list.
  */
 const leadSeconds = 30
 /** A segment that is refused this often is skipped, if the provider does send the newest one. */
