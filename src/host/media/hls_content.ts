@@ -80,8 +80,8 @@ export class HlsContent implements MediaContent {
   /** Whether the segments are transport streams. */
   #hasPackets = false
   /**
-   * The channel as one stream, once ffmpeg has had to convert something of it. It stays so: around advertisements codecs
-   * change again and again, and each change of the player costs a moment.
+   * The channel as one stream, once ffmpeg has had to convert something of it. It stays so: around advertisements
+   * codecs change again and again, and each change of the player costs a moment.
    */
   #live: LiveContent | null = null
 

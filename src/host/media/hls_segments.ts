@@ -6,8 +6,8 @@ const segmentsBehind = 3
 const leastPauseMs = 1000
 
 /**
- * How long a provider may refuse lists and segments before the channel counts as gone. A single segment may be missing, and
- * the next one comes only when that would have played.
+ * How long a provider may refuse lists and segments before the channel counts as gone. A single segment may be missing,
+ * and the next one comes only when that would have played.
  */
 export const mostRefusedMs = (list: HlsList | null) => Math.max(4000, (list?.targetSeconds ?? 0) * 1500)
 

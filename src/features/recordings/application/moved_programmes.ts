@@ -7,7 +7,9 @@ import { planAnew } from './connection_plan.ts'
 /** A programme that seems to have moved by more is another showing, which the user didn't choose. */
 const mostMovedMs = 6 * 3_600_000
 
-/** The playlist's recordings that need other times or titles, since its new guide shows their programmes differently. */
+/**
+ * The playlist's recordings that need other times or titles, since its new guide shows their programmes differently.
+ */
 export function findRescheduled(db: AccessObjects, playlistId: number): Recording[] {
   const active = [...db.recordings.activeForPlaylist(playlistId)].map(recordingFromRow)
   const followed = followProgrammes(active, ({ channelId, programmeEndAt }) => {
@@ -75,7 +77,10 @@ export function followProgrammes(
   })
 }
 
-/** Whether a programme is the recorded one. At the old times its title may have grown or shrunk: "News", "News: Special". */
+/**
+ * Whether a programme is the recorded one. At the old times its title may have become longer or shorter: "News", "News:
+ * Special".
+ */
 function isSame(programme: Programme, recording: Recording): boolean {
   const shown = foldForSearch(programme.title)
   const recorded = foldForSearch(recording.programTitleAtRecordTime!)
