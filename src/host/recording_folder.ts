@@ -107,7 +107,7 @@ class GrowingFile implements RecordingFile {
     }
   }
 
-  /** Returns the bytes that are new. The file may already have the others at this place. */
+  /** Leaves out the bytes that the file already has at this place, and returns the new ones. */
   async #leaveOutRepeated(next: Uint8Array, at: number): Promise<Uint8Array> {
     const bytes = Buffer.concat([this.#unsure, next])
     const length = Math.min(bytes.length, this.bytes - at)
@@ -117,8 +117,8 @@ class GrowingFile implements RecordingFile {
       this.#repeatedAt = at + length < this.bytes ? at + length : null
       return bytes.subarray(length)
     }
-    // An earlier connection broke off at this place. The next one may have repeated something, too, so the rest is
-    // searched for behind it.
+    // At this place of the file an earlier connection broke off, and the bytes of the next one follow. Our new bytes
+    // may stand further on among those, so they are searched for there.
     const begun = (at + same - this.#packetAt!) % this.#packetBytes
     const rest = Buffer.concat([await this.#read(at + same - begun, begun), bytes.subarray(same)])
     this.#repeatedAt = at + same - begun

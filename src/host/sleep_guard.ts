@@ -4,7 +4,8 @@ import { callAt } from '../core/wall_clock.ts'
 import { awakeBeforeMs } from '../features/library/application/recording.ts'
 
 /**
- * A helper program that ends after so long has done its work, and is started again. After less, the next one is tried.
+ * If a helper program ran for longer than this, it has worked, and the helpers are tried again from the first one on.
+ * If it ended sooner, the next one is tried.
  */
 const worksAfterMs = 60_000
 

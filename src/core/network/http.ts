@@ -36,8 +36,8 @@ export interface HttpResponse {
   /** The address that answered, after all redirects. */
   readonly url: string
   /**
-   * The numeric address that answered, but only if it is in this home's own network. What the answer names may be
-   * there, too. Written as in a URL.
+   * Set only if the server that answered is in this home's own network: its numeric address, written as in a URL. The
+   * addresses that the answer names may then lead there, too.
    */
   readonly homeAddress?: string
   /** The uncompressed body. It must be read to its end or cancelled, or the connection stays open. */

@@ -65,7 +65,6 @@ export function streamTransport(http: HttpClient, settings: SettingsStore): Http
   }
 }
 
-/** The time-outs that the user has set. */
 const httpTimeouts = (settings: SettingsStore) => ({
   connectTimeoutMs: connectTimeoutSetting.readFrom(settings) * 1000,
   receiveTimeoutMs: receiveTimeoutSetting.readFrom(settings) * 1000,

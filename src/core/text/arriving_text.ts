@@ -55,7 +55,7 @@ export class ArrivingText {
 }
 
 const utf8 = new TextDecoder()
-/** Throws on any broken letter, but takes twice as long. */
+/** Throws on any broken letter. It takes twice as long as `utf8`, so that one comes first. */
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true })
 const western = new TextDecoder('windows-1252')
 const cyrillic = new TextDecoder('windows-1251')

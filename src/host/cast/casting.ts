@@ -28,7 +28,7 @@ const defaultReceiver = 'CC1AD845'
 
 /** When no receiver has answered by then, the user is told that there is none. One may still answer later. */
 const answersWithinMs = 4000
-/** How long a receiver may take to stop. The user waits for that, and so may the end of the program. */
+/** How long a receiver may take to stop. Until then the user waits, and a program that is being closed stays open. */
 const stopsWithinMs = 4000
 /**
  * How long a receiver may take to begin. It answers once the stream has begun, which may be slow, or when it refuses
@@ -59,7 +59,7 @@ interface OpenSession {
   readonly loads: NewestRun
   /** What the user chose last, and whether the receiver takes it. */
   wanted: { readonly address: string; readonly key: string; readonly isTaken: Promise<boolean> } | null
-  /** Resolves when the receiver has stopped the stream before `wanted`. Null when nothing is being stopped. */
+  /** Resolves when the receiver has stopped its old stream and can get the next one. Null when it stops none. */
   stopping: Promise<void> | null
   /** The session was lost and found again. Meanwhile the page has gone on to play for itself. */
   readonly isLeft: boolean
@@ -71,7 +71,7 @@ interface OpenSession {
 /** Sends streams to a receiver in the local network. To its provider a playing receiver is one of our streams. */
 export class Casting implements CastingService {
   readonly #connections: ProviderConnections
-  /** Keeps what a receiver has from us for the next run of the program: one that is killed can't stop it. */
+  /** Notes the stream that a receiver has from us. If this run of the program is killed, the next run looks for it. */
   readonly #file: KeptValue<SentStream>
   readonly #found = new Map<string, FoundReceiver>()
   readonly #watchers = new Set<(session: CastSession | null) => void>()
@@ -87,7 +87,7 @@ export class Casting implements CastingService {
     this.#file = file
   }
 
-  /** Also looks for the receiver of an earlier run of the program that couldn't stop it. */
+  /** Also looks for a receiver that an earlier run of the program couldn't stop. */
   static async start(connections: ProviderConnections, home: string) {
     const file = new KeptValue<SentStream>(join(home, 'sent_to_receiver.json'))
     const casting = new Casting(connections, file)
@@ -200,8 +200,8 @@ export class Casting implements CastingService {
     showNext(session, media)
     this.#tell()
     const hasRoom = await this.#connections.untilRoom(media)
-    // A receiver doesn't say why it refuses a stream. The provider may still count the stream before, which a receiver
-    // that was still loading it ends only as the next one comes. So the receiver is asked again for some seconds.
+    // A receiver doesn't say why it refuses a stream. The provider may still count the old stream: if that was still
+    // loading, the receiver ends it only when the new one comes. So the receiver is asked again for some seconds.
     const mayPassUntil = this.#connections.hasJustLeft(media) ? performance.now() + refusalsPassWithinMs : 0
     try {
       if (!hasRoom) throw new Error('recordings need the connection')
@@ -422,8 +422,8 @@ export class Casting implements CastingService {
 }
 
 /**
- * Stops the present stream before the next one is sent. A receiver asks the provider only once, so the end has to be
- * noticed by then.
+ * Stops the present stream before the next one is sent. A receiver asks the provider for a stream only once, so the
+ * provider must have noticed by then that the old stream has ended.
  */
 async function stopPlaying(session: OpenSession) {
   const { channel, transportId, sent, media, stream } = session

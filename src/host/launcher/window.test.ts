@@ -37,7 +37,7 @@ test.skipIf(!hasVirtualScreen() || !findChromium())(
         async () => (await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })).state,
       ),
     ).toBe('granted')
-    // Chromium keeps its pictures where they can be deleted with all others.
+    // Chromium's cache is in the folder that is emptied when the disk is full.
     expect([
       existsSync(join(window.home, 'cache/window-1')),
       existsSync(join(window.home, 'window-1/Default/Cache')),

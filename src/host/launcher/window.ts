@@ -155,12 +155,12 @@ async function attach(pipe: DevtoolsPipe, targetId: string): Promise<string> {
 }
 
 /**
- * A page that crashes again so soon does so because of what it shows. Then the next try begins at home, and each one
- * waits twice as long.
+ * If the page crashes again within this time, what it shows is to blame. It then opens at home instead, after a pause
+ * that doubles with each crash.
  */
 const soonMs = 60_000
 
-/** Loads a page again where it was when Chromium has killed it, as a rule because memory ran out. */
+/** Reloads the page after a crash. As a rule, Chromium has killed the page because memory ran out. */
 function reviveOnCrash(pipe: DevtoolsPipe, targetId: string, url: string, signal: AbortSignal) {
   let revivedAt = -Infinity
   let pauseMs = 0
@@ -345,7 +345,7 @@ function chromiumFlags({ home, device, isHeadless }: WindowOptions, profileFolde
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${folder}`,
-    // Here Chromium's pictures are deleted with all others when the disk is full.
+    // Puts Chromium's cache into the folder that is emptied when the disk is full.
     ...(folder === profileFolder ? [`--disk-cache-dir=${join(pictureFolder(home), basename(profileFolder))}`] : []),
     `--disk-cache-size=${windowCacheBytes}`,
     `--window-size=${size}`,

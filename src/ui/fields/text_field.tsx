@@ -21,7 +21,7 @@ export interface TextFieldProps {
   hint?: string
   /** Shown below the field. */
   error?: string
-  /** What the last key of the on-screen keyboard says. */
+  /** The label of the on-screen keyboard's key that ends typing. */
   submit?: 'done' | 'search'
   onSubmit?: () => void
   /** The browser's name for this kind of text: "username", "url". */
@@ -35,7 +35,7 @@ export interface TextFieldProps {
   /** Beside the text, inside the frame. */
   leading?: ReactNode
   trailing?: ReactNode
-  /** Beside the frame and as high. */
+  /** Stands beside the frame, and is as high. */
   beside?: ReactNode
   className?: string
 }
@@ -51,7 +51,8 @@ export function TextField(props: TextFieldProps) {
   const ref = useFocusRef<HTMLInputElement>(node)
   const [isEditing, setEditing] = useState(false)
   const hasRealKeyboard = useRef(false)
-  // Text that nearly always is in Latin letters, and runs from left to right in Arabic too.
+  // Addresses, numbers and logins are nearly always in Latin letters. They run from left to right, even when the
+  // program is in Arabic.
   const isLatin = kind !== 'text' || obscure || autofill !== undefined
 
   const edit = () => {

@@ -39,7 +39,10 @@ export class FocusMemory {
     return this.#lastKeys.get(textOf(memoryKey))
   }
 
-  /** Finds the remembered item, else the first one left of those behind it in the old order, else the one before it. */
+  /**
+   * Finds the remembered item. If that has gone, finds the next item of the old order that is still there, or else the
+   * last one before it.
+   */
   recall(memoryKey: FocusMemoryKey, currentKeys: readonly string[]): string | undefined {
     const last = this.lastKey(memoryKey)
     if (last === undefined || currentKeys.length === 0) return undefined

@@ -235,7 +235,7 @@ class FocusTree {
   }
 
   nodeDetached(node: FocusNode) {
-    // If a step inside a page was in front and has gone, the page itself is in front.
+    // If a scope inside a page was in front, such as a step of the onboarding, the page itself is in front now.
     if (this.#front === node && node.scope?.isAttached) this.#front = node.scope
     if (this.primary === node) this.settleLater()
   }
@@ -244,7 +244,7 @@ class FocusTree {
    * Brings a page or popup to the front. Its last focused item gets the focus back; a new page begins at its `start`.
    */
   enterScope(scope: FocusNode) {
-    // The scope in front is a step inside this page, so the page is in front already.
+    // The scope in front lies inside this page, so the page is in front already.
     if (this.#front !== scope && this.#front?.isAttached && pathOf(this.#front).has(scope)) return
     if (this.#front !== scope) this.#early = []
     this.#front = scope
@@ -492,8 +492,8 @@ function nearestTo(from: { key: Arrow; start: DOMRect }, nodes: FocusNode[]): Fo
   let bestDistance = Infinity
   for (const node of nodes) {
     const one = distance(node)
-    // Of two nodes that are nearly as close, the first one counts, such as a field inside its frame and the button
-    // beside it.
+    // A later node must be nearer by more than 2 pixels. A text field stands a little inside its frame, and would lose
+    // to the button beside it otherwise.
     if (one < bestDistance - 2) [best, bestDistance] = [node, one]
   }
   return best

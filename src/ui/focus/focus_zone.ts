@@ -50,7 +50,7 @@ export interface FocusZoneConfig {
    * place.
    */
   readonly onReplaced?: (key: string) => void
-  /** Tried first when Up leaves the top on a fresh press; true means that it took the focus. */
+  /** Called first when Up is pressed, not just held, at the top of the zone. True means that it has moved the focus. */
   readonly aboveExit?: () => boolean
   /** Tried at an edge before the neighbours; true means that it handled the move. */
   readonly onEdge?: (direction: FocusDirection) => boolean
@@ -259,7 +259,7 @@ export class FocusZone {
     if (!direction || !this.regionNode.hasFocus) return false
     const firstPress = phase === 'down'
     const isOurs = neighbours ? direction !== neighbours.passThrough : this.#isInAxis(direction)
-    // While the key is held, what encloses the zone mustn't take the focus sideways either.
+    // Uses up the repeats of a held key, or what encloses the zone would move the focus sideways.
     if (!isOurs) return isHorizontal(direction) && !firstPress
     if (firstPress) {
       this.#heldKey = raw
@@ -433,7 +433,7 @@ export class FocusZone {
       const first = row * columns
       const last = Math.min(first + columns, itemKeys.length) - 1
       for (let away = 0; away < columns; away++) {
-        // Of two items equally far away, the one in the lower column wins.
+        // Of two items equally far away, the one nearer the start of the row wins.
         for (const index of away === 0 ? [first + column] : [first + column - away, first + column + away])
           if (index >= first && index <= last && canEnter(index)) return itemKeys[index]
       }

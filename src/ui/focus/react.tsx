@@ -51,7 +51,7 @@ export function useAutofocus(node: FocusNode, autofocus = false, then?: () => vo
   })
 }
 
-/** The given node, or one of this control's own. */
+/** Returns the given node, or else makes one that the control keeps. */
 export function useFocusNode(label: string, given?: FocusNode): FocusNode {
   const [own] = useState(() => given ?? new FocusNode(label))
   return given ?? own

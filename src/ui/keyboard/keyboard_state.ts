@@ -7,9 +7,9 @@ import type { TextKind } from './key_rows.ts'
 export interface KeyboardTarget {
   readonly field: HTMLInputElement
   readonly kind: TextKind
-  /** Begins with Latin letters: logins and passwords are hardly ever in Arabic ones. */
+  /** The keyboard opens with Latin letters, since logins and passwords are hardly ever in Arabic ones. */
   readonly prefersLatin: boolean
-  /** The label of the last key. */
+  /** The label of the key that ends typing. */
   readonly submit: 'done' | 'search'
   readonly onSubmit?: () => void
   readonly onClosed: () => void

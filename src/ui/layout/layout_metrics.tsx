@@ -71,7 +71,7 @@ function computeLayoutMetrics(screen: LayoutScreen): LayoutMetrics {
 
 const MetricsContext = createContext<LayoutMetrics | null>(null)
 
-/** Gives its children other metrics than the screen's. The home hub fits its own to the screen. */
+/** Replaces the screen's usual sizes for its children. The home hub does so to fill the room that it has. */
 export function LayoutMetricsScope({ metrics, children }: { metrics: LayoutMetrics; children: ReactNode }) {
   return <MetricsContext value={metrics}>{children}</MetricsContext>
 }

@@ -97,7 +97,7 @@ export class GuideImport {
       await this.#carryOver()
       success = await writer.publish(this.#enabledIds)
       this.#hasLostSource = !success
-      // Only now, so that a source that was just added is fetched again if this refresh dies earlier.
+      // Sources count as fetched only now. If the refresh dies earlier, one that was just added is fetched again.
       if (success) for (const id of this.#fetchedIds) await database.epgSources.markRefreshed(id, null)
       channelsMatched = await this.#finish()
     } catch (error) {
@@ -251,7 +251,8 @@ export class GuideImport {
     try {
       await this.#writer.carryOver({ everything, isTimeKnown: await isClockRight(this.#runtime) })
     } catch (error) {
-      // Without past programmes to replay a new guide is still worth having; without a failed source's part it isn't.
+      // A new guide is worth having without the past programmes to replay, but not without those that a failed source
+      // had sent before.
       if (everything || error instanceof ClaimLost) throw error
       AppLogger.warn(`EPG import: playlist ${this.#playlistId} kept no catch-up past — ${String(error)}`)
     }

@@ -38,7 +38,10 @@ export class GuideWriter {
   readonly #playlistId: number
   readonly #claim: RefreshClaim
   readonly #channels = new Map<string, GuideChannel>()
-  /** Placed programmes that have to end earlier. Shortened after the next insert, which may be what writes them. */
+  /**
+   * Programmes that must end earlier than planned, since one that begins before their end has come late. They are
+   * shortened after the next insert, because that may be what writes them.
+   */
   #shortened: ShortenedProgramme[] = []
   readonly counts = { channels: 0, programmes: 0, duplicates: 0, programmesOfUnknown: 0 }
   /** Time spent on writing to the database. */

@@ -32,7 +32,7 @@ export function GuideGrid({
   channelId: number | null
   playlistId: number
   channels: readonly ListedChannel[]
-  /** The zone above the rows. */
+  /** The id of the focus zone above the rows. */
   above: string
   onFailed: (blocks: GuideBlocks) => void
 }) {

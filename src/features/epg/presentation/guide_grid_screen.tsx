@@ -70,7 +70,7 @@ function GuideBody({
 }: {
   page: GuidePage
   channelId: number | null
-  /** The zone above the rows. */
+  /** The id of the focus zone above the rows. */
   above: string
 }) {
   const c = useContainer()

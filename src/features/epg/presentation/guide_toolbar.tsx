@@ -24,7 +24,7 @@ export function GuideToolbar({
   below,
 }: {
   page: GuidePage
-  /** The zone between the toolbar and the rows. */ below?: string
+  /** The id of the focus zone between the toolbar and the rows. */ below?: string
 }) {
   const c = useContainer()
   const navigator = useNavigator()

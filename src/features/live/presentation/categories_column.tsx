@@ -37,7 +37,7 @@ export function CategoriesColumn() {
     )
   }
   if (categories.status === 'loading') {
-    // Has the focus meanwhile, or the channels would take it if they came first.
+    // This placeholder has the focus while the categories load. Otherwise the channels would get it if they came first.
     return (
       <PanelZone {...zone} status="loading" autofocus>
         {() => (

@@ -92,7 +92,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
     neighbours: isEdited ? editedNeighbours : neighbours,
   }
   if (channels.status === 'loading') {
-    // An arrow that leads here while the list loads waits for the channels.
+    // The focus zone is there while the list loads, so that an arrow key can lead to it and wait for the channels.
     return (
       <PanelZone {...zone} status="loading">
         {() => <SkeletonRowList rowHeight={rowHeight} />}

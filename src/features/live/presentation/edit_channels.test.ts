@@ -45,7 +45,7 @@ test('by remote: a row is lifted and moved, put back or kept; marked rows are hi
   await focus(page, 'Play')
   await page.getByRole('button', { name: 'Edit channels' }).click()
   await expect.poll(() => order(page)).toEqual([1, 2, 3, 4, 5])
-  // The preview has no button while the channels are edited: a press on it would end that.
+  // The preview has no button while the channels are edited, since opening the player would end the editing.
   expect(await page.getByRole('button', { name: 'Watch full screen' }).count()).toBe(0)
 
   await press(page, 'Enter')

@@ -72,7 +72,7 @@ export function EditedChannelRow({
         leading={
           <span
             className={styles.mark}
-            // Keeps the press from the row, which would change the mark, too, when it is held.
+            // Hides the press from the row. When the tick box is held, the row would undo what the box does.
             onPointerDown={(event) => event.stopPropagation()}
             onClick={(event) => {
               event.stopPropagation()

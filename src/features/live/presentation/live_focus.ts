@@ -16,15 +16,16 @@ const longestWaitMs = 3000
 const longestWaitFrames = 180
 
 /**
- * Moves the focus to the channel that the player showed last, in its own category. Without one, it is the channel that
- * had the focus before, or the one watched last in an earlier run. Returns a function that cancels this.
+ * Moves the focus to the channel that the player showed last, in its own category. If the player wasn't open, the focus
+ * goes to the channel that had it before, or that was watched last in an earlier run. Returns a function that cancels
+ * this.
  */
 export function focusLastChannel(c: Container): () => void {
   const run = untilUserActs()
   const shown = c.read(pendingChannelFocus)
   c.set(pendingChannelFocus, null)
   const find = async () => {
-    const channels = await untilData(c, visibleLiveChannels, run.signal).catch(() => null) // the list tells it
+    const channels = await untilData(c, visibleLiveChannels, run.signal).catch(() => null) // the list shows the failure
     if (!channels) return
     const byId = (id: number | null | undefined) => channels.find((one) => one.id === id)
     const left = shown === null ? byId(c.read(focusedChannelId)) : undefined

@@ -29,7 +29,7 @@ export function OwnListPage({
 }: {
   section: SectionId
   title: string
-  /** Above the title, once there are channels. */
+  /** Gives the small line above the title, once there are channels. */
   summary: (channels: readonly ListedChannel[]) => string
   channels: Provider<Async<ListedChannel[]>>
   empty: ReactNode

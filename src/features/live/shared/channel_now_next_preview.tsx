@@ -28,7 +28,7 @@ export function ChannelNowNextPreview({
   channel: ListedChannel
   /** For an upright phone, which has a list below. */
   compact?: boolean
-  /** The picture. */
+  /** The channel's playing picture, shown between its name and its programmes. */
   children?: ReactNode
 }) {
   const bottomInset = useShellBottomInset()

@@ -85,7 +85,7 @@ export class PlayerSession {
   #stopLockWatch = () => {}
   /** The source whose picture came last. */
   #seen: PlaybackSource | null = null
-  /** The list when that picture came. A channel that is hidden while it plays has its neighbours from there. */
+  /** The list of channels when the last picture came. From a channel that was hidden since, zapping follows it. */
   #lastStoodIn: readonly ListedChannel[] = []
   /** The position in the source when another page covered this one, or the program was loaded anew. */
   #leftAtMs: number | null = null
@@ -130,7 +130,7 @@ export class PlayerSession {
       for (const stop of stops) stop()
       this.#stopLockWatch()
       this.#leftAtMs = this.#positionMs
-      // What aborts the visit before this has already told the player what to do.
+      // Whatever has aborted the visit before has also stopped the player, or given its picture to the preview.
       if (!visit.signal.aborted) this.#player.stop().catch(reportError)
       visit.abort()
     }
@@ -305,7 +305,10 @@ export class PlayerSession {
     return () => stops.forEach((stop) => stop())
   }
 
-  /** Stops a source that is locked while it plays, and goes home. A paused one would come back with the program. */
+  /**
+   * Stops a source that is locked while it plays, and goes home. If the source were only paused, it would play on when
+   * the program is shown again.
+   */
   #watchLock() {
     this.#stopLockWatch()
     const { source } = this.state

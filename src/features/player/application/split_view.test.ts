@@ -146,7 +146,7 @@ test('a recording that ends the wrong one of two pictures gives the connection b
   })
   await expect.poll(() => openEngines().length).toBe(1)
   expect(tv.c.read(splitView).heldPaneId).toBe(1)
-  // The picture's buffer has lasted until now.
+  // The recording has ended the focused picture's stream. The picture played on from its buffer, and fails only now.
   openEngines()[0]!.fail('concurrent')
   await expect.poll(() => tv.engines.length).toBe(3)
   await plays('news')

@@ -165,7 +165,7 @@ function limitMessage({ mayPass }: StreamFailure, at: Situation, text: Texts): s
   return mayPass ? text.countedMessage : text.limitedMessage
 }
 
-/** True when software decoding may help. A picture is left out only after all decoders have been tried. */
+/** True when software decoding may help. It can't where the picture was left out: all decoders have failed by then. */
 const mayDecodeOtherwise = (error: StreamFailure, { hardwareDecoding }: Situation) =>
   error.formatSupport === 'handled' && error.kind !== 'pictureLeftOut' && hardwareDecoding && !isSound(error)
 

@@ -13,7 +13,7 @@ import styles from './playlist_expiry_strip.module.css'
 export const expiryStripZone = 'expiryStrip'
 
 /** A notice across the top of a page while the provider's account has ended or soon will. Otherwise takes no room. */
-export function PlaylistExpiryStrip({ below }: { /** The zone below the strip. */ below: string }) {
+export function PlaylistExpiryStrip({ below }: { /** The id of the focus zone below. */ below: string }) {
   const c = useContainer()
   const text = texts(useLanguage())
   const banner = useWatch(playlistExpiryBanner)

@@ -29,9 +29,9 @@ export interface PlaylistOutboxEntry {
 
 export interface OutboxRun {
   readonly entries: readonly PlaylistOutboxEntry[]
-  /** When there is more to send, such as a deletion that is still held back. Null if nothing waits. */
+  /** The time until there is more to send, such as a deletion that is still held back. Null if nothing waits. */
   readonly nextMs: number | null
-  /** Why the rest wasn't sent. */
+  /** The error that kept this run from sending the rest. */
   readonly failure?: unknown
 }
 
@@ -118,7 +118,8 @@ export class PlaylistOutbox {
   async #update(sent: PlaylistRow, remoteId: number, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
     try {
       const entry = await this.#api.update(remoteId, playlistFromRow(sent), signal)
-      // If the portal has stored something else, its next list brings that. Null stays: content is still to come.
+      // If the portal has stored something else, its next list brings that. A revision of null stays: it means
+      // that the content is still to come.
       const revision = isAsListed(sent, entry) ? entry.updatedAt : olderRevision
       await this.#settle(sent, { remoteUpdatedAt: sent.remoteUpdatedAt && revision })
       return 'sent'
@@ -134,7 +135,7 @@ export class PlaylistOutbox {
         return 'removedOnServer'
       }
       if (!isRefusal(error, 'playlist_locked')) throw error
-      // The portal's version comes back with its next list.
+      // Gives up the refused change: the portal's next list brings back what the portal has.
       await this.#change(sent.id, ({ deletedAt, pendingOp, remoteUpdatedAt }) => ({
         pendingOp: deletedAt ? pendingOp : null,
         remoteLocked: true,
@@ -152,7 +153,7 @@ export class PlaylistOutbox {
     } catch (error) {
       if (isRefusal(error, 'playlist_locked')) {
         await this.#runtime.database.transaction((db) => {
-          // If its content is already gone, the playlist comes anew with the portal's list.
+          // Fails if the content is already being deleted. The portal's next list then adds the playlist anew.
           db.playlists.restoreDeleted(sent.id)
           const link = { remoteId, remoteSource: sent.remoteSource ?? 'portal' }
           db.playlists.updatePlaylist(sent.id, { ...link, remoteLocked: true, pendingOp: null })

@@ -170,7 +170,7 @@ export class PortalSync implements PortalSender {
     this.#sentWatchers.delete(emit)
   }
 
-  /** Has the portal replace this device's key. Doesn't wait for running exchanges. */
+  /** Gets this device a new key from the portal, at once: playlists may be on their way there meanwhile. */
   rotateKey(signal?: AbortSignal): Promise<void> {
     return this.#api.rotateKey(signal)
   }

@@ -153,7 +153,7 @@ function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry)
     ? isElsewhere && { customHeaders: withoutLogin(local.customHeaders) }
     : { userAgent: entry.userAgent || defaultUserAgent, customHeaders: entry.customHeaders, epgUrl: entry.epgUrl }
   const wanted = { ...source, ...network }
-  // Older versions stored no fingerprint. There the content came with the login that stands in the row.
+  // Rows from older versions have no fingerprint. Their content came with the login that is still in the row.
   const imported = row.refreshedCredentialKey ?? (row.lastRefreshedAt && connectionFingerprint(local))
   const isThere = row.remoteUpdatedAt !== null && imported === connectionFingerprint({ ...local, ...wanted })
   const changes = {

@@ -24,7 +24,7 @@ export interface RemotePlaylist {
   readonly clientRef: string | null
 }
 
-/** Reads an entry. Throws when it isn't whole, since half a login would replace a good one. */
+/** Reads a playlist that the portal has sent. Throws if a field is missing: half a login would replace a good one. */
 export function readRemotePlaylist(value: unknown): RemotePlaylist {
   if (!isObject(value)) throw new Error('the entry is no object')
   const read = <T>(key: string, is: (value: unknown) => value is T, absent: T | null): T => {
@@ -34,7 +34,7 @@ export function readRemotePlaylist(value: unknown): RemotePlaylist {
   }
   const orNull = <T>(key: string, is: (value: unknown) => value is T) =>
     value[key] == null ? null : read(key, is, null)
-  // An address that is refused for its control characters would keep all other playlists from coming.
+  // Takes out control characters. An address with any can't be stored, and would keep all other playlists from coming.
   const addressOrNull = (key: string) => {
     const text = orNull(key, isText)
     return text && withScheme(text.replaceAll(/\p{Cc}/gu, ''))

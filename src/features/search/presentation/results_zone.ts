@@ -1,4 +1,4 @@
-/** The focus zone below the scopes, for results as well as for buttons. */
+/** The focus zone below the choice of what to search for. It holds the results, or the buttons shown in their place. */
 export const resultsZone = {
   zoneId: 'search.results',
   memoryKey: { scope: 'search', section: 'results' },

@@ -27,7 +27,7 @@ const storedTitle = keyed('storedTitle', (ref, { section, id, playlistId, provid
   ]),
 )
 
-/** All that is stored of a title. Null when it is gone, hidden or locked: no link opens what no list shows. */
+/** All that is stored of a title. Null when it is gone, hidden or locked, so that an old link can't show it either. */
 export const titleDetails = keyed(
   'titleDetails',
   (ref: Ref<Async<TitleDetails | null>>, wanted: TitleRef): Async<TitleDetails | null> => {

@@ -39,7 +39,7 @@ export function EpisodeList({
 }: {
   series: Pick<TitleDetails, 'id' | 'posterUrl'>
   episodes: readonly ListedEpisode[]
-  /** The focus zone above the list. */
+  /** The id of the focus zone above the list. */
   above: string
   onPlay: (episode: ListedEpisode) => void
 }) {
