@@ -8,12 +8,14 @@ import { HlsContent } from './hls_content.ts'
 import { StreamFilter } from './transport_stream.ts'
 
 const base = 'http://tv.test/'
-const entry = Buffer.from([0x0f, 0xe1, 0, 0xf0, 0])
-const streams = [{ pid: 0x100, kind: 'audio' as const, mime: 'audio/mp4a-latm', language: null, entry }]
-const { tables } = new StreamFilter({ number: 1, clockPid: 0x100, streams }, streams)
+const [aac, ac3] = [0x0f, 0x81].map((type) => {
+  const entry = Buffer.from([type, 0xe1, 0, 0xf0, 0])
+  const streams = [{ pid: 0x100, kind: 'audio' as const, mime: '', language: null, entry }]
+  return new StreamFilter({ number: 1, clockPid: 0x100, streams }, streams).tables
+})
 
 /** A segment with four seconds of sound, from this second on. */
-function segmentFrom(seconds: number) {
+function segmentFrom(seconds: number, tables = aac!) {
   const packets = Array.from({ length: 40 }, (_, i) => {
     const packet = Buffer.alloc(188)
     const ticks = (seconds + i / 10) * 90_000
@@ -93,6 +95,21 @@ test.each([
   const { told, ask } = channelOf(list, (name) => (name === 'list' ? list : name === 'key' ? key : segment))
   for (const name of ['list', 'key', '4.ts']) await ask(name)
   expect(told).toMatchObject([{ type: 'tracks', tracks: [{ kind: 'audio' }] }])
+})
+
+test('a channel that had to be converted stays so when its next segment has another sound', async () => {
+  const list = '#EXTM3U\n#EXTINF:4,\n0.ts\n#EXTINF:4,\n4.ts\n#EXT-X-DISCONTINUITY\n#EXTINF:4,\n8.ts\n'
+  const { content, ask } = channelOf(list, (name) => {
+    const seconds = Number.parseInt(name)
+    return name === 'list' ? `${list}#EXT-X-ENDLIST` : segmentFrom(seconds, seconds === 4 ? ac3 : aac)
+  })
+  await ask('list')
+  const forms: string[] = []
+  for (const name of ['0.ts', '4.ts', '8.ts']) {
+    await ask(name)
+    forms.push(content.present({ audio: null, subtitle: null, atSeconds: 0 }).form)
+  }
+  expect(forms).toEqual(['hls', 'transportStream', 'transportStream'])
 })
 
 test('only what its lists have named is fetched', async () => {
