@@ -10,8 +10,8 @@ import { EpisodeDao, SeriesDao } from './series_dao.ts'
 import { WatchProgressDao } from './watch_progress_dao.ts'
 
 /**
- * All SQL of the program, by what it is about. The methods are synchronous and run where the connection lives; pages
- * and workers call them through `AppDatabase`, so they take and give plain data.
+ * All SQL of the program, by subject. The methods are synchronous and run in the thread of the connection. Pages and
+ * workers call them through `AppDatabase`, so their arguments and results are plain data.
  */
 export class AccessObjects {
   readonly playlists: PlaylistDao

@@ -1,5 +1,5 @@
-// Each list holds words and phrases, split by commas. A star stands for any more letters of the word. Case, accents and
-// signs don't matter, except that "&" is read as "and", and "+" as "plus".
+// Each list below holds words and phrases, separated by commas. A star stands for any further letters of the word.
+// Case, accents and signs don't matter, except that "&" is read as "and", and "+" as "plus".
 
 /** A category is for adults alone if its name has one of these words or phrases. */
 const adultWords = `
@@ -17,7 +17,7 @@ const adultWords = `
 /** A category is for adults alone if one of these stands anywhere in its name, also within a word as in "UKXXX". */
 const adultParts = 'porn, xxx, πορν, порно, ххх, إباحي, بورنو, 成人, アダルト, 성인, 🔞'
 
-/** Phrases that mean something else than the words in them. They are left out before anything else is looked for. */
+/** Harmless phrases with words of the other lists in them. They are cut from a name before it is examined. */
 const harmlessPhrases = `
   18 00, 18 000, 18 15, 18 30, 18 45, 18 uhr, adult* alternative, adult* contempor*, adult* education, adult* hits,
   adult* joven*, adult* learning, adult* standards, adult* swim, adulter*, adulthood, adulto* mayor*, canal plus 18,
@@ -26,7 +26,7 @@ const harmlessPhrases = `
   x men, xxxi, xxxii, xxxiii, xxxiv, xxxix, xxxl, xxxv, xxxvi, xxxvii, xxxviii, young adult*,
   للكبار و*`
 
-/** Words for grown-ups. They count, too, unless the category is about cartoons or radio, or for children as well. */
+/** Words for grown-ups. They make a category adult unless it is about cartoons or radio, or for children as well. */
 const grownUps = `
   adult*, aikuis*, dorosł*, dorośl*, dospěl*, erwachsen*, felnőtt*, odrasl*, rritur*, voksen*, voksne*, volwassen*,
   vuxen*, vuxna, yetişkin*,
@@ -42,7 +42,7 @@ const cartoonsAndRadio = `
   анимац*, анімац*, мульт*, радио*,
   راديو, رسوم متحركة, كارتون, كرتون`
 
-/** One of `links` joins children to the grown-ups that are welcome, too: "Kids & Adults", but not "Adults, no kids". */
+/** Words for children. Only with one of `links` is a category for both: "Kids & Adults" is, "Adults, no kids" isn't. */
 const children = `
   ados, bambini, child*, çocuk*, copii, crianças, djeca, dzieci, enfants, famil*, kid*, kinder*, niñas, niños,
   ragazzi,
@@ -55,18 +55,18 @@ export function isNameForAdults(name: string): boolean {
   return adult.test(words) || (grownUp.test(words) && !excuse.test(words))
 }
 
-/** " kids and adults ": in small letters, with a space on each side of a word. */
+/** Returns the name in small letters, with a space on each side of every word: " kids and adults ". */
 const wordsIn = (name: string) =>
   plain(` ${name} `)
     .replaceAll('&', ' and ')
     .replace(/[+➕]/g, ' plus ')
     .replace(/[^\p{L}\p{N}🔞]+/gu, ' ')
-    // Letters that stand apart make a word: "X X X", "V.M. 18".
+    // Single letters in a row are joined to one word: "X X X", "V.M. 18".
     .replace(/(?<= [^ \d]) (?=[^ \d] )/g, '')
 
-/** Letters that are wide, bold, accented or drawn out are the same to whoever reads them. */
+/** Turns wide, bold, accented and drawn-out letters into plain small ones, since readers see the same word. */
 function plain(text: string): string {
-  // Most names have none of these letters, and the rest takes time.
+  // Most names have only plain letters, and the steps below take time.
   if (/^[ -~]*$/.test(text)) return text.toLowerCase()
   return text
     .normalize('NFKD')

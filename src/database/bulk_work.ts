@@ -1,8 +1,8 @@
 import type { Connection, SqlValue } from './connection.ts'
 
 /**
- * For many writes in one transaction. With SQLite's usual 2 MB every other page of the indexes would be written and read
- * again: that takes up to twice as long.
+ * Does the work with a large SQLite cache, for many writes in one transaction. With the usual 2 MB, every other page of
+ * the indexes would be written to the disk and read again, which takes up to twice as long.
  */
 export async function withLargeCache<T>(db: Connection, work: () => Promise<T> | T): Promise<T> {
   const [[cacheSize]] = db.values('PRAGMA cache_size') as [[number]]
@@ -14,7 +14,7 @@ export async function withLargeCache<T>(db: Connection, work: () => Promise<T> |
   }
 }
 
-/** Columns of numbers, each as one list: for hundreds of thousands of rows a quarter of the time that rows take. */
+/** Reads columns of numbers, each as one list. For many rows, this takes a quarter of the time of a usual query. */
 export function listNumbers(
   db: Connection,
   columns: readonly string[],
@@ -26,7 +26,7 @@ export function listNumbers(
   return (row as string[]).map((list) => JSON.parse(list) as number[])
 }
 
-/** Lets the thread answer what has come in meanwhile. */
+/** Pauses, so that the thread can answer requests that have come in meanwhile. */
 export function yieldToEventLoop(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve))
 }

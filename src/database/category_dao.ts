@@ -5,9 +5,9 @@ import type { Rows } from './table.ts'
 
 export interface CataloguePlace {
   readonly playlistId: number
-  /** None where the provider has put it in none. */
+  /** Null for an entry that the provider has put in no category. */
   readonly category: { readonly name: string; readonly isHidden: boolean } | null
-  /** A film or series that stands in an adult category as well. */
+  /** True for a film or series that has a copy in an adult category. */
   readonly isAmongAdults: boolean
 }
 
@@ -26,12 +26,12 @@ export class CategoryDao {
     )
   }
 
-  /** Of all playlists; 0 where there is none. */
+  /** The highest id that a category of any playlist has, or 0. */
   findNewestId(): number {
     return this.#db.values('SELECT coalesce(max(id), 0) FROM categories')[0]![0] as number
   }
 
-  /** Where a channel, film or series stands now. None once it is gone. */
+  /** Finds the playlist and category of a channel, film or series, or null once its row is gone. */
   findPlace(kind: CategoryKind, id: number): CataloguePlace | null {
     const isAmongAdults = kind === 'live' ? '0' : 'r.is_among_adults'
     const [found] = this.#db.values(
@@ -45,7 +45,7 @@ export class CategoryDao {
     return { playlistId, category, isAmongAdults: among === 1 }
   }
 
-  /** The row that `findPlace` takes, for what the provider calls so; for an episode that of its series. */
+  /** Finds a row's id by the provider's id. For `series` that is the id of an episode, and leads to its series. */
   findContentId(kind: CategoryKind, playlistId: number, providerId: string): number | null {
     const table = contentTables[kind]
     const [found] = this.#db.values(
@@ -62,7 +62,7 @@ export class CategoryDao {
     this.#db.run('UPDATE categories SET is_hidden = ? WHERE id IN (SELECT value FROM json_each(?))', [isHidden, ids])
   }
 
-  /** The ids of what is in each of these categories that is hidden. */
+  /** For each hidden one of these categories, the ids of the channels, films or series in it. */
   listHiddenContents(kind: CategoryKind, ids: readonly number[]): number[][] {
     const contents = this.#db.values(
       `SELECT c.id, r.id FROM categories c JOIN ${contentTables[kind]} r ON r.category_id = c.id
@@ -72,7 +72,10 @@ export class CategoryDao {
     return [...Map.groupBy(contents, ([id]) => id).values()].map((rows) => rows.map(([, id]) => id))
   }
 
-  /** Hides the category that a hidden one has become: most of what is left of the contents is there, and little else. */
+  /**
+   * Hides the new category that continues a hidden one. `contents` are the ids of the rows that stood in the hidden
+   * one: most of those that are left must be in the new category, and make up most of it. New ids are above `newestId`.
+   */
   hideSuccessor(kind: CategoryKind, contents: readonly number[], newestId: number) {
     const places = `SELECT category_id, count(*) FROM ${contentTables[kind]}`
     const moved = this.#db.values(

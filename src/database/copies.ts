@@ -1,7 +1,7 @@
 /**
- * A provider lists a film under "New" and in its genre, and a channel in several groups. What the user does to one copy he
- * does to all: a heart stands in each row, a position once, for whichever copy asks. When a copy leaves the list, those that
- * stay keep both.
+ * Copies are the rows of one title or channel in several categories, as of a film under "New" and in its genre. They
+ * share the favourite mark, which stands in the row of each copy, and the position in a film, which is stored once and
+ * found from any copy. When a copy leaves the provider's list, those that stay keep both.
  */
 import type { Connection } from './connection.ts'
 
@@ -14,14 +14,15 @@ type HeartedTable = keyof typeof identities
 type CopiedTable = HeartedTable | 'episodes'
 
 /**
- * The provider's name and number: for GROUP BY, where a list is to show each title once. With the plus SQLite looks for the few
- * rows first: by the index of names, it would read the whole playlist for them.
+ * The columns that copies have in common, for the GROUP BY of a list that shows each title once. The plus keeps SQLite
+ * from using the index of names, by which it would read the whole playlist instead of the few rows that are wanted.
  */
 export const identityOf = (table: HeartedTable) => identities[table].map((column) => `+${table}.${column}`).join()
 
 /**
- * For the first rows of a long list, each title once. The first value is the playlist, the last two are how many titles.
- * Ids alone are read until these few are found, so an index that has all that `where` and `order` name is enough.
+ * Makes the FROM part of a query for the first titles of a long list, each of them once. The query's first value is the
+ * playlist, its last two are both the number of titles. The inner SELECT finds their ids in an index alone, if that has
+ * all columns of `where` and `order`.
  */
 export function eachOnce(table: HeartedTable, where: string, order = ''): string {
   const [name] = identities[table]
@@ -42,9 +43,8 @@ export function countOnce(db: Connection, table: 'movies' | 'series', playlistId
 }
 
 /**
- * Gives the `copyNumber` of each entry of a new list. `identityAt` makes one text of an entry's name and number. For all entries
- * that would take a tenth of a refresh, and most titles stand in the list once: so a small table of hashes first tells which may
- * come again.
+ * Returns the `copyNumber` of each entry in a new list. `identityAt` makes one text of an entry's name and number. For
+ * all entries that would take a tenth of a refresh, so it is called only for those whose hash comes more than once.
  */
 export function numberCopies(
   entries: readonly { readonly stream?: string | null }[],
@@ -65,37 +65,37 @@ export function numberCopies(
 
 const hashCount = 1 << 22
 
-/** Hashes the end of a provider's number or address: that is where they differ. */
+/** Hashes the end of a provider's number or address, since their beginnings are mostly the same. */
 function hashOf(text: string): number {
   let hash = text.length
   for (let at = Math.max(0, text.length - 12); at < text.length; at++) hash = (hash * 31 + text.charCodeAt(at)) | 0
   return hash & (hashCount - 1)
 }
 
-/** Rows of one name whose numbers differ are different titles. Other tables have no copies. */
+/** The column that differs between titles of one name, but not between copies. In other tables it is the id. */
 export const numberColumnOf = (table: string) => (isHearted(table) ? identities[table][1] : 'id')
 
-/** For `id IN (…)`: the row with this id, and its copies. */
+/** SQL for `id IN (…)` that selects the row with this id and its copies. */
 export const copiesOf = (table: CopiedTable, id = '?') =>
   `SELECT copy.id FROM ${table} own JOIN ${table} copy ON ${areCopies(table)} WHERE own.id = ${id}`
 
 function areCopies(table: CopiedTable): string {
   const same = (...columns: string[]) => columns.map((column) => `copy.${column} = own.${column}`).join(' AND ')
   if (table !== 'episodes') return same('playlist_id', ...identities[table])
-  // Episodes of another series may still have numbers from before.
+  // The provider's ids aren't enough: another series may still have some from before all episodes were numbered anew.
   return `copy.series_id IN (${copiesOf('series', 'own.series_id')})
     AND ${same('season_number', 'episode_number', 'provider_episode_id')}`
 }
 
 const isHearted = (table: string): table is HeartedTable => Object.hasOwn(identities, table)
 
-/** Once a new list is there: what is new in it may be a copy. */
+/** Makes the copies of favourites favourites, too. Called after a new list, which may have brought copies. */
 export function shareHearts(db: Connection, table: string, playlistId: number) {
   if (!isHearted(table)) return
   const identity = identities[table].join()
   const hearted = `SELECT ${identity} FROM ${table} WHERE playlist_id = ? AND is_favorite = 1`
   if (db.values(`${hearted} LIMIT 1`, [playlistId]).length === 0) return
-  // Thousands may have one name: so each is looked at once.
+  // Thousands of rows may share a name. IN looks at each of them once, while a join would compare each with all others.
   db.run(
     `UPDATE ${table} SET is_favorite = 1 WHERE playlist_id = ? AND is_favorite = 0
        AND (${identity}) IN (${hearted})`,
@@ -103,7 +103,7 @@ export function shareHearts(db: Connection, table: string, playlistId: number) {
   )
 }
 
-/** Sets `isAmongAdults` for titles in these adult categories, in their rows outside of these. All others lose it. */
+/** Sets `isAmongAdults` in rows outside these adult categories that have a copy in one of them. All others lose it. */
 export function noteCopiesIn(
   db: Connection,
   table: 'movies' | 'series',
@@ -113,7 +113,7 @@ export function noteCopiesIn(
   const [name] = identities[table]
   const identity = identities[table].join()
   const isThere = 'playlist_id = ?1 AND category_id IN (SELECT value FROM json_each(?2))'
-  // By the index of names. Thousands may have one name: so each is looked at once.
+  // The first IN uses the index of names. The second looks at each row once, though thousands may share a name.
   const found = db.values(
     `SELECT id FROM ${table} WHERE playlist_id = ?1 AND ${name} IN (SELECT ${name} FROM ${table} WHERE ${isThere})
        AND (${identity}) IN (SELECT ${identity} FROM ${table} WHERE ${isThere}) AND (${isThere}) IS NOT 1`,
@@ -132,8 +132,9 @@ export function noteCopiesIn(
 }
 
 /**
- * For used rows among those that are about to go: a copy that stays has all from now on. Where none does, the first one
- * keeps it for them, whichever comes back.
+ * Gives what the user did to rows that are about to be deleted to a copy that stays. If none stays, the first copy
+ * keeps it for all of them. `gone` are all rows that will be deleted, `used` those of them to which the user did
+ * something.
  */
 export function leaveToCopies(db: Connection, table: string, used: readonly number[], gone: readonly number[]) {
   if (used.length === 0 || !(isHearted(table) || table === 'episodes')) return
@@ -155,7 +156,7 @@ export function leaveToCopies(db: Connection, table: string, used: readonly numb
     }
   }
   if (table === 'series') {
-    // Its page may never have been opened, and then it has no episodes yet.
+    // The copy has no episodes yet if its page was never opened.
     db.runMany(
       `UPDATE episodes SET series_id = ?2 WHERE series_id = ?1 AND NOT EXISTS (
          SELECT 1 FROM episodes copy WHERE copy.series_id = ?2 AND copy.season_number = episodes.season_number

@@ -1,13 +1,14 @@
 import { Rows, recordDecoder, type ColumnHeads } from './table.ts'
 
 /**
- * A watched list sends changes, not rows. The sending end keeps the last rows and compares by id; the receiving end
- * builds the new list from "old rows a to b" and new rows, so records that didn't change stay the same objects.
+ * A message about a watched query's result. Of a list, only changes are sent: the sender keeps the last rows and
+ * compares by id. The receiver builds the new list from old rows and new ones, so records that didn't change stay the
+ * same objects.
  */
 export type ListMessage =
-  /** A plain value, or the heads of a list that starts from nothing. */
+  /** `value` is a result that is no list. `heads` come first, once, and `steps` then lead to each new list. */
   { value: unknown } | { heads: ColumnHeads } | { steps: ListStep[]; done: boolean }
-/** Copy the old rows from the first index up to the second, or add a row with these values. */
+/** Copies the old rows from index `from` up to, but not including, `to`, or adds a new row with these values. */
 export type ListStep = { copy: [from: number, to: number] } | { row: readonly unknown[] }
 
 export class ListSender {
@@ -15,7 +16,7 @@ export class ListSender {
   #rows: readonly (readonly unknown[])[] = []
   #value: string | undefined;
 
-  /** The messages that lead from the last result to this one; none when nothing changed. */
+  /** Yields the messages that lead from the last result to this one, or none if nothing has changed. */
   *messages(result: unknown, rowsPerMessage: number): Generator<ListMessage> {
     if (!(result instanceof Rows)) {
       const text = JSON.stringify(result) ?? 'undefined'
@@ -87,8 +88,8 @@ export class ListReceiver<T> {
 }
 
 /**
- * The rows of a query that ran again and read only the columns at these places, the id first; none when it found a row that
- * wasn't there before. Rows that didn't change stay the same objects.
+ * Puts new values into the old rows of a query. `found` is what the query gives now, but has only the columns at
+ * `places`, the id first. Returns null if a row wasn't there before. Rows that didn't change stay the same objects.
  */
 export function renewRows(
   old: readonly unknown[][],
@@ -113,8 +114,9 @@ export function renewRows(
 const scansBeforeMap = 16
 
 /**
- * Where a row stood before. Most lists change in few places: the row after the last match is tried first, then the one
- * behind it (one row has left), then a few searches, and only for a list in disorder a map of all ids.
+ * Makes a function that finds the old index of a row by its id. Most lists change in few places, so it first tries
+ * `guess`, the index behind the last match, and then the next one, in case a row has left. After a few searches through
+ * the whole list, it makes a map of all ids.
  */
 function indexFinder(old: readonly (readonly unknown[])[], idColumn: number) {
   let byId: Map<unknown, number> | null = null

@@ -15,11 +15,11 @@ class NewerSchema extends Error {
 }
 
 /**
- * Creates the schema in a new file or upgrades an older one, all or nothing. Run it on a writing connection, outside
- * any transaction, while nobody else opens the file.
+ * Creates the schema in a new file, or upgrades that of an older file, in one transaction. To be called on a writing
+ * connection, outside any transaction, while nobody else opens the file.
  */
 export function openSchema(db: Connection) {
-  // SQLite ignores it inside a transaction.
+  // SQLite ignores this setting inside a transaction.
   db.exec('PRAGMA foreign_keys = ON')
   const version = db.values('PRAGMA user_version')[0]![0] as number
   if (version === schemaVersion) return
@@ -47,7 +47,7 @@ function createTable(db: Connection, table: Table) {
   db.exec(`CREATE TABLE IF NOT EXISTS "${table.name}" (${definitions.join(', ')})`)
 }
 
-/** Looks at the table, not at the version: an upgrade that stopped half-way may have left some of its columns. */
+/** Adds missing columns. The version doesn't tell them: an upgrade that broke off may have added some already. */
 function addMissingColumns(db: Connection, table: Table) {
   const present = new Set(db.values('SELECT name FROM pragma_table_info(?)', [table.name]).flat())
   for (const column of Object.values(table.columns)) {
@@ -62,7 +62,7 @@ function columnDefinition({ name, kind, nullable, defaultSql, constraint }: Tabl
   return parts.filter(Boolean).join(' ')
 }
 
-/** What the rows of an older file need, once all columns are there and before the unique indexes are made. */
+/** Fills in what the rows of an older file lack. Runs after all columns are added, and before unique indexes are. */
 function upgradeRows(db: Connection, from: number) {
   if (from < 16) db.exec('DROP INDEX IF EXISTS idx_epg_channels_pl_provider')
   if (from < 17) keyProgressByProviderId(db)
@@ -77,7 +77,7 @@ function upgradeRows(db: Connection, from: number) {
 }
 
 function keyProgressByProviderId(db: Connection) {
-  // An upgrade that stopped may have left the unique one, which refuses the duplicates removed below.
+  // An upgrade that broke off may have left the unique index. It would refuse the duplicates that are removed below.
   dropIndexes(db, watchProgress)
   db.exec(`
     UPDATE watch_progress SET provider_id = (
@@ -98,7 +98,10 @@ function keyProgressByProviderId(db: Connection) {
     );`)
 }
 
-/** Until then channels that came later could stand between others, too: an order may be the user's, so it stays. */
+/**
+ * Marks playlists whose channels aren't in the order of their ids as arranged by the user. Refreshes may have caused
+ * that, too, but an order that may be the user's has to stay.
+ */
 function findArranged(db: Connection) {
   db.exec(`
     UPDATE playlists SET is_arranged = 1 WHERE id IN (
@@ -109,7 +112,7 @@ function findArranged(db: Connection) {
     );`)
 }
 
-/** Older lists, too, may have a title in several categories. */
+/** Sets `copyNumber` in older rows: their lists may have had titles in several categories, too. */
 function numberCopies(db: Connection) {
   for (const [table, identity] of [
     ['movies', 'title, provider_stream_id'],

@@ -22,11 +22,14 @@ import type { Rows } from './table.ts'
 import { noteTitlesAmongAdults } from './titles_among_adults.ts'
 
 const purgeBatchSize = 20_000
-/** So long a deleted playlist keeps its content for a portal that doesn't answer. */
+/** How much longer a deleted playlist waits for its purge while the portal hasn't been told of the deletion. */
 const portalPatienceMs = 21 * 24 * 3_600_000
-/** Others write in between. */
+/** How many empty pages are cut from the file in one step. Others can write between the steps. */
 const pagesAtOnce = 250
-/** What refers to others goes first, or one row would take thousands with it. */
+/**
+ * The tables in the order of their purge. Rows that refer to others go first, so that no deletion cascades to
+ * thousands.
+ */
 const purgedTables = [
   missingPlaces,
   setAsideRows,
@@ -50,22 +53,22 @@ export class PlaylistDao {
     this.#db = db
   }
 
-  /** The user's playlists in their order, without deleted ones. */
+  /** Lists the user's playlists in their order, without deleted ones. */
   selectLivePlaylists(): Rows<StoredPlaylist> {
     return this.#db.select(playlistColumns, 'FROM playlists WHERE deleted_at IS NULL ORDER BY sort_order, id')
   }
 
-  /** None when the user has deleted the playlist. */
+  /** Finds a playlist, or null if the user has deleted it. */
   findPlaylistRow(id: number): PlaylistRow | null {
     return this.#first('WHERE id = ? AND deleted_at IS NULL', id)
   }
 
-  /** Deleted ones too, until their purge. */
+  /** Finds a playlist, even if the user has deleted it, until its purge. */
   selectPlaylistById(id: number): PlaylistRow | null {
     return this.#first('WHERE id = ?', id)
   }
 
-  /** The playlists that the portal has, by their ids there; one that isn't deleted goes before one that is. */
+  /** The playlists that the portal has, by their ids there. Of two with the same id, the deleted one is left out. */
   mapByRemoteId(): Map<number, PlaylistRow> {
     const rows = this.#db.select(
       playlists.columns,
@@ -74,13 +77,13 @@ export class PlaylistDao {
     return new Map(Array.from(rows, (row) => [row.remoteId!, row]))
   }
 
-  /** The one that the user chose last. */
+  /** The id of the playlist that the user chose last. */
   findLastUsedId(): number | null {
     const found = 'SELECT id FROM playlists WHERE deleted_at IS NULL ORDER BY last_used_at DESC LIMIT 1'
     return (this.#db.values(found)[0]?.[0] as number | undefined) ?? null
   }
 
-  /** Playlists sent to the portal that have no id from there yet. */
+  /** Lists playlists that were sent to the portal and have no id from there yet. */
   listUnlinkedWithClientRef(): Rows<StoredPlaylist> {
     return this.#db.select(
       playlistColumns,
@@ -96,13 +99,13 @@ export class PlaylistDao {
     )
   }
 
-  /** Channels, films and episodes. */
+  /** Counts the playlist's channels, films and episodes. */
   countEntries(id: number): number {
     const counts = entryTables.map(({ name }) => `(SELECT count(*) FROM ${name} WHERE playlist_id = ?)`)
     return this.#db.values(`SELECT ${counts.join(' + ')}`, Array(counts.length).fill(id))[0]![0] as number
   }
 
-  /** Whether the entry with this name has an address that begins like the given one and goes on. */
+  /** Whether an entry of this name has a longer address that begins with the given one. */
   hasLongerAddress(id: number, name: string, address: string): boolean {
     return entryTables.some((table) => {
       const column = 'title' in table.columns ? 'title' : 'name'
@@ -121,21 +124,24 @@ export class PlaylistDao {
     if (changes.adultRegex !== undefined) noteTitlesAmongAdults(this.#db, id)
   }
 
-  /** Frees what an earlier run of the program still held when it was closed, perhaps in the second in which this one began. */
+  /**
+   * Clears the marks of guide refreshes that ended with an earlier run of the program. `began` is the start of this
+   * run. An earlier refresh may have started in the same second.
+   */
   endGuideRefreshes(began: Date) {
     this.#db.run('UPDATE playlists SET epg_refresh_started_at = NULL WHERE epg_refresh_started_at <= ?', [began])
   }
 
-  /** Hides the playlist until its purge. The operation is what the portal has to be told. */
+  /** Hides the playlist until its purge. `pendingOp` is what the portal has to be told. */
   softDelete(id: number, at = stampNow(this.#db), pendingOp?: string | null) {
     this.updatePlaylist(id, { updatedAt: at, deletedAt: at, ...(pendingOp && { pendingOp, pendingSince: at }) })
-    // Its account is used no longer, not even by what records.
+    // Running recordings end, too: nothing may use the account any more.
     this.#db.run("UPDATE recordings SET cancel_requested_at = ? WHERE playlist_id = ? AND status = 'running'", [at, id])
   }
 
-  /** Undoes `softDelete`; false when there is nothing left to restore. What the portal had to be told before it still has. */
+  /** Undoes `softDelete`, so that the portal isn't told of it either. Returns false if nothing is left to restore. */
   restoreDeleted(id: number, now = new Date()): boolean {
-    // What was being recorded goes on, in the same file.
+    // Recordings that the deletion has ended go on in the same file.
     this.#db.run(
       `UPDATE recordings SET status = 'running', finished_at = NULL, error_message = NULL, cancel_requested_at = NULL
        WHERE playlist_id = ? AND scheduled_end_at > ?
@@ -150,7 +156,7 @@ export class PlaylistDao {
     return changes > 0
   }
 
-  /** Playlists by their ids, with the number of the guide that readers use. */
+  /** The ids of all playlists, each with the guide revision that readers use. */
   listGuideRevisions(): [id: number, revision: number][] {
     return this.#db.values('SELECT id, active_epg_revision FROM playlists') as [number, number][]
   }
@@ -163,7 +169,7 @@ export class PlaylistDao {
     lowerStamps(this.#db, now)
   }
 
-  /** It is now the one that the user chose last. */
+  /** Notes that the user has chosen this playlist. */
   markUsed(id: number) {
     const newestOther = 'SELECT max(last_used_at) FROM playlists WHERE id <> ?'
     this.updatePlaylist(id, { lastUsedAt: stampLast(this.#db, newestOther, [id]) })
@@ -173,7 +179,10 @@ export class PlaylistDao {
     return this.#db.values('SELECT id FROM playlists WHERE is_incomplete = 1 AND deleted_at IS NULL').flat() as number[]
   }
 
-  /** Notes that a part of the playlist's first import is being loaded: the second time is the last one, whatever comes of it. */
+  /**
+   * Notes that a part of the playlist's first import begins to load. If it has begun before, the program ended
+   * meanwhile, and the part counts as settled: it isn't loaded a third time.
+   */
   beginPart(id: number, part: string) {
     const begun = `${part} begun`
     const settledParts = this.selectPlaylistById(id)?.settledParts ?? []
@@ -181,7 +190,7 @@ export class PlaylistDao {
     else this.updatePlaylist(id, { settledParts: [...settledParts, begun] })
   }
 
-  /** Says whether a start that goes on with the playlist's first import leaves the part out. */
+  /** Notes whether a part is settled: a start that goes on with the playlist's first import leaves such parts out. */
   settlePart(id: number, part: string, isSettled = true) {
     const settled = this.selectPlaylistById(id)?.settledParts ?? []
     const others = settled.filter((other) => !other.startsWith(part))
@@ -189,20 +198,20 @@ export class PlaylistDao {
       this.updatePlaylist(id, { settledParts: isSettled ? [...others, part] : others })
   }
 
-  /** Deleted ones too, until their purge. */
+  /** The ids of all playlists, also of deleted ones until their purge. */
   listIds(): number[] {
     return this.#db.values('SELECT id FROM playlists').flat() as number[]
   }
 
-  /** What the portal has still to be told, in order. Deleted playlists wait there too. */
+  /** Lists playlists, also deleted ones, with a change that the portal has still to be told. The oldest comes first. */
   listPending(): Rows<PlaylistRow> {
     return this.#db.select(playlists.columns, 'FROM playlists WHERE pending_op IS NOT NULL ORDER BY pending_since, id')
   }
 
   /**
-   * Marks the playlists deleted before the cutoff for their purge: from here on they can't be restored. One with a running
-   * recording waits, and one of whose deletion the portal has still to be told, for some weeks. Gives all marked ones, older
-   * marks included.
+   * Marks playlists that were deleted before the cutoff for their purge, after which they can't be restored. A playlist
+   * waits while one of its recordings runs, and some weeks longer if the portal hasn't been told of its deletion.
+   * Returns the ids of all marked playlists, also those of earlier calls.
    */
   claimForPurge(cutoff: Date): number[] {
     const now = new Date()
@@ -220,14 +229,15 @@ export class PlaylistDao {
     return this.#db.values(claimed).flat() as number[]
   }
 
-  /** For when there is no portal that could be told. */
+  /** Forgets that the portal has to be told of deletions before the cutoff. For when there is no portal. */
   forgetDeletionsToTell(cutoff: Date) {
     this.#db.run('UPDATE playlists SET pending_op = NULL WHERE deleted_at < ? AND pending_op IS NOT NULL', [cutoff])
   }
 
   /**
-   * Deletes some rows of a claimed playlist, or gives some of their room back to the disk; in the end the playlist goes, too.
-   * False when that is done. Its own row stays while the portal has to be told: it would bring the playlist back.
+   * Takes one step in the purge of a playlist that `claimForPurge` has marked: deletes some of its rows, or makes the
+   * file smaller. The last step deletes the playlist's own row and returns false. While the portal hasn't been told of
+   * the deletion that row stays, or the portal would bring the playlist back.
    */
   purgeStep(id: number): boolean {
     this.#db.run(
@@ -245,7 +255,7 @@ export class PlaylistDao {
     return false
   }
 
-  /** False when there is none left, or the file is an old one, which can't shrink. */
+  /** Cuts some empty pages from the file. Returns false if there are none, or if an old file can't shrink. */
   #giveRoomBack(): boolean {
     const emptyPages = () => this.#db.values('PRAGMA freelist_count')[0]![0] as number
     const before = emptyPages()

@@ -18,8 +18,8 @@ type RecordingTimes = Pick<
 >
 
 /**
- * Page and capture worker change the same rows. Each change of the status names the status that it leaves, and its
- * result tells who was first.
+ * Recordings and the deletion of their files. The page and the recordings worker change the same rows, so a change of
+ * the status names the status that it expects, and its result tells whether the row still had that.
  */
 export class RecordingDao {
   readonly #db: Connection
@@ -36,7 +36,7 @@ export class RecordingDao {
     return this.#select("WHERE playlist_id = ? AND status IN ('pending', 'running')", [playlistId])
   }
 
-  /** What a deleted playlist had still to record isn't wanted, unless that comes back. */
+  /** Lists running and planned recordings, without the planned ones of deleted playlists. */
   listActive(): Rows<RecordingRow> {
     return this.#select(
       `WHERE status = 'running' OR (status = 'pending' AND ${ofPresentPlaylist}) ORDER BY scheduled_start_at`,
@@ -51,7 +51,7 @@ export class RecordingDao {
     )
   }
 
-  /** Recordings for which nobody was there in time, though their end is still to come. */
+  /** Lists recordings that were given up although their end is still to come, as happens when the clock was ahead. */
   listMissedAhead(now: Date): Rows<RecordingRow> {
     return this.#select(
       `WHERE scheduled_end_at > ? AND error_message IN ('missed_window', 'interrupted_partial', 'failure_interrupted')`,
@@ -60,8 +60,8 @@ export class RecordingDao {
   }
 
   /**
-   * What records now, what will, the next first, and what has ended, the newest first by when it was on. Without the
-   * recordings of deleted playlists.
+   * Lists all recordings but those of deleted playlists: first the running ones, then the planned ones, beginning with
+   * the next, then those that have ended, beginning with the last that was on.
    */
   listAll(): Rows<RecordingRow> {
     return this.#select(
@@ -76,7 +76,7 @@ export class RecordingDao {
     return this.#db.values('SELECT 1 FROM recordings WHERE file_path = ? LIMIT 1', [relativePath]).length > 0
   }
 
-  /** The highest number that a recording has ever had. */
+  /** The highest id that a recording has ever had, even if it is deleted by now. */
   lastId(): number {
     const [row] = this.#db.values("SELECT seq FROM sqlite_sequence WHERE name = 'recordings'")
     return (row?.[0] as number | undefined) ?? 0
@@ -86,7 +86,7 @@ export class RecordingDao {
     return insertRow(this.#db, recordings, recording)
   }
 
-  /** Ends a recording that is in the status `from`; true when it still was. A code that isn't given stays as it is. */
+  /** Ends a recording if its status is still `from`, and returns whether it was. Without `code`, the old one stays. */
   transitionStatus(id: number, from: RecordingStatus, to: RecordingStatus, at: Date, code: string | null = null) {
     return this.#change('status = ?, finished_at = ?, error_message = coalesce(?, error_message)', [to, at, code], {
       id,
@@ -94,7 +94,7 @@ export class RecordingDao {
     })
   }
 
-  /** What has ended stays as it ended, however late an error comes. */
+  /** Marks a recording as failed, and returns whether it did: one that has ended already stays as it is. */
   markFailed(id: number, code: string, at: Date): boolean {
     const { changes } = this.#db.run(
       `UPDATE recordings SET status = 'failed', finished_at = ?, error_message = ?
@@ -104,7 +104,7 @@ export class RecordingDao {
     return changes > 0
   }
 
-  /** False when the recording was cancelled or is being written already. */
+  /** Marks a planned recording as running. Returns false if it was cancelled, or runs already. */
   markRunning(id: number, at: Date): boolean {
     const { changes } = this.#db.run(
       `UPDATE recordings SET status = 'running', started_at = ?
@@ -114,7 +114,7 @@ export class RecordingDao {
     return changes > 0
   }
 
-  /** As it was before it ended. */
+  /** Gives an ended recording the status back that it had before. */
   resume(id: number) {
     this.#db.run(
       `UPDATE recordings SET status = iif(started_at IS NULL, 'pending', 'running'), finished_at = NULL, error_message = NULL
@@ -123,12 +123,12 @@ export class RecordingDao {
     )
   }
 
-  /** As it was before it began, but for its file: whoever thinks that it began too early may be wrong. */
+  /** Makes a running recording a planned one again. Its file stays, in case it didn't begin too early after all. */
   postpone(id: number): boolean {
     return this.#change('started_at = NULL, status = ?', ['pending'], { id, status: 'running' })
   }
 
-  /** For a recording whose times are those of a clock that was wrong by so much. */
+  /** Moves all times of a recording that was started while the clock was wrong. */
   moveTimes(id: number, byMs: number) {
     const times = ['created_at', 'started_at', 'scheduled_start_at', 'scheduled_end_at', 'programme_end_at']
     const moved = [...times, 'effective_wake_at'].map((name) => `${name} = ${name} + ?1`)
@@ -159,15 +159,16 @@ export class RecordingDao {
     return this.#change('channel_id = ?', [channelId], { id, status: 'pending' })
   }
 
-  /** Recordings by their ids, with the ids of their channels. */
+  /** The ids of the playlist's recordings, each with the id of its channel. */
   listChannels(playlistId: number): [id: number, channelId: number][] {
     const listed = 'SELECT id, channel_id FROM recordings WHERE playlist_id = ? AND channel_id IS NOT NULL'
     return this.#db.values(listed, [playlistId]) as [number, number][]
   }
 
   /**
-   * For after an import, with what `listChannels` told before, and the channels that are back. Recordings stay with their
-   * channels, whatever their streams are now. While a channel is missing they know none: its stream may be another's.
+   * Keeps recordings with their channels after an import. `before` is what `listChannels` returned before the import,
+   * `back` has the ids of channels that had been missing, each with the id of the row that stands for it now. The
+   * recordings of a missing channel forget its stream, since the provider may have given that to another channel.
    */
   followChannels(
     playlistId: number,
@@ -191,7 +192,7 @@ export class RecordingDao {
     )
   }
 
-  /** Makes room for a recording before or after it, or takes it back; its alarm has to follow. */
+  /** Changes a recording's end or wake-up time to make room for the one after or before it, or to take that back. */
   adjustNeighbour(id: number, { endAt, wakeAt }: { endAt?: Date; wakeAt?: Date }) {
     this.#db.run(
       `UPDATE recordings SET scheduled_end_at = coalesce(?, scheduled_end_at),
@@ -201,7 +202,7 @@ export class RecordingDao {
     )
   }
 
-  /** Its programme has another time or title now, or it has to make room for another recording on its account. */
+  /** Stores a new title and times, after the guide has changed or because another recording needs the connection. */
   reschedule(recording: RecordingTimes) {
     const { id, scheduledStartAt, scheduledEndAt, programmeEndAt, effectiveWakeAt, programTitleAtRecordTime } =
       recording
@@ -216,7 +217,7 @@ export class RecordingDao {
     this.#db.run('UPDATE recordings SET alarm_sync_pending = 0 WHERE id = ?', [id])
   }
 
-  /** Deletes what has ended, and leaves its file to `nextFileDeletions`; false when there is no such row. */
+  /** Deletes an ended recording, and has its file deleted later. Returns false if there is no such recording. */
   deleteFinished(id: number): boolean {
     return this.#db.transaction(() => {
       const row = this.findById(id)
@@ -231,7 +232,7 @@ export class RecordingDao {
     insertRow(this.#db, recordingFileDeletions, { relativePath }, 'INSERT OR IGNORE')
   }
 
-  /** What failed before comes last: it mustn't keep the rest from its turn. */
+  /** Lists the next files to delete. Those that couldn't be deleted before come last, to hold up no others. */
   nextFileDeletions(): Rows<RecordingFileDeletionRow> {
     return this.#db.select(
       recordingFileDeletions.columns,

@@ -14,7 +14,7 @@ import {
 } from './schema.ts'
 import { omit, type RecordOf } from './table.ts'
 
-// These lists hold the texts that stand in the database.
+// The lists below hold the texts as the database stores them.
 
 export const playlistKinds = ['xtream', 'm3u_url'] as const
 export type PlaylistKind = (typeof playlistKinds)[number]
@@ -31,7 +31,7 @@ export type WatchProgressKind = (typeof watchProgressKinds)[number]
 export const recordingStatuses = ['pending', 'running', 'completed', 'failed', 'cancelled'] as const
 export type RecordingStatus = (typeof recordingStatuses)[number]
 
-/** What a list of playlists reads: not the columns that only imports and refreshes use, and write often. */
+/** The columns that lists of playlists read. The others change often, and only imports and refreshes use them. */
 export const playlistColumns = omit(
   playlists,
   'm3uFilePath',
@@ -49,7 +49,7 @@ export type WatchProgress = WatchProgressRow & { kind: WatchProgressKind }
 export type WatchProgressKey = Pick<WatchProgress, 'playlistId' | 'kind' | 'contentId' | 'providerId'>
 export type Recording = RecordingRow & { status: RecordingStatus }
 
-// Of these, a row is the record already.
+// In these tables no texts need to be checked, so the row itself is the record.
 export type Channel = Omit<ChannelRow, 'nameFolded'>
 export type Movie = Omit<MovieRow, 'nameFolded'>
 export type Series = Omit<SeriesRow, 'nameFolded'>
@@ -85,7 +85,7 @@ export function recordingFromRow(row: RecordingRow): Recording {
   return mended(row, { status: known(recordingStatuses, row.status) ?? 'pending' })
 }
 
-/** The row itself unless a text had to be replaced: what didn't change in a live list stays the same object. */
+/** Replaces fields of a row. Returns the row itself if it has them already, so that lists see that nothing changed. */
 function mended<R extends object, F extends Partial<R>>(row: R, fields: F): R & F {
   const isSound = Object.entries(fields).every(([name, value]) => row[name as keyof R] === value)
   return isSound ? (row as R & F) : { ...row, ...fields }

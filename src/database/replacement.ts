@@ -1,28 +1,31 @@
 import type { Traits } from './match_lists.ts'
 import type { NewRow, RowOf, Table } from './table.ts'
 
-/** How the entries of a provider's new list become rows, and are known again among the old ones. */
+/** How the entries of a provider's new list become rows, and how their old rows are found. */
 export interface Replacement<T extends Table, Entry> {
   table: T
-  /** The list replaces all rows with these values, and its own rows get them. */
+  /** The list replaces all rows that have these values. New rows get the same values. */
   scope: Partial<RowOf<T>> & { playlistId: number }
-  /** Called again whenever the row is needed: a list of rows would take more memory than the entries. */
+  /** Makes the row of an entry, anew whenever it is needed: a list of all rows would take much memory. */
   rowOf: (entry: Entry, index: number) => Omit<NewRow<T>, 'playlistId' | 'kind'>
   traitsOf: (row: Partial<RowOf<T>>) => Traits
-  /** See `ListRules`. */
+  /** This rule and the next one are explained in `ListRules`. */
   outlivesName?: boolean
   areNamesPlaces?: boolean
-  /** Whose values tell the rows apart, as a rule. Where the table has folded names, they come from here. */
+  /** The column of the names. If the table has folded names for search, they are made from it. */
   nameColumn?: 'name' | 'title'
-  /** The provider's number: rows that have the same one, and the same name, are copies in several categories. */
+  /** The column of the provider's number. Entries with the same number and name are copies in several categories. */
   copiesBy?: 'providerStreamId' | 'providerSeriesId'
-  /** What the user decides about a row: it stays, whatever the new list says. */
+  /** The columns of what the user decides about a row. A new list never changes them. */
   marks?: readonly (keyof RowOf<T>)[]
-  /** The mark that no two rows may share. */
+  /** The column among `marks` whose value no two rows may share, such as a channel's number. */
   uniqueMark?: keyof RowOf<T>
-  /** Rows keep their places as long as they stand in this order. */
+  /**
+   * Whose order the rows keep. New lists never change the user's. In the provider's, rows get new places only if the
+   * list has another order now. If neither is given, `rowOf` says where each row stands.
+   */
   keepsOrder?: 'users' | 'providers'
-  /** Runs once the new rows are there, and those that don't come back not yet gone: it gets their ids. */
+  /** Runs after new rows are written and before missing ones are deleted, and gets the ids of the missing ones. */
   beforeDeletes?: (gone: readonly number[]) => Promise<void>
 }
 

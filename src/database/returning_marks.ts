@@ -1,11 +1,11 @@
 import type { Connection } from './connection.ts'
 import type { AnyReplacement, Row } from './replacement.ts'
 
-/** Gives rows that come back what the user did to them. What he has done to their successors meanwhile wins. */
+/** Gives marks back to rows that had been missing. What the user has meanwhile done to their successors wins. */
 export class ReturningMarks {
   readonly #keys: readonly string[]
   readonly #uniqueKey: string | undefined
-  /** Values of the unique mark that others have. */
+  /** The values of the unique mark that rows in the list have. They can't be given back to another row. */
   readonly #taken = new Set<unknown>()
 
   constructor(db: Connection, { table, scope, marks = [], uniqueMark }: AnyReplacement, goneIds: readonly number[]) {
@@ -18,7 +18,7 @@ export class ReturningMarks {
     for (const [value, id] of db.values(used, [scope.playlistId])) if (!gone.has(id as number)) this.#taken.add(value)
   }
 
-  /** With what is there now, and what there was, the latest first. */
+  /** Returns the marks for a row: those that it has at `present`, and else those of its old rows, the latest first. */
   merge(present: Row, before: readonly Row[]): Row {
     const marks = this.#keys.map((key) => {
       if (isSet(present[key])) return [key, present[key]]

@@ -1,10 +1,10 @@
 import type { Connection } from './connection.ts'
 import { bindable, type NewRow, type RowOf, type Table, type TableColumn } from './table.ts'
 
-/** What becomes of rows that already have one of the new row's unique keys: they fail it, win or make room. */
+/** Tells whether an insert fails, does nothing or replaces the old row if that has the same unique key. */
 export type InsertVerb = 'INSERT' | 'INSERT OR IGNORE' | 'INSERT OR REPLACE'
 
-/** Adds one row and answers its id. */
+/** Adds one row and returns its id. */
 export function insertRow<T extends Table>(
   db: Connection,
   table: T,
@@ -15,7 +15,7 @@ export function insertRow<T extends Table>(
   return db.run(sql, valuesOf(row)).lastInsertRowid
 }
 
-/** Adds many rows. It takes them a few at a time, so rows that are made on the way don't fill the memory. */
+/** Adds many rows, some hundred at a time. If `rows` makes each when it is asked for, they never fill the memory. */
 export function insertRows<T extends Table>(db: Connection, table: T, rows: Iterable<NewRow<T>>) {
   let group: NewRow<T>[] = []
   const insertGroup = () => {
@@ -27,7 +27,7 @@ export function insertRows<T extends Table>(db: Connection, table: T, rows: Iter
   if (group.length > 0) insertGroup()
 }
 
-/** Writes the given fields of one row: null clears a field, one that is missing stays as it is. */
+/** Writes the given fields of one row. Null clears a field, and a field that isn't given stays as it is. */
 export function updateRow<T extends Table>(db: Connection, table: T, id: number, changes: Partial<RowOf<T>>) {
   const entries = Object.entries(changes).filter(([, value]) => value !== undefined)
   if (entries.length === 0) return
@@ -37,13 +37,13 @@ export function updateRow<T extends Table>(db: Connection, table: T, id: number,
   db.run(`UPDATE ${table.name} SET ${assignments} WHERE id = ?`, [...values, id])
 }
 
-/** The keys come from callers outside: only the table's own columns may get into SQL. */
+/** Finds a column by its key, or throws. Keys may come from the page, and nothing else of them may get into SQL. */
 function columnOf(table: Table, key: string): TableColumn<unknown> {
   if (!Object.hasOwn(table.columns, key)) throw new Error(`${table.name} has no column ${key}`)
   return table.columns[key]!
 }
 
-/** Fills the columns that any of the rows has: the others would take a tenth of the time of a bulk insert. */
+/** Makes a statement for the columns that any of the rows has. With all columns, a bulk insert takes a tenth longer. */
 function insertStatement(table: Table, rows: readonly object[], verb: InsertVerb) {
   const keys = new Set<string>()
   for (const row of rows) for (const key in row) keys.add(key)

@@ -36,7 +36,7 @@ export class SeriesDao extends TitleDao {
     ])
   }
 
-  /** In all its categories. */
+  /** Gives a series another id and name, in all its categories. */
   renameSeries(id: number, { providerSeriesId, name }: Pick<SeriesRow, 'providerSeriesId' | 'name'>) {
     this.#db.run(
       `UPDATE series SET provider_series_id = ?, name = ?, name_folded = ? WHERE id IN (${copiesOf('series')})`,
@@ -57,11 +57,11 @@ const progress = watchProgress.columns
 const episodeColumns = {
   ...pick(episodes, 'id', 'playlistId', 'seasonNumber', 'episodeNumber'),
   ...pick(episodes, 'title', 'plot', 'runtimeMin', 'airDate', 'thumbnailUrl'),
-  /** 0 for one that was never begun. */
+  /** 0 for an episode that was never begun. */
   positionMs: { ...progress.positionMs, sql: 'ifnull(position_ms, 0)' },
   durationMs: { ...progress.durationMs, sql: 'ifnull(duration_ms, 0)' },
 }
-/** With where the user left it. */
+/** An episode with the position where the user left it. */
 export type ListedEpisode = RecordOf<typeof episodeColumns>
 
 export class EpisodeDao {
@@ -90,7 +90,7 @@ export class EpisodeDao {
     )
   }
 
-  /** The title of each series' first episode, by the series. */
+  /** The ids of the playlist's series, each with the title of its first episode. */
   listFirstTitles(playlistId: number): [seriesId: number, title: string | null][] {
     const first = 'SELECT title FROM episodes WHERE series_id = s.id ORDER BY season_number, episode_number LIMIT 1'
     return this.#db.values(`SELECT id, (${first}) FROM series s WHERE playlist_id = ?`, [playlistId]) as [
@@ -107,7 +107,7 @@ export class EpisodeDao {
     )
   }
 
-  /** Gives new addresses to the playlist's episodes that have one with another beginning. */
+  /** Renews the addresses of the playlist's episodes that don't begin like this, as with an old login. */
   renewAddresses(playlistId: number, beginning: string, addressOf: (episodeId: string, extension: string) => string) {
     const old = this.#db.values(
       `SELECT provider_episode_id, container_extension, id FROM episodes

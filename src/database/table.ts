@@ -1,10 +1,10 @@
 /**
- * Tables, columns and the one way between SQLite's values and ours.
+ * Tables, their columns, and the conversion between SQLite's values and ours.
  *
  * A table is defined once (schema.ts); its row type, its SQL and the decoding of its columns follow from it.
  */
 
-/** How a value is stored, and what it reads as. */
+/** How a column's values are stored, and what they are read as. */
 export type ColumnKind =
   | 'text' // string
   | 'integer' // number
@@ -17,7 +17,7 @@ export type ColumnKind =
 
 export type HeaderMap = Record<string, string>
 
-/** One column or expression of a query. `V` is what it reads as. */
+/** One column or expression of a query. `V` is the type as which its values are read. */
 export interface Column<V> {
   readonly kind: ColumnKind
   /** What stands in the SELECT list: `"channels"."name"` or an expression. */
@@ -34,9 +34,9 @@ export type RecordOf<S extends Shape> = { -readonly [K in keyof S]: S[K] extends
 export interface ColumnDefinition<V, Optional extends boolean = boolean> {
   readonly kind: ColumnKind
   readonly nullable: boolean
-  /** The DEFAULT as it stands in SQL, without the word. */
+  /** The default value as it stands in SQL after the word DEFAULT. */
   readonly defaultSql?: string
-  /** What follows the default: PRIMARY KEY, REFERENCES, CHECK. */
+  /** The SQL that follows the default: PRIMARY KEY, REFERENCES or CHECK. */
   readonly constraint?: string
   /** Only there for the type checker, as `value` is. */
   readonly optional?: Optional
@@ -53,7 +53,7 @@ export interface Table<C extends Record<string, TableColumn<unknown>> = Record<s
   readonly constraints: readonly string[]
 }
 
-/** A whole row as read. */
+/** A whole row of a table, as queries return it. */
 export type RowOf<T extends Table> = RecordOf<T['columns']>
 
 type OptionalKeys<C> = { [K in keyof C]: C[K] extends TableColumn<unknown, true> ? K : never }[keyof C]
@@ -109,7 +109,7 @@ export function omit<T extends Table, K extends keyof T['columns']>(table: T, ..
   ) as unknown as Omit<T['columns'], K>
 }
 
-/** SQLite's value for one of ours, whatever the column: dates, flags and lists know themselves. */
+/** Turns one of our values into SQLite's. The value's type tells how, so nobody has to know its column. */
 export function toSqlite(value: unknown): null | number | bigint | string | Uint8Array {
   if (typeof value === 'string' || typeof value === 'number') return value
   if (value === undefined || value === null) return null
@@ -118,7 +118,7 @@ export function toSqlite(value: unknown): null | number | bigint | string | Uint
   return value instanceof Uint8Array || typeof value === 'bigint' ? value : JSON.stringify(value)
 }
 
-/** What a connection is given for a column's value: `toSqlite` does the rest, but can't know a duration. */
+/** Prepares a column's value for `toSqlite`, which can't tell a duration from any other number. */
 export function bindable(kind: ColumnKind, value: unknown) {
   return kind === 'duration' && typeof value === 'number' ? Math.round(value * 1000) : value
 }
@@ -144,7 +144,7 @@ export function decodeColumn(kind: ColumnKind, value: unknown): unknown {
   }
 }
 
-/** A stored header map; what is no JSON object reads as an empty one, null values as "". */
+/** Reads a stored header map. Anything but a JSON object reads as an empty map, and null values as "". */
 export function decodeHeaderMap(text: string): HeaderMap {
   if (text === '{}') return {}
   const decoded = parseJson(text)
@@ -171,8 +171,8 @@ function parseJson(text: string): unknown {
 export type ColumnHeads = readonly (readonly [name: string, kind: ColumnKind])[]
 
 /**
- * The answer of a list query: raw values, turned into records only where they are used. So a list crosses to the
- * page as bare arrays, and is decoded there, a few rows at a time.
+ * The rows that a query has found, as SQLite's values. They become records only where they are used, so a list is sent
+ * to the page as bare arrays and decoded there, a few rows at a time.
  */
 export class Rows<T> implements Iterable<T> {
   readonly heads: ColumnHeads
@@ -201,7 +201,7 @@ export class Rows<T> implements Iterable<T> {
   }
 }
 
-/** Turns one row's values into a record. */
+/** Makes the function that turns a row's values into a record. */
 export function recordDecoder<T>(heads: ColumnHeads): (values: readonly unknown[]) => T {
   const names = heads.map(([name]) => name)
   const kinds = heads.map(([, kind]) => (kind === 'text' || kind === 'integer' || kind === 'real' ? null : kind))

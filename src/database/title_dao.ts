@@ -7,7 +7,7 @@ import { pick, type RecordOf, type Rows } from './table.ts'
 const movie = movies.columns
 const show = series.columns
 
-/** What lists show of films and of series, by the same names. */
+/** What lists show of films and series, under the same names for both. */
 export const titleColumns = {
   movies: {
     id: movie.id,
@@ -63,7 +63,7 @@ const newestFirst = { movies: 'added_at', series: 'last_modified_at' }
 const providerId = { movies: 'provider_stream_id', series: 'provider_series_id' }
 const name = { movies: 'title', series: 'name' }
 
-/** Lists of films or of series. */
+/** The queries that films and series have in common. One object is for films, another one for series. */
 export class TitleDao {
   readonly #db: Connection
   readonly #table: 'movies' | 'series'
@@ -73,13 +73,16 @@ export class TitleDao {
     this.#table = table
   }
 
-  /** With the provider's id it is found again once it was missing from a list, and has another row. */
+  /**
+   * Finds what a title's page shows, by the id of the title's row. After the title was missing from a list it may have
+   * another row, which is found by the provider's id.
+   */
   findDetails(id: number, playlistId: number | null, providersId: string | null): TitleDetails | null {
     const find = (where: string, ...values: unknown[]) =>
       this.#db.select(detailColumns[this.#table], `FROM ${this.#table} WHERE ${where} LIMIT 1`, values).first() ?? null
     const own = find('id = ?', id)
     if (playlistId === null) return own
-    // The provider may have given its old number to another.
+    // The row wins over the provider's id, which may belong to another title by now.
     if (own?.playlistId === playlistId) return own
     return providersId ? find(`playlist_id = ? AND ${providerId[this.#table]} = ?`, playlistId, providersId) : null
   }
@@ -97,7 +100,7 @@ export class TitleDao {
     this.#db.run(`UPDATE ${this.#table} SET is_favorite = ? WHERE id IN (${copiesOf(this.#table)})`, [isFavorite, id])
   }
 
-  /** In the provider's order. While the lock is on, what is among the adults, too, shows there alone. */
+  /** Lists a category in the provider's order. Under the lock, titles with a copy in an adult category stay out. */
   listCategoryTitles(playlistId: number, categoryId: number, isLockOn: boolean, limit: number): Rows<ListedTitle> {
     return this.#list(inCategory, '', [playlistId, categoryId, isLockOn, limit])
   }
@@ -107,13 +110,13 @@ export class TitleDao {
     return this.#listOnce(`playlist_id = ? AND ${whereTitleVisible}`, order, [playlistId, excludedCategoryIds, limit])
   }
 
-  /** Unrated ones are left out. */
+  /** Lists titles by their rating, the best first. Unrated ones are left out. */
   listTopRatedTitles(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
     const where = `playlist_id = ? AND ${isRated} AND ${whereTitleVisible}`
     return this.#listOnce(where, bestFirst, [playlistId, excludedCategoryIds, limit])
   }
 
-  /** Titles with a picture, in the provider's order. */
+  /** Lists titles with a picture, in the provider's order. */
   listTitlesWithArt(playlistId: number, excludedCategoryIds: readonly number[], limit: number): Rows<ListedTitle> {
     const where = `playlist_id = ? AND (poster_url <> '' OR cover_big_url <> '') AND ${whereTitleVisible}`
     return this.#listOnce(where, '', [playlistId, excludedCategoryIds, limit])
@@ -123,11 +126,11 @@ export class TitleDao {
     return this.#list(`${inCategory} AND ${isRated}`, bestFirst, [playlistId, categoryId, isLockOn, limit])
   }
 
-  /** How many titles each category shows; none stands for those without a category. */
+  /** Counts the titles that each category shows. Null stands for titles without a category. */
   countByCategory(playlistId: number, isLockOn: boolean): [categoryId: number | null, count: number][] {
     const count = (sign: string, where = '') =>
       `SELECT category_id, ${sign}count(*) AS some FROM ${this.#table} WHERE playlist_id = ?1 ${where} GROUP BY category_id`
-    // Both read an index alone.
+    // Two queries, since SQLite can answer each from an index alone.
     const counts = `${count('')} UNION ALL ${count('-', 'AND is_among_adults = 1 AND ?2')}`
     return this.#db.values(`SELECT category_id, sum(some) FROM (${counts}) GROUP BY category_id`, [
       playlistId,
@@ -135,7 +138,7 @@ export class TitleDao {
     ]) as [number | null, number][]
   }
 
-  /** Of all categories. The last value is the limit. */
+  /** Lists titles of all categories, each of them once. The last of the values is the limit. */
   #listOnce(where: string, order: string, values: readonly unknown[]): Rows<ListedTitle> {
     const table = this.#table
     return this.#db.select(titleColumns[table], eachOnce(table, where, order), [...values, values.at(-1)])
@@ -151,6 +154,6 @@ export class TitleDao {
 }
 
 const inCategory = 'playlist_id = ? AND category_id = ? AND (is_among_adults = 0 OR NOT ?)'
-// Ratings are texts. Above 10 they are no scores.
+// Ratings are stored as texts. Numbers above 10 aren't scores.
 const isRated = 'CAST(rating AS REAL) BETWEEN 0.05 AND 10'
 const bestFirst = 'CAST(rating AS REAL) DESC,'

@@ -9,8 +9,8 @@ const tables = [
 ] as const
 
 /**
- * Marks the rows outside the playlist's adult categories whose title stands in one of these as well: while the adult lock
- * is on, lists leave them out. To be called whenever categories, their titles or the adult pattern have changed.
+ * Marks rows outside the playlist's adult categories whose title has a copy in one of them. While the adult lock is on,
+ * lists leave these rows out. To be called whenever categories, their titles or the adult pattern have changed.
  */
 export function noteTitlesAmongAdults(db: Connection, playlistId: number, changed?: CategoryKind) {
   const [own] = db.values('SELECT adult_regex FROM playlists WHERE id = ?', [playlistId]) as [string | null][]

@@ -10,7 +10,7 @@ import { setAsideMs } from './set_aside.ts'
 import type { RecordOf, Rows } from './table.ts'
 import { titleColumns } from './title_dao.ts'
 
-/** Closing credits count as watched. */
+/** SQL condition for titles that were begun and not watched to the end. The last 5 % count as closing credits. */
 const isInProgress = 'position_ms > 0 AND position_ms * 100 < duration_ms * 95'
 
 const progressColumns = {
@@ -20,7 +20,7 @@ const progressColumns = {
 const movieInProgress = {
   ...titleColumns.movies,
   ...progressColumns,
-  /** The film, or the episode of the series. */
+  /** The id of the film, or in `episodeInProgress` that of the episode. */
   contentId: movies.columns.id,
 }
 const episodeInProgress = {
@@ -34,8 +34,8 @@ export type MovieInProgress = RecordOf<typeof movieInProgress>
 export type EpisodeInProgress = RecordOf<typeof episodeInProgress>
 
 /**
- * Of one kind: films take no room from series, nor what stays out from what shows. Of several copies, it's rather the one
- * that was played.
+ * The end of a query for the twelve films or episodes that the user left last. Those that may not be shown don't count.
+ * If there are several copies, `max` makes SQLite return the one that was played.
  */
 const lastLeft = (table: 'movies' | 'episodes') =>
   `watch_progress.playlist_id = ? AND ${isInProgress} AND ${whereTitleVisible}
@@ -49,7 +49,7 @@ export class WatchProgressDao {
     this.#db = db
   }
 
-  /** Keeps where the user stopped; a movie or episode has one such position in its playlist. */
+  /** Stores where the user stopped. A film or episode has one position in its playlist, whichever copy was played. */
   saveProgress(progress: Omit<WatchProgress, 'lastWatchedAt'>) {
     const { playlistId, kind, positionMs, durationMs } = progress
     if (positionMs < 0 || durationMs < 0) {
@@ -57,7 +57,7 @@ export class WatchProgressDao {
       return
     }
     const { table, column } = contents[kind]
-    // Since the film began, a refresh may have changed its number, or left a copy alone.
+    // While the film was playing, a refresh may have changed its number, or deleted its row and left another copy.
     const [[contentId, providerId] = [progress.contentId, progress.providerId]] = this.#db.values(
       `SELECT id, ${column} FROM ${table} WHERE id = ? UNION ALL
        SELECT id, provider_id FROM watch_progress w JOIN ${table} ON id = content_id
@@ -65,20 +65,21 @@ export class WatchProgressDao {
       [progress.contentId, playlistId, kind, progress.providerId],
     ) as [number, string | null][]
     this.deleteProgress(playlistId, kind, contentId)
-    // Others with this number have names of their own, or numbers from before.
+    // Positions of other titles lose this number, since REPLACE below would delete them for it. Such a title has
+    // another name, or had the number before.
     this.#db.run(
       `UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = ? AND provider_id = ?
          AND content_id IN (SELECT id FROM ${table})`,
       [playlistId, kind, providerId],
     )
-    // The item may be known by its row, by the provider's id or by both: REPLACE makes room for either key.
     const newestOther = `SELECT last_watched_at FROM watch_progress WHERE playlist_id = ? AND (kind, content_id) <> (?, ?)
       ORDER BY last_watched_at DESC LIMIT 1`
     const lastWatchedAt = stampLast(this.#db, newestOther, [playlistId, kind, contentId])
+    // REPLACE deletes an older position that has the same row, or the same provider's id.
     insertRow(this.#db, watchProgress, { ...progress, contentId, providerId, lastWatchedAt }, 'INSERT OR REPLACE')
   }
 
-  /** Where the user has left a movie or episode; none when it was watched to its end. */
+  /** Where the user left a film or episode, or null if he has watched it to the end. */
   findPosition(playlistId: number, kind: WatchProgressKind, contentId: number): number | null {
     const [row] = this.#db.values(
       `SELECT iif(${isInProgress}, position_ms, NULL) FROM watch_progress
@@ -89,7 +90,7 @@ export class WatchProgressDao {
     return (row?.[0] as number | null | undefined) ?? null
   }
 
-  /** The films that the user left last, newest first. */
+  /** Lists the films that the user left last, the latest first. */
   listMoviesInProgress(playlistId: number, excludedCategoryIds: readonly number[]): Rows<MovieInProgress> {
     return this.#db.select(
       movieInProgress,
@@ -99,7 +100,7 @@ export class WatchProgressDao {
     )
   }
 
-  /** The episodes that he left last, each with its series. */
+  /** Lists the episodes that the user left last, the latest first, each with its series. */
   listEpisodesInProgress(playlistId: number, excludedCategoryIds: readonly number[]): Rows<EpisodeInProgress> {
     return this.#db.select(
       episodeInProgress,
@@ -117,8 +118,9 @@ export class WatchProgressDao {
   }
 
   /**
-   * For after an import, with the rows that had been missing and those that stand for them now. The position of what is
-   * missing still waits for it, and knows no id of the provider's: that may be another's by now.
+   * Keeps positions with their titles after an import. `back` has the ids of rows that had been missing, each with the
+   * id of the row that stands for it now. The position in a missing title waits for it, but loses the provider's id,
+   * which may belong to another title by now.
    */
   followRows(playlistId: number, kind: WatchProgressKind, back: ReadonlyMap<number, number>) {
     const { table, column } = contents[kind]
@@ -128,7 +130,7 @@ export class WatchProgressDao {
       `UPDATE OR IGNORE watch_progress SET content_id = ? ${own}`,
       moved.map(([id, present]) => [present, playlistId, kind, id]),
     )
-    // Where the rows were lost with a part of the database, the provider's ids must do.
+    // If rows were lost with a damaged part of the database, their titles are found by the provider's ids.
     const isLost = `watch_progress.playlist_id = ? AND kind = ? AND content_id NOT IN (SELECT id FROM ${table})
       AND content_id NOT IN (SELECT row_id FROM set_aside_rows WHERE table_name = '${table}')`
     this.#db.run(
@@ -147,7 +149,7 @@ export class WatchProgressDao {
        WHERE w.playlist_id = ? AND w.kind = ? AND w.provider_id IS NOT c.${column} ORDER BY w.last_watched_at`,
       [playlistId, kind],
     )
-    // Titles that had these ids have others now, or will: their positions stay.
+    // No two positions may have the same id. So other titles, which have new ids by now, lose these ids first.
     this.#db.runMany(
       'UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = ? AND provider_id = ?',
       renumbered.map(([providerId]) => [playlistId, kind, providerId]),
