@@ -43,7 +43,7 @@ const workerFiles: Record<WorkerName, URL> = {
 }
 
 const shrinkEveryMs = 10 * 60_000
-/** A page that is only being loaded again is back by then. */
+/** How long to wait after a page has gone: if it is only being loaded again, it is back by then. */
 const reloadsWithinMs = 5000
 
 export interface HostWork {

@@ -119,8 +119,7 @@ export async function servePage({
     async close() {
       const closed = once(server, 'close')
       stop()
-      // A socket that is closing tells its page the reason. A page that didn't get to hear it would wait for the next
-      // start.
+      // Closing sockets still have to tell their pages the reason. Without it, a page would wait for the next start.
       const told = [...sockets.clients].filter(({ readyState }) => readyState === WebSocket.CLOSING)
       const heard = told.map((client) => new Promise((resolve) => client.once('close', resolve)))
       await within(farewellMs, Promise.all(heard))
@@ -133,7 +132,7 @@ export async function servePage({
 
 /**
  * The page's files by path, as they are when the host starts. An update replaces the folder while this host may still
- * record for hours. Its page then loads the parts that it first needs later from here, and not from the next version.
+ * record for hours. Its page then still gets all its parts from this version, also those that it first needs later.
  */
 async function readBuilt(folder: string): Promise<ReadonlyMap<string, Buffer>> {
   const assets = await readdir(join(folder, 'assets')).catch(() => [])

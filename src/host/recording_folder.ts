@@ -144,7 +144,7 @@ class GrowingFile implements RecordingFile {
   }
 }
 
-/** So many bytes of a stream occur only once in it. */
+/** This many bytes in a row occur only once in a stream. */
 const knownBytes = 4096
 const searchedBytes = 32 * 1024 * 1024
 const blockBytes = 1024 * 1024

@@ -82,7 +82,7 @@ export class TestProgram {
 
 /**
  * Presses Back until the player is left, and returns the number of presses. The first one may only close what lies over
- * the picture. The address changes within the press that leaves, so none is one too many.
+ * the picture. The address changes during the press that leaves, so Back is never pressed once too often.
  */
 export async function leavePlayer(page: Page): Promise<number> {
   for (let presses = 1; ; presses++) {

@@ -50,8 +50,8 @@ export function isRetryable(error: unknown): error is HttpFailure {
 }
 
 /**
- * Sends a request that reached nobody once more, to the address that DNS over HTTPS finds. Some networks hide
- * providers' hosts from the system's look-up, or lead them astray.
+ * If a request reaches nobody, sends it again to the address that DNS over HTTPS finds. Some networks hide providers'
+ * hosts from the system's look-up, or give a wrong address.
  */
 export function withDohFallback(client: HttpClient, resolve: (host: string) => Promise<string[]>): HttpClient {
   return async (request) => {

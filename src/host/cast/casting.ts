@@ -283,7 +283,7 @@ export class Casting implements CastingService {
 
   /** Counts the receiver's stream as one of ours, as the provider does. */
   async #count(address: string, headers: CastMedia['headers'], signal: AbortSignal) {
-    // A recording or another program needs the connection.
+    // Called when a recording or another program needs the connection.
     const displaced = () => void this.endSession().catch(() => {}) // never fails
     await this.#connections.use(address, headers, signal, { isReceiver: true, displaced }).open(async () => {})
   }
@@ -331,7 +331,7 @@ export class Casting implements CastingService {
         if (sent?.mediaSessionId != null && status.playerState !== 'IDLE') leave(session)
         return
       }
-      // The receiver doesn't say how far the ended stream was, so our own count is told before.
+      // The receiver doesn't say where the stream has ended, so the page first gets the place by our own count.
       if (status?.playerState === 'IDLE') this.#tell()
       session.media = status ? shownStatus(status, session.media) : null
       session.heardAt = performance.now()

@@ -85,8 +85,8 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
 
 /**
  * Locks the folder for a tool that works on it without serving it; null where it is served. Launchers wait until the
- * lock is released. The file gets the tool's process number: an earlier one may be any other program's by now, which a
- * launcher would kill.
+ * lock is released. The tool's process number replaces the last launcher's in `instance.json`: that number may belong
+ * to another program by now, and a launcher from after an update would kill that program.
  */
 export function takeFolder(home: string): ProcessLock | null {
   const lock = lockOf(home)

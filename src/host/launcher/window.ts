@@ -104,7 +104,7 @@ async function runChromium(
     onBegun()
     const url = await address
     await openPage(pipe, targetId, url, signal)
-    // This waits for the page: a window that isn't on the screen yet would forget it.
+    // Full screen comes after the page, since a window that isn't on the screen yet would forget it.
     if (options.isFull || readJson<WindowBounds>(boundsFile(profileFolder)).windowState === 'fullscreen')
       await fillScreen(pipe, targetId)
     const closed = AbortSignal.any([signal, over.signal])
@@ -277,7 +277,7 @@ function takeProfile(home: string) {
   }
 }
 
-/** Where the browser keeps its own things. Ubuntu's is a snap, which can't write into our folder. */
+/** Where the browser keeps its own files. Ubuntu's Chromium is a snap, which can't write into our folder. */
 function browserFolder(chromium: string, profileFolder: string) {
   const isSnap = existsSync(chromium) && basename(realpathSync(chromium)) === 'snap'
   if (!isSnap) return profileFolder
@@ -289,8 +289,8 @@ function browserFolder(chromium: string, profileFolder: string) {
 const isInUse = (folder: string) => lstatSync(join(folder, 'SingletonLock'), { throwIfNoEntry: false }) !== undefined
 
 /**
- * Deletes Chromium's own lock if another machine's name stands there. It would keep Chromium from starting after this
- * machine got another name, or the folder came from another one. Our lock already keeps windows apart.
+ * Deletes Chromium's own lock if it names another machine: this one was renamed, or the folder was copied from there.
+ * Chromium wouldn't start with that lock, and our own lock already keeps windows apart.
  */
 function forgetOtherMachine(folder: string) {
   const lock = join(folder, 'SingletonLock')
@@ -316,8 +316,8 @@ export function emptyProfile(home: string) {
 }
 
 /**
- * Keeps Chromium from asking whether to keep the login of each new account: over the picture, and out of a remote's
- * reach.
+ * Keeps Chromium from offering to store the login of each new account. Its box would cover the picture, and a remote
+ * control can't reach it.
  */
 function offerNoPasswords(profileFolder: string) {
   const file = join(profileFolder, 'Default', 'Preferences')

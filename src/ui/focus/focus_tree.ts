@@ -147,7 +147,7 @@ class FocusTree {
     const onKey = (event: KeyboardEvent) => this.#onKey(event)
     const onPointer = () => {
       this.#setHighlightMode('touch')
-      // The browser decides what was tapped when the finger leaves, so moving elements have to be in place by then.
+      // When the finger leaves, the browser decides what was tapped. Moving elements have to be in place by then.
       finishMoves()
     }
     window.addEventListener('keydown', onKey)
@@ -288,8 +288,8 @@ class FocusTree {
   }
 
   /**
-   * Whether the focus waits for the first key. When a finger has removed the focused item, the user would see the list
-   * scroll to another one.
+   * Whether nothing gets the focus before the first key. After a finger has removed the focused item, the user would
+   * otherwise see the list scroll to another item.
    */
   #waitsForKey(scope: FocusNode): boolean {
     if (this.#highlightMode !== 'touch' || !scope.lastFocused) return false

@@ -19,7 +19,7 @@ export interface FocusNeighbours {
   readonly end?: string
   readonly above?: string
   readonly below?: string
-  /** An arrow that the zone leaves to what encloses it, such as the shell, which opens the side rail with it. */
+  /** An arrow that the zone doesn't use. What encloses the zone gets it: the shell, for one, opens the side rail. */
   readonly passThrough?: FocusDirection
   /** Finds the neighbour when the arrow is pressed. An id from here wins over the fields above. */
   readonly resolve?: (direction: FocusDirection, zone: FocusZone) => string | undefined
@@ -94,7 +94,7 @@ export class FocusZone {
   readonly #pressed: FocusDirection[] = []
   #heldKey: string | null = null
   #edgeHandled = false
-  /** The keys of what stood beside the current item when it disappeared, until the user moves on from there. */
+  /** The keys of the items beside one that has disappeared with the focus. Null again once the user moves on. */
   #gap: Partial<Record<FocusDirection, string>> | null = null
   isMounted = false
   /** Plays the nudge at an edge; set by the control that draws the zone. */

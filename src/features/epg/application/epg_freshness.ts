@@ -18,7 +18,7 @@ export class EpgFreshnessSweeper {
     this.#service = service
   }
 
-  /** Refreshes guides older than the interval, or with `force` than six hours. Never throws. Joins a running sweep. */
+  /** Refreshes guides older than the interval, or than six hours with `force`. Never throws. Joins a running sweep. */
   runForInterval(interval: EpgRefreshInterval, { force = false } = {}): Promise<void> {
     const maxAgeMs = epgRefreshPeriodsMs[interval]
     if (maxAgeMs === null) return Promise.resolve()

@@ -12,7 +12,7 @@ import {
   type ReadGuide,
 } from './guide_import.ts'
 
-/** A running refresh. `fetching` is null unless it is at a source that the user has added. */
+/** A running refresh. `fetching` is null while it fetches the playlist's own guide, not one that the user added. */
 export interface GuideRefresh {
   playlistId: number
   fetching: FetchedSource | null
@@ -95,7 +95,7 @@ export class EpgRefreshService {
         this.#imports.set(playlistId, guide)
         ;[result] = await Promise.allSettled([guide.run()])
         if (result.status === 'rejected' && !(result.reason instanceof EpgException)) throw result.reason
-        // Whoever has added channels or sources meanwhile has joined this refresh, and expects their programmes.
+        // Refreshes again if channels or sources were added meanwhile: whoever added them waits for their programmes.
       } while (await guide.isOutdated())
       if (result.status === 'rejected') throw result.reason
       const report = result.value

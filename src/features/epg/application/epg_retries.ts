@@ -8,7 +8,7 @@ interface Failures {
 }
 
 const firstPauseMs = 30 * 60_000
-/** How much earlier than its pause a retry may come: checks come every half an hour, and not to the second. */
+/** A retry may come this long before its pause is over, since checks come every half an hour, and not to the second. */
 const toleranceMs = 5 * 60_000
 
 /** The setting that holds a playlist's failures. Kept over restarts, or each start might load a large guide in vain. */

@@ -20,7 +20,7 @@ export interface Times {
 export class SourceTimetable<S extends Slot> {
   readonly #taken: Times
   readonly #onShortened: (start: number, stop: number) => void
-  /** The times of all programmes that the source has sent. Those that found no free time stop as they start. */
+  /** The times of all programmes that the source has sent. Where one found no free time, `stop` equals `start`. */
   readonly #own: Times = { starts: [], stops: [] }
   #latest: S | null = null
   /** How many programmes found their time taken. */

@@ -39,7 +39,7 @@ export class XmltvParser implements XmlReceiver {
   #context: 'credits' | 'star-rating' | null = null
   /** The element whose text is being collected. */
   #captured: string | null = null
-  /** How many characters a channel or programme has that is still open, without its first chunk. */
+  /** The length of the channel or programme whose end is still to come, without its first chunk. */
   #entryLength = 0
   #badAttributes = 0
   #emptyTitles = 0

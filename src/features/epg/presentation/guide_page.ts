@@ -31,8 +31,8 @@ export const toolbarZone = 'guide.toolbar'
 export const toolbarMemory = { scope: 'guide', section: 'toolbar' }
 
 /**
- * The window that the guide is about to turn to. Its rows draw it beforehand, out of sight and a few per frame: all at
- * once would hold up the page. Rows with an index below `rows` draw it by now.
+ * The hours that the guide is about to show. The rows draw them beforehand, out of sight and a few rows per frame:
+ * all at once would hold up the page. Rows with an index below `rows` have begun to.
  */
 export const nextGuideView = state<{ view: { scale: GuideScale; blocks: GuideBlocks }; rows: number } | null>(
   'nextGuideView',

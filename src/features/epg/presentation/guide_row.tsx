@@ -169,7 +169,7 @@ function fits(text: string, programme: GridProgramme, { metrics, placeOfProgramm
   return end - start >= 32 + text.length * metrics.figureWidth
 }
 
-/** Whether a title surely fits into two lines, so that it needn't be cut off: that costs time with every key. */
+/** Whether a title surely fits into two lines. Only others are cut off, since each cut costs time with every key. */
 function fitsInTwoLines(title: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
   const { start, end } = placeOfProgramme(programme)
   const room = end - start - 24

@@ -28,7 +28,7 @@ export const canMoveChannels = provider('canMoveChannels', (ref) =>
   ['defaultOrder', 'manual'].includes(ref.watch(channelSortMode)),
 )
 
-/** Lifts a channel once the edited list is there, which isn't the list from before: it has hidden channels, too. */
+/** Lifts a channel once the edited list has loaded: unlike the list before, that one also has the hidden channels. */
 export async function liftChannel(c: Container, channelId: number) {
   const channels = await untilData(c, categoryChannels, AbortSignal.timeout(longestWaitMs))
   const { isOn, lift } = c.read(editMode)

@@ -36,8 +36,8 @@ export function useChannelRowHeight(density: ChannelRowDensity): number {
 }
 
 /**
- * A live channel as every list shows it, with what is on now or else its category. The element around it takes the
- * focus, keys and taps; this only looks focused with it.
+ * A live channel as every list shows it, with what is on now or else its category. Focus, keys and taps belong to the
+ * element around the row.
  */
 export function LiveChannelRow({
   channel,

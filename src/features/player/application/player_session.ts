@@ -365,7 +365,7 @@ export class PlayerSession {
 
   #publish(state: PlayerSessionState) {
     this.state = state
-    // Live TV later begins at the first pane's channel, since the second pane may be closed before.
+    // The focus in live TV later goes to the first pane's channel, since the second pane may be closed by then.
     const isMain = this.#player === this.#c.read(paneController(0))
     if (isMain && state.channel && contentKind(this.#wanted) === 'live') {
       this.#c.set(pendingChannelFocus, state.channel.id)

@@ -38,7 +38,7 @@ const listZone = 'player.channels'
 
 const focusZone = (zoneId: string) => void focusRegistry.focusZone(zoneId).catch(reportError)
 
-/** The list of channels beside the picture. The categories are one step further, and the list follows them. */
+/** The list of channels beside the picture. One arrow further are the categories. The list shows the focused one. */
 export function ChannelPanel({
   isSecond = false,
   playingId,

@@ -28,7 +28,7 @@ import { wayBack } from './way_back.ts'
 
 /** What the user has called up over the picture. */
 interface PlayerPageState {
-  /** Set while the list of channels is open: the picked one will play in place of this channel, or beside it. */
+  /** Set while the list of channels is open: the picked channel will play in place of the present one, or beside it. */
   readonly wanted: 'instead' | 'beside' | null
   /** The picture's new format, while a notice names it. The number tells one change from the next. */
   readonly aspect: { readonly mode: AspectMode; readonly number: number } | null
@@ -204,7 +204,10 @@ export class PlayerPage {
     else this.openOptions()
   }
 
-  /** Hides the controls first, and leaves the next time. Without a stream they stay, being all there is to see. */
+  /**
+   * Hides the controls, or leaves if they are hidden. Without a stream it leaves at once, since the controls are all
+   * there is to see.
+   */
   goBack() {
     const canHide = !this.c.read(isSplit) && !this.c.read(isFocusedPaneResting)
     if (canHide && this.c.read(this.shownControls) !== 'nothing') this.controls.hide()

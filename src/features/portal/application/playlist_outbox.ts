@@ -41,9 +41,9 @@ const mostSent = 10
 const holdBackMs = 10_000
 
 /**
- * Sends the portal what this device has changed. The queue is the column `pending_op`, so it outlives the program. A
- * deleted playlist that waits for anything has to be removed from the portal. An answer ends the waiting only if the
- * playlist hasn't changed since it was sent.
+ * Sends the portal what this device has changed. The queue is the column `pending_op`, so it outlives the program. If a
+ * playlist in the queue was deleted here, the portal has to delete it, too. An answer takes a playlist off the queue
+ * only if the playlist hasn't changed since it was sent.
  */
 export class PlaylistOutbox {
   readonly #runtime: WorkerRuntime
@@ -54,7 +54,7 @@ export class PlaylistOutbox {
     this.#api = api
   }
 
-  /** Sends what waits. When the signal aborts, returns early with what has been sent. */
+  /** Sends the changes in the queue. When the signal aborts, returns early with what has been sent. */
   async run(signal?: AbortSignal): Promise<OutboxRun> {
     const entries: PlaylistOutboxEntry[] = []
     const waits: number[] = []
@@ -176,7 +176,7 @@ export class PlaylistOutbox {
     return (await this.#api.list(signal)).findLast((entry) => entry.clientRef === clientRef)?.remoteId ?? null
   }
 
-  /** Ends the playlist's waiting, unless the user has changed it again. Returns whether it did. */
+  /** Takes a playlist off the queue, or returns false if the user has changed it since it was sent. */
   async #settle(sent: PlaylistRow, changes: Partial<PlaylistRow>): Promise<boolean> {
     return this.#runtime.database.transaction((db) => {
       const row = db.playlists.selectPlaylistById(sent.id)

@@ -32,7 +32,7 @@ export async function endOnboardingForWeb(c: Container) {
   else await markPlaylistsForWeb(c)
 }
 
-/** Notes that the user knows of the web portal, and sends this device's playlists there. Does nothing without one. */
+/** Notes that the user knows of the web portal, and sends this device's playlists there, if there is a portal. */
 export async function markPlaylistsForWeb(c: Container) {
   if (portalApiAddress() === null || c.read(playlistsOnWebToldSetting)) return
   try {

@@ -46,8 +46,8 @@ export const isOfOtherDevice = ({ remoteDevice }: StoredPlaylist, deviceId: stri
   remoteDevice !== null && remoteDevice !== deviceId
 
 /**
- * Links playlists from another device to this one's list on the portal. Those that it lacks stay here, on this device
- * alone, rather than count as deleted there.
+ * Links playlists from another device to this device's list on the portal. Playlists that aren't in that list stay on
+ * this device alone. Otherwise they would count as deleted on the portal.
  */
 export function keepFromOtherDevice(db: DatabaseTransaction, entries: readonly RemotePlaylist[], deviceId: string) {
   const listed = new Set(entries.map(({ remoteId }) => remoteId))
@@ -131,8 +131,8 @@ export function linkCreated(row: StoredPlaylist, entry: RemotePlaylist): Partial
 }
 
 /**
- * The revision of a playlist whose content is here, while the portal's version of its details comes with the next list.
- * A revision of null means that the content is still to come.
+ * The revision of a playlist whose content is here, but whose details may differ from the portal's. The portal's next
+ * list then brings those. A revision of null means that the content is still to come.
  */
 export const olderRevision = new Date(0)
 
