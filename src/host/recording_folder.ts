@@ -53,7 +53,7 @@ export class RecordingFolder implements RecordingFiles {
   }
 }
 
-/** Bytes are collected until there are so many. Only the last write may be smaller. */
+/** Bytes are collected until there are this many, and then written. Only the last write may be smaller. */
 const leastWriteBytes = 256 * 1024
 
 class GrowingFile implements RecordingFile {

@@ -20,7 +20,7 @@ export interface HttpRequest {
   readonly maxRedirects?: number
   /**
    * Refuses addresses in this home's own network, also after redirects. For addresses that a stranger may have chosen.
-   * Once a server outside this home has redirected, the request is public in any case.
+   * Redirects by a server outside this home are always followed in this way.
    */
   readonly isPublic?: boolean
   readonly signal?: AbortSignal

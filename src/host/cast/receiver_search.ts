@@ -32,7 +32,7 @@ export async function searchReceivers(found: (receiver: FoundReceiver) => void, 
     })
     socket.bind(0, address, () => {
       try {
-        // `address` may be a name, such as "localhost". The bound socket has its number.
+        // `address` may be a name, such as "localhost". The bound socket knows the numeric address.
         socket.setMulticastInterface(socket.address().address)
       } catch (error) {
         // Without this interface the question would go to another network.

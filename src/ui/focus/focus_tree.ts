@@ -199,7 +199,7 @@ class FocusTree {
     for (const one of oldPath) if (!newPath.has(one)) one.tell(false)
     // A listener may have moved the focus on already.
     for (const one of newPath) if (this.primary === node && !oldPath.has(one)) one.tell(true)
-    // After the next frame, everything that belongs to the page is there.
+    // The early keys wait for the next frame: by then, everything that belongs to the page is there.
     if (this.#early.length > 0) afterNextFrame(() => this.primary !== this.#makeshift && this.#pressEarly())
     return true
   }

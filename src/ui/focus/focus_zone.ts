@@ -191,8 +191,8 @@ export class FocusZone {
     if (!node) {
       if (this.#nodes.size > this.#nodesToKeep) {
         this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
-        // While a finger scrolls fast, most nodes are too young to be forgotten, and looking at all of them for each
-        // new one takes long.
+        // While a finger scrolls fast, most nodes are too young to be forgotten. So the limit grows, or each new node
+        // would cost another look at all of them.
         this.#nodesToKeep = Math.max(nodesToKeep, 2 * this.#nodes.size)
       }
       node = new FocusNode(`${this.config.zoneId}:${key}`)

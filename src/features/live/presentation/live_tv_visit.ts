@@ -23,7 +23,7 @@ export function visitLiveTv(c: Container, { movesFocus }: { movesFocus: boolean 
   ]
   return () => {
     for (const stop of stops) stop()
-    // While the channels are edited, lists everywhere have the hidden ones, too.
+    // Ends the editing with the visit: until then, all lists of the program have the hidden channels, too.
     finishEditing(c)
     c.read(channelPreview).release()
   }

@@ -55,7 +55,7 @@ test('above the channels with an archive stands the way to those watched last', 
 })
 
 test('by touch: a held row opens its menu, and the finger that lets go chooses nothing in it', async () => {
-  // On the high screen, the menu opens beside the finger, on the low one below the finger.
+  // On the high screen, the menu opens beside the finger, on the low one under the finger.
   for (const height of [800, 420]) {
     const viewport = { width: 390, height }
     const page = await program.open('/recents', { device: 'phone', viewport, hasTouch: true, isMobile: true })

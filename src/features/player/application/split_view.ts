@@ -64,7 +64,7 @@ export class SplitView {
   #closing: Promise<void> = Promise.resolve()
   /** The two streams have ended each other: the provider allows only one, whatever limit it names. */
   #takesTurns = false
-  /** A recording has begun or ended, so the next failure of the focused picture shares the connections anew. */
+  /** True after a recording has begun or ended. If the focused picture then fails, the connections are shared anew. */
   #isRoomNew = false
   #isDue = false
   #isSettling = false
