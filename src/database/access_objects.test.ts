@@ -52,7 +52,7 @@ test('values come back as they were written, dates in whole seconds', () => {
   expect(db.values('SELECT tv_archive_duration, last_watched_at FROM channels WHERE id = 1')).toEqual([
     [604_800_000_000, 1_704_140_130],
   ])
-  // What a row leaves out gets its default, also when another row of the same insert has it.
+  // A column that a row leaves out gets its default, even if another row of the same insert has a value for it.
   expect(objects.channels.findById(2)).toMatchObject({
     nameFolded: 'arzte',
     customHeaders: {},
@@ -111,7 +111,7 @@ test('deleting a playlist deletes all that hangs on it and tells every table', (
   })
   insertRow(db, recordingFileDeletions, { relativePath: '1.ts' })
 
-  // With only a part gone, what referred to it stays.
+  // If only categories and guide channels are deleted, the rows that referred to them stay.
   db.begin()
   db.exec('DELETE FROM categories; DELETE FROM epg_channels')
   expect(objects.channels.findById(1)?.categoryId).toBeNull()
@@ -144,7 +144,7 @@ test('the guide is read by channel: what a time holds, what came before it, and 
   add('one', 2, 2, 'of no length')
   add('one', 2, 3, 'c')
   add('two', -5, 1.5, 'd')
-  // Its wrong date doesn't stretch the guide.
+  // A programme with a wrong end doesn't stretch the guide.
   add('two', -9, 900, 'e')
   add('two', 0, 900, 'of a refresh that still runs', 1)
 
@@ -178,7 +178,7 @@ test('playlists are found by what the portal knows of them', () => {
   })
 })
 
-test('channels to show a playlist by, and the last watched', () => {
+test('the channels that stand for a playlist, and the last watched ones', () => {
   const { db, objects } = testDatabase()
   const [news, adult] = ['News', 'Adult'].map((name) =>
     insertRow(db, categories, { playlistId: 1, providerCategoryId: name, name, kind: 'live' }),
@@ -241,7 +241,7 @@ for (const { kind, key, found } of [
     const { objects } = testDatabase()
     addPlaylist(objects)
     addChannels(objects, [
-      // An older import kept no number of its own.
+      // Older imports stored the stream's number in the address alone.
       { streamUrl: 'http://host/live/me/pw/12.m3u8' },
       { xtreamStreamId: '7' },
       { streamUrl: 'http://host/live/me/pw/7.ts' },
@@ -257,7 +257,7 @@ for (const { kind, key, found } of [
 test('channels change places, and no others move; a reset brings back the order in which they came', () => {
   const { db, objects } = testDatabase()
   addPlaylist(objects)
-  // 3 and 4 share a place, as after a refresh that brought the latter.
+  // Channels 3 and 4 share a place, as after a refresh that has added channel 4.
   addChannels(objects, [
     ...[0, 10, 20, 20, 30].map((sortOrder) => ({ sortOrder })),
     ...[7, 7].map((sortOrder) => ({ sortOrder, playlistId: 2 })),
@@ -265,7 +265,7 @@ test('channels change places, and no others move; a reset brings back the order 
   const order = () => [...objects.channels.listChannels(1)].map(({ id }) => id)
   objects.channels.arrange(1, [4, 3])
   expect(order()).toEqual([1, 2, 4, 3, 5])
-  // As shown in a category that holds every other channel; 99 has gone meanwhile.
+  // The user arranges a category that has some of the channels. Channel 99 has left the list meanwhile.
   objects.channels.arrange(1, [5, 99, 1, 4])
   expect(order()).toEqual([5, 2, 1, 3, 4])
   expect(objects.channels.resetCustomisation(1)).toBe(5)
@@ -380,7 +380,7 @@ test('a film that leaves "New" while it plays from there keeps its place in the 
   expect(positions()).toEqual([null, 3000, 1000])
 })
 
-test('lists of several categories show a title once, however many it stands in, and under the lock none that is adult', () => {
+test('lists of several categories show a title once, and under the lock none with a copy in an adult category', () => {
   const { objects } = testDatabase()
   const copies = (title: string, sortOrder: number, more = {}) =>
     Array.from({ length: 5 }, (_, copyNumber) => {
@@ -502,10 +502,10 @@ test('what was left unfinished: the newest twelve films that may show, and as ma
   expect(films([1])).toEqual([7, 6, 5, 4, 3, 2, 1])
   expect([...objects.watchProgress.listEpisodesInProgress(1, [])]).toMatchObject([{ title: 'Show', episodeNumber: 2 }])
 
-  // What is gone takes nobody's place.
+  // Deleted films don't count among the twelve.
   db.run('DELETE FROM movies WHERE id IN (11, 12)')
   expect(films()).toEqual([10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
-  // With a part of the database, more than a list was lost: the next one brings one of them again.
+  // These films weren't set aside, as if a part of the database was lost. A new list brings one of them again.
   objects.movies.insertMovies([{ ...film, providerStreamId: '12' }])
   objects.watchProgress.followRows(1, 'movie', new Map())
   expect(films()).toEqual([15, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
@@ -532,7 +532,7 @@ test('a recording changes its status once, whoever comes later', () => {
   dao.enqueueFileDeletion('recordings/3.ts')
   const waiting = () => [...dao.nextFileDeletions()].map(({ relativePath }) => relativePath)
   expect(waiting()).toEqual(['recordings/2.ts', 'recordings/3.ts'])
-  // One that can't be deleted doesn't hold up the others.
+  // A file that can't be deleted doesn't hold up the others.
   dao.bumpFileDeletionAttempt(1, now)
   expect(waiting()).toEqual(['recordings/3.ts', 'recordings/2.ts'])
 })

@@ -171,7 +171,7 @@ export class ChannelDao {
       .flat() as string[]
   }
 
-  /** Up to 50 channels to show the playlist by: those last watched, then favourites, then the rest. */
+  /** Lists up to 50 channels whose logos may stand for the playlist: the last watched, then favourites, then others. */
   listTopChannels(playlistId: number): Rows<RecordOf<typeof topChannelColumns>> {
     return this.#db.select(
       topChannelColumns,

@@ -1,30 +1,34 @@
-/** How a new list differs from the old one as a whole, as far as it is known yet. */
+/**
+ * What the entries whose old rows are known already tell about the others: between which neighbours these stand, and
+ * how the provider has moved the numbers of his streams.
+ */
 
-/** So many known entries on either side of one tell how its number has moved. */
+/** How many known entries on either side of an entry are asked how its number has moved. */
 const mostAround = 8
-/** And so many of them must agree. */
+/** The share of these known entries whose numbers must have moved by the same amount. */
 const agreeingShare = 0.8
-/** With fewer known entries behind the ones that stood before them, a list counts as arranged anew. */
+/** The share of known entries that must follow one another as before. With fewer, the list counts as arranged anew. */
 const orderedShare = 0.65
-/** With more numbers that have moved, what went earlier can't be found by its number any more. */
+/** If more than this share of the numbers has moved, the provider counts as having numbered all streams anew. */
 const renumberedShare = 0.1
 
 interface Placed {
-  /** Its place in one of the two lists. */
+  /** The index in the list: in the old one for an old row, in the new one for an entry. */
   readonly at: number
   readonly stream?: string | null
 }
 type Pair = readonly [old: Placed, entry: Placed]
 
-/** Between which known ones an old row stood, and an entry stands. */
+/** Tells between which known rows an old row stood or an entry stands. If both are the same, they may be a pair. */
 export class Neighbours {
   readonly #oldOf: Int32Array
   readonly #userOrders: readonly number[]
-  /** Of the known entries. */
+  /** The indexes of the known entries, or null if they have to be read again. */
   #places: number[] | null = null
+  /** Where the rows of the known entries stood, in the order of the new list. */
   #orders: number[] = []
   #sortedOrders: number[] = []
-  /** Where an old row stood: the user may have moved many, and others came later. */
+  /** Tells where an old row stood: in the user's order, or in the order in which rows were added. */
   #orderOf = (old: number) => old
 
   constructor(userOrders: readonly number[], oldOf: Int32Array) {
@@ -32,7 +36,7 @@ export class Neighbours {
     this.#oldOf = oldOf
   }
 
-  /** More are known since the last time. */
+  /** To be called when more entries are known than before. */
   lookAgain() {
     this.#places = null
   }
@@ -61,13 +65,13 @@ export class Neighbours {
       this.#places.push(place)
       known.push(this.#oldOf[place]!)
     }
-    // Several may share a place. Both numbers find room in one.
+    // Several rows may share a place in the user's order. Then they stand in the order in which they were added.
     const placeOf = (old: number) => (this.#userOrders[old] ?? 0) * 2 ** 32 + old
     const orders = known.map(placeOf)
     const isByArrival = countAscending(known) > countAscending(orders)
     this.#orderOf = isByArrival ? (old) => old : placeOf
     this.#orders = isByArrival ? known : orders
-    // In another order, neighbours tell nothing.
+    // In a list that is arranged anew, neighbours tell nothing.
     if (countAscending(this.#orders) < known.length * orderedShare) this.#orders = []
     this.#sortedOrders = this.#orders.toSorted((a, b) => a - b)
     return this.#places
@@ -83,14 +87,17 @@ function countAscending(numbers: readonly number[]): number {
 const between = (orders: readonly number[], next: number) =>
   next > 0 && next < orders.length ? `${orders[next - 1]} ${orders[next]}` : null
 
-/** How a provider's numbers have moved: what an entry has now may have been another's. */
+/** Knows how a provider has moved the numbers of his streams. An entry's number may have been that of another one. */
 export class StreamNumbers {
   readonly #stayUnlessKnown: boolean
-  /** By the places of entries that are known; NaN where numbers can't be compared. */
+  /** By how much the numbers of known entries have moved, by the entries' indexes. NaN if they aren't plain numbers. */
   readonly #moves: Map<number, number>
   #places: readonly number[]
 
-  /** In `unmoved` places of the new list nothing has; they are sorted. */
+  /**
+   * `unmoved` are the sorted indexes of entries that surely have their old numbers. `stayUnlessKnown` tells that
+   * numbers count as unmoved as long as no such entry is known.
+   */
   constructor(unmoved: readonly number[], stayUnlessKnown: boolean) {
     this.#stayUnlessKnown = stayUnlessKnown
     this.#places = unmoved
@@ -114,7 +121,7 @@ export class StreamNumbers {
     this.#places = [...this.#moves.keys()].sort((a, b) => a - b)
   }
 
-  /** The number that the entry had before, if those around it agree. */
+  /** Finds the number that an entry had in the old list, or null if the known entries around it don't agree. */
   readonly findFormer = ({ at, stream }: Placed): string | null => {
     if (!stream) return null
     const next = firstFrom(this.#places, at)
@@ -128,7 +135,7 @@ export class StreamNumbers {
   }
 }
 
-/** Where the first number stands that isn't smaller; they are sorted. */
+/** The index of the first of the sorted `numbers` that isn't smaller than `wanted`. */
 export function firstFrom(numbers: readonly number[], wanted: number): number {
   let [from, to] = [0, numbers.length]
   while (from < to) {

@@ -90,7 +90,7 @@ function connect(path: string) {
   return db
 }
 
-/** A file with rows as the given version left it. */
+/** Makes a file with rows, as a program of the given schema version left it. */
 function oldFile(version: number, markedAs = version): string {
   const path = newPath()
   const db = connect(path)
@@ -132,7 +132,7 @@ function addRows(db: SqliteConnection) {
     objects.epgProgrammes.insertProgrammes([
       { playlistId, epgChannelId: playlistId, providerChannelId: '1', start: at(900), stop: at(2000), title: 'Film' },
     ])
-    // The first ends with its programme, the second before it.
+    // The first recording lasts until after its programme, the second one ends before it.
     for (const scheduledEndAt of [at(2100), at(1900)])
       insertRow(db, recordings, {
         playlistId,
@@ -183,7 +183,7 @@ const currentSchema = schemaOf(current)
 const currentVersion = currentSchema.version as number
 current.close()
 
-/** What each version's schema is. People have databases of it, so a line that stands here never changes. */
+/** A hash of each version's schema. People have databases of these versions, so existing lines never change. */
 const fingerprints: Record<number, string> = {
   31: 'e6cd8056cca7fb6b',
   32: 'ce68ed361b134528',
@@ -222,7 +222,7 @@ for (let version = 12; version < currentVersion; version++) {
     db.close()
   })
 
-  test(`so does one of version 12 whose upgrade an older program left after step ${version}`, () => {
+  test(`a file of version 12 gets it, too, if an older program stopped its upgrade after step ${version}`, () => {
     const db = opened(oldFile(version, 12))
     expect(schemaOf(db)).toEqual(currentSchema)
     db.close()
@@ -252,7 +252,7 @@ test('an upgrade keeps an order that may be the user’s', () => {
 
 test('an upgrade from version 12 knows again what was watched', () => {
   const db = opened(oldFile(12))
-  // Of the same movie the position saved last stays; a movie that is gone can't be found again.
+  // Of two positions in the same film, the last one stays. The position in a film that is gone is deleted.
   expect(db.values('SELECT content_id, provider_id FROM watch_progress')).toEqual([[1, 'm']])
   db.close()
 })
@@ -302,7 +302,7 @@ for (const { what, start } of [
   })
 }
 
-/** Fails instead of running one more statement than it may. */
+/** Makes a connection that fails after this many statements. */
 function failingAfter(statements: number, db: SqliteConnection): Connection {
   const count = () => {
     if (statements-- <= 0) throw new Error('stopped')

@@ -26,10 +26,7 @@ const purgeBatchSize = 20_000
 const portalPatienceMs = 21 * 24 * 3_600_000
 /** How many empty pages are cut from the file in one step. Others can write between the steps. */
 const pagesAtOnce = 250
-/**
- * The tables in the order of their purge. Rows that refer to others go first, so that no deletion cascades to
- * thousands.
- */
+/** The tables in the order of their purge. Rows that refer to others go first, since deletions would cascade. */
 const purgedTables = [
   missingPlaces,
   setAsideRows,

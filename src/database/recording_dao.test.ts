@@ -3,7 +3,7 @@ import { SqliteConnection } from '../platform/node/sqlite.ts'
 import { AccessObjects } from './access_objects.ts'
 import { openSchema } from './migrations.ts'
 
-test('what records comes first, then what will in its order, then the rest by when it was on', () => {
+test('running recordings come first, then planned ones in their order, then the others by when they were on', () => {
   const connection = new SqliteConnection(':memory:')
   openSchema(connection)
   const { playlists, recordings } = new AccessObjects(connection)
@@ -26,7 +26,7 @@ test('what records comes first, then what will in its order, then the rest by wh
   }
   add('completed', 3)
   add('pending', 9, false)
-  // Nobody was there in time.
+  // This recording was missed, so it has no start.
   add('failed', 4, false)
   add('pending', 7, false)
   add('completed', 5)

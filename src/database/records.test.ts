@@ -7,7 +7,7 @@ test('unknown texts of older or damaged rows read as the usual kind', () => {
   const playlist = (kind: string, sortMode: string) => playlistFromRow({ kind, sortMode } as StoredPlaylist)
   expect(playlist('xtream', 'byCategory')).toEqual({ kind: 'xtream', sortMode: 'byCategory' })
   expect(playlist('m3u', 'bySize')).toEqual({ kind: 'm3u_url', sortMode: 'defaultOrder' })
-  // Users paste more than the server.
+  // Users paste longer addresses than that of the server.
   expect(playlistFromRow({ host: 'http://host:8080/c/?x' } as StoredPlaylist).host).toBe('http://host:8080')
 
   const category = { id: 1, playlistId: 1, providerCategoryId: '1', name: '', isHidden: false, sortOrder: 0 }
