@@ -42,7 +42,7 @@ const cartoonsAndRadio = `
   анимац*, анімац*, мульт*, радио*,
   راديو, رسوم متحركة, كارتون, كرتون`
 
-/** Words for children. Only with one of `links` is a category for both: "Kids & Adults" is, "Adults, no kids" isn't. */
+/** Words for children. One of `links` must join them to the grown-ups: "Kids & Adults", but not "Adults, no kids". */
 const children = `
   ados, bambini, child*, çocuk*, copii, crianças, djeca, dzieci, enfants, famil*, kid*, kinder*, niñas, niños,
   ragazzi,

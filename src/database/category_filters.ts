@@ -64,8 +64,8 @@ export function excludedCategoryIds(pattern: NamePattern, categories: Categories
 
 const ids = (categories: Categories) => categories.map(({ id }) => id)
 
-/** The user's own pattern may take the square of a name's length, so no more letters of a name are looked at. */
+/** How many letters of a name are examined. With some patterns, the time grows with the square of their number. */
 const mostLetters = 500
 
-// `search`, since `test` starts behind its last match when the pattern has the flag "g".
+// `search` always starts at the first letter. With the flag "g", `test` would start behind its last match.
 const matches = (pattern: NamePattern, name: string) => name.slice(0, mostLetters).search(pattern) >= 0

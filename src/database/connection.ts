@@ -7,7 +7,7 @@ export type SqlValue = unknown
  * owns the connection. Values are bound by `toSqlite`, so dates, flags and lists may be given as they are.
  */
 export interface Connection {
-  /** `SELECT <columns of the shape> <rest>`: `select(pick(channels, 'id', 'name'), 'FROM channels WHERE …', [7])`. */
+  /** Runs `SELECT <columns of the shape> <rest>`: `select(pick(channels, 'id'), 'FROM channels WHERE …', [7])`. */
   select<S extends Shape>(shape: S, rest: string, values?: readonly SqlValue[]): Rows<RecordOf<S>>
   /** Runs any query and returns its rows as bare arrays of SQLite's values. */
   values(sql: string, values?: readonly SqlValue[]): unknown[][]

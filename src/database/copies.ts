@@ -82,7 +82,7 @@ export const copiesOf = (table: CopiedTable, id = '?') =>
 function areCopies(table: CopiedTable): string {
   const same = (...columns: string[]) => columns.map((column) => `copy.${column} = own.${column}`).join(' AND ')
   if (table !== 'episodes') return same('playlist_id', ...identities[table])
-  // The provider's ids aren't enough: another series may still have some from before all episodes were numbered anew.
+  // The provider's ids aren't enough: episodes of another series may still have ids from before a new numbering.
   return `copy.series_id IN (${copiesOf('series', 'own.series_id')})
     AND ${same('season_number', 'episode_number', 'provider_episode_id')}`
 }
@@ -132,8 +132,8 @@ export function noteCopiesIn(
 }
 
 /**
- * Gives what the user did to rows that are about to be deleted to a copy that stays. If none stays, the first copy
- * keeps it for all of them. `gone` are all rows that will be deleted, `used` those of them to which the user did
+ * Moves favourite marks and positions from rows that are about to be deleted to a copy that stays. If none stays, the
+ * first copy keeps them for all. `gone` are all rows that will be deleted, `used` those of them to which the user did
  * something.
  */
 export function leaveToCopies(db: Connection, table: string, used: readonly number[], gone: readonly number[]) {

@@ -2,7 +2,7 @@
  * Keeps the places of channels that the provider's list lacks, in playlists whose channels the user has moved. A list
  * may lack a group for a day, and then each of its channels has to come back between the same neighbours.
  *
- * Only the place is kept of a channel that the user never marked, and places are looked up only by the names of new
+ * If the user never marked a channel, nothing but its place is kept, and places are looked up only by the names of new
  * channels. So refreshes don't become slower, however many channels have gone.
  */
 import type { Connection, SqlValue } from './connection.ts'

@@ -136,7 +136,7 @@ export class PlaylistDao {
     this.#db.run("UPDATE recordings SET cancel_requested_at = ? WHERE playlist_id = ? AND status = 'running'", [at, id])
   }
 
-  /** Undoes `softDelete`, so that the portal isn't told of it either. Returns false if nothing is left to restore. */
+  /** Undoes `softDelete`. The portal isn't told of the deletion then. Returns false if nothing is left to restore. */
   restoreDeleted(id: number, now = new Date()): boolean {
     // Recordings that the deletion has ended go on in the same file.
     this.#db.run(

@@ -1,7 +1,7 @@
 import type { Connection } from './connection.ts'
 import { bindable, type NewRow, type RowOf, type Table, type TableColumn } from './table.ts'
 
-/** Tells whether an insert fails, does nothing or replaces the old row if that has the same unique key. */
+/** What an insert does if another row has the same unique key: it fails, does nothing, or replaces that row. */
 export type InsertVerb = 'INSERT' | 'INSERT OR IGNORE' | 'INSERT OR REPLACE'
 
 /** Adds one row and returns its id. */
@@ -15,7 +15,7 @@ export function insertRow<T extends Table>(
   return db.run(sql, valuesOf(row)).lastInsertRowid
 }
 
-/** Adds many rows, some hundred at a time. If `rows` makes each when it is asked for, they never fill the memory. */
+/** Adds many rows, some hundred at a time. So an iterator may make them on the way, and they never fill the memory. */
 export function insertRows<T extends Table>(db: Connection, table: T, rows: Iterable<NewRow<T>>) {
   let group: NewRow<T>[] = []
   const insertGroup = () => {
