@@ -41,7 +41,7 @@ export function AppRoot() {
     return focusTree.start(document.getElementById('root')!, { alwaysHighlight: container.read(televisionFlag) })
   }, [container, navigator])
   useLayoutEffect(() => followBrowserHistory(navigator), [navigator])
-  // This component renders only once the settings are loaded, so it is known by now whether the user is new.
+  // Releases the links that wait on the splash screen: this component renders only once the settings are loaded.
   useLayoutEffect(() => container.set(startupStatus, 'started'), [container])
   const [guideChecks] = useState(() => new EpgAutoRefreshTicker(container))
   useEffect(() => keepPlaylistSelected(container), [container])
@@ -73,7 +73,7 @@ function useTheme() {
     const scale = televisionCanvasScale(screen)
     const { style } = document.getElementById('root')!
     style.zoom = String(scale)
-    // Without a scale the style sheet makes it as high as the window, also while a phone is being turned.
+    // At scale 1 the style sheet gives the page the height of the window, also while a phone is being turned.
     style.height = scale === 1 ? '' : `${screen.height / scale}px`
   }, [mode, accent, screen, isLowTier, hasPlainBackdrop, isCalm])
 }

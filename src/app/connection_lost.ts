@@ -34,9 +34,9 @@ export function coverLostConnection(reason: LossReason) {
     language,
     lines: [{ text: texts(language)[reason], style: typeTitle, color: '#f7f7fa' }],
   })
-  // Also if the program has ended: a second launcher that stood by may start the host again, at the same address.
+  // Looks for a host even if the program has ended: another launcher may start it again, at the same address.
   if (reason !== 'takenOver') return void setInterval(reloadWhenBack, retryMs)
-  // If no host answers then, the program was ended in the other window.
+  // OK loads this page again, which takes the program over. If no host answers by then, the program has ended.
   onAnswer(page, ['ok'], () => reloadWhenBack(() => coverLostConnection('ended')))
 }
 

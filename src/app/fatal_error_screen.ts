@@ -48,7 +48,10 @@ export function showFatalErrorScreen() {
   window.addEventListener('popstate', startAfresh)
 }
 
-/** Runs the action at a tap or at one of the keys. A press that began before doesn't count: it may be what failed. */
+/**
+ * Runs the action when the user taps the page or presses one of the keys. A press that began before this call doesn't
+ * count: it may have caused the failure.
+ */
 export function onAnswer(page: HTMLElement, keys: readonly KeyName[], action: () => void) {
   page.addEventListener('pointerdown', () => page.addEventListener('click', action), { once: true })
   // The timeout leaves out the key event that is being handled now.

@@ -27,7 +27,10 @@ import { televisionFlag } from '../ui/theme/screen.ts'
 
 const container = new Container()
 let root: Root | null = null
-/** The connection to the host is lost. Every open call fails from then on, and none of these failures is told. */
+/**
+ * The connection to the host is lost. Every open call fails from then on, and the user is told of none of these
+ * failures.
+ */
 let connectionLost = false
 /** The fatal error screen is shown already. Later failures are only logged and reported. */
 let isBroken = false

@@ -21,7 +21,10 @@ export class ChromeFocus {
     })
   }
 
-  /** Takes the focus back at each arrow key: a page that was chosen just now takes it once its first item is there. */
+  /**
+   * Puts the focus back into the rail or bar at each arrow key, since a page that was just chosen takes the focus once
+   * its first item is there.
+   */
   stay() {
     if (focusTree.front === this.scope) return
     this.#page = focusTree.front

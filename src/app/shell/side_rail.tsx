@@ -17,7 +17,10 @@ import { ChromeFocus, stayInPlace } from './chrome_focus.ts'
 import { RailReveal, railRevealTarget, railWidth } from './rail_reveal.ts'
 import styles from './side_rail.module.css'
 
-/** The rail's items from top to bottom. An item with a branch shows it inside the shell, the others lead out of it. */
+/**
+ * The rail's items from top to bottom. An item with a branch shows that section inside the shell; the other items open
+ * pages outside the shell.
+ */
 const items = [
   { name: 'home', branch: null },
   { name: 'live', branch: 0 },
@@ -161,7 +164,10 @@ export function SideRail({ branch, revealRef }: { branch: number; revealRef: Ref
 }
 
 const edgeWidth = 24
-/** In pixels a millisecond. The direction of a faster finger decides whether the rail opens, else its place does. */
+/**
+ * A finger that leaves faster than this, in pixels a millisecond, opens or closes the rail by its direction. After a
+ * slower one, the rail opens if at least half of it shows.
+ */
 const flingSpeed = 0.8
 
 /** The shell's handlers with which a finger draws the rail out from the edge of the screen. */
