@@ -20,7 +20,7 @@ test('a periodic task runs when it is due, also across restarts', async () => {
   const start = Date.now()
   const runs: string[] = []
   let hasNetwork = true
-  /** Starts a scheduler as a restart would, so many hours after the first start. */
+  /** Starts a scheduler as a restart of the program would, this many hours after the test's start. */
   const startScheduler = (hours: number) => {
     vi.setSystemTime(start + hours * 3_600_000)
     const run = async (taskName: string) => void runs.push(`${taskName} at ${hours} h`)
@@ -30,7 +30,7 @@ test('a periodic task runs when it is due, also across restarts', async () => {
   for (const hours of [0, 11, 12, 13]) await startScheduler(hours).runDue()
   expect(runs).toEqual(['qorvane.epgRefresh at 12 h'])
 
-  // Another interval counts from the last run.
+  // A changed interval counts from the task's last run, not from the change.
   await applyEpgRefreshInterval(startScheduler(14), 'h6')
   for (const hours of [17, 18]) await startScheduler(hours).runDue()
   expect(runs.splice(0)).toHaveLength(2)

@@ -97,7 +97,7 @@ async function readClockState(): Promise<boolean | null> {
 
 const deviceIdKey = 'device_id_v1'
 
-/** Null where the system has no such file, or hasn't filled it yet. */
+/** The machine's own id. Null where the system has no such file, or hasn't filled it yet. */
 async function machineId(): Promise<string | null> {
   const text = await readFile('/etc/machine-id', 'utf8').catch(() => '')
   return /^[0-9a-f]{32}$/.test(text.trim()) ? text.trim() : null

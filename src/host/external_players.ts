@@ -20,7 +20,7 @@ const recording = /^file:\/\/(.*\brecordings\/\d+\.ts)$/
 /** How long a player that is told to end may clean up before it is killed. */
 const farewellMs = 3000
 
-/** How long a list is kept. The slowest player has read it by then. */
+/** How long the file with a stream's address is kept. By then even the slowest player has read it. */
 const listMs = 60_000
 const listName = /^stream.*\.m3u$/
 

@@ -115,7 +115,7 @@ test.skipIf(isLibmpvMissing())('nobody opens an address that leads to this machi
     mpv.run('mpv', options, tell, new AbortController().signal),
   )
 
-  /** All that open addresses. Each fails or returns false where it opens nothing. */
+  /** Every part of the program that opens addresses. Each fails or returns false when it opens nothing. */
   const users: Record<string, (address: string) => unknown> = {
     'the list of channels': (streamUrl) =>
       resolvePlaybackUrl({ kind: 'movie', movie: { streamUrl } } as PlaybackSource),

@@ -58,7 +58,7 @@ export interface Host {
   readonly services: Services
   /** Starts a worker thread that can call these services. */
   startWorker(file: URL, data?: Record<string, unknown>): Worker
-  /** Has the page tell the user that the program has ended. */
+  /** Makes the page tell the user that the program has ended. */
   tellEnd(): void
   close(): Promise<void>
 }
@@ -87,7 +87,7 @@ export async function startHost({
   restart?: () => void
   /** Whether the user has closed the window, while the program goes on to record. */
   isWindowClosed?: () => boolean
-  /** Called whenever the work changes. Without a window, the program ends when there is none left. */
+  /** Called whenever the work changes. Once the window is closed, the launcher ends a program that has no work left. */
   workChanged?: (work: HostWork) => void
 }): Promise<Host> {
   await mkdir(join(home, 'documents'), { recursive: true, mode: 0o700 })

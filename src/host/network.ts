@@ -9,7 +9,7 @@ import { HostLookup } from './host_lookup.ts'
 import { ImageCache } from './images/image_cache.ts'
 import { NetworkProbe } from './network_probe.ts'
 
-/** The services of the network, one of each for page and workers together. */
+/** Makes the services of the network, which the page and all workers share. */
 export async function networkServices(home: string, room = new DiskRoom(home)) {
   const environment = { ...parseEnvironment(await readEnvironmentFile(home)), ...process.env }
   const networkHealth = new NetworkHealthMonitor(createNetworkRecoveryProbe(httpTransport, environment))

@@ -63,7 +63,7 @@ class GrowingFile implements RecordingFile {
   readonly #room: Pick<DiskRoom, 'require'>
   #waiting: Uint8Array[] = []
   #waitingBytes = 0
-  /** The place in the file where the next bytes already stand, or null when all that comes is new. */
+  /** Where the file already holds the bytes that come next, or null when these are new. */
   #repeatedAt: number | null = null
   /** The place in the file where a packet of the repeated bytes begins. */
   #packetAt: number | null = null
@@ -117,8 +117,8 @@ class GrowingFile implements RecordingFile {
       this.#repeatedAt = at + length < this.bytes ? at + length : null
       return bytes.subarray(length)
     }
-    // At this place of the file an earlier connection broke off, and the bytes of the next one follow. Our new bytes
-    // may stand further on among those, so they are searched for there.
+    // An earlier connection broke off at this place of the file, and the bytes of a later one follow. The rest of our
+    // bytes may be among these, so it is searched for there.
     const begun = (at + same - this.#packetAt!) % this.#packetBytes
     const rest = Buffer.concat([await this.#read(at + same - begun, begun), bytes.subarray(same)])
     this.#repeatedAt = at + same - begun

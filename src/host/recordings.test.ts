@@ -118,13 +118,14 @@ test('whatever one provider does, its recording ends as it should, and the other
     rows.map(([stream]) => addRecording(runtime.database, stream, stream === 'forbidden/33.ts' ? { playlist } : {})),
   )
   const ended = Promise.all([...ids, ...ids].map((id) => engine.capture(id)))
-  // Waits however long a busy machine takes. Rows without a number ask again and again, so two requests are enough.
+  // Whether a recording has done what its row expects. Rows without a number ask again and again, so two requests are
+  // enough.
   const isEnough = async ([stream, outcome, requests]: (typeof rows)[number], id: number) => {
     const current = await outcomeOf(id)
     const isCaught = current === outcome || outcome === nothing || current.endsWith('whole')
     return isCaught && requestsFor(stream).length >= (requests ?? 2)
   }
-  // Each poll reads all files, so there are few.
+  // Each poll reads all files, so it comes only twice a second.
   const patience = { interval: 500, timeout: 50_000 }
   await expect.poll(() => Promise.all(rows.map((row, i) => isEnough(row, ids[i]!))), patience).not.toContain(false)
   await Promise.all(ids.map((id) => engine.halt(id, 'stop')))
@@ -311,7 +312,8 @@ test('recordings are cancelled and deleted, at once or as soon as the database l
   const ended = engine.capture(running)
   const fileSize = async () => (await stat(join(runtime.folder, 'recordings', `${running}.ts`)).catch(() => null))?.size
   await expect.poll(fileSize).toBeGreaterThan(0)
-  // The halt is kept in a file while an import writes. If the program ended now, it must not go on with the recording.
+  // While an import writes, the halt is kept in a file: the recording mustn't go on if the program ends now and starts
+  // again.
   const importing = Promise.withResolvers<void>()
   const imported = database.transaction(() => importing.promise)
   const halted = control.halt(running, true)
@@ -436,7 +438,8 @@ test('while an import writes, the user is answered soon, and what he wants is do
   await expect.poll(() => database.recordings.findById(old)).toBeNull()
   expect(await rest).toMatchObject({ recording: { id: recording.id } })
 
-  // `attend` tells that the channel isn't there, and fails when the row can't be stored in the end.
+  // `attend` first calls `tellNothing`, since the channel sends nothing. Then it fails, since the recording can't be
+  // stored.
   provider.faults.set('unavailable')
   const damaging = Promise.withResolvers<void>()
   const damaged = database.transaction(({ connection }) => {

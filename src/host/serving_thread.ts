@@ -13,7 +13,7 @@ export class ServingThread {
   readonly #start: () => Worker
   /** Null between the thread's death and its next start. */
   #worker: Worker | null = null
-  /** Ports of pages that connected meanwhile, for the next thread. */
+  /** Ports of pages that connected while no thread ran. The next thread gets them. */
   #waiting: MessagePort[] = []
   readonly #connected = new Set<MessagePort>()
   #closing = false

@@ -55,7 +55,8 @@ test('a covered list costs no query; it comes back with its rows, and then shows
   })
   received.length = 0
   connection.run("UPDATE channels SET custom_name = 'Changed under cover' WHERE name LIKE '%Cinema 3 HD'")
-  // Two changes of what the page in front shows take so long that the covered list would have asked, too.
+  // Each of the two changes has to show on the page in front. By then a covered list would have asked for its rows,
+  // too.
   for (const name of ['Two samples', 'Sample']) await rename(name)
   connection.close()
   expect(received.some((text) => text.includes('under cover'))).toBe(false)
@@ -68,7 +69,7 @@ test('a page on another port of this machine gets no cookie of ours', async () =
   const other = await serveForTest((_, response) => response.end())
   const page = await openPage()
   expect(await page.context().cookies()).toHaveLength(1)
-  // Visitors who come by number, as with older addresses, get no cookie there either.
+  // Visitors who come to 127.0.0.1, as with older addresses, get no cookie there either.
   await page.goto(`http://127.0.0.1:${program.host.port}/live?key=${testKey}`)
   await page.getByText('News 1 HD').first().waitFor()
   for (const host of ['127.0.0.1', 'localhost', 'other.localhost']) await page.goto(`http://${host}:${other.port}`)

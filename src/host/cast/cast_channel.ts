@@ -41,7 +41,7 @@ export class CastChannel {
     this.#socket = socket
     this.#hear = hear
     this.closed = new Promise((resolve) => socket.once('close', () => resolve()))
-    socket.on('error', () => socket.destroy()) // `closed` tells of the end
+    socket.on('error', () => socket.destroy()) // `closed` reports that the connection has ended
     socket.on('data', (bytes: Buffer) => this.#take(bytes))
     const pinging = setInterval(() => {
       if (performance.now() - this.#heardAt > silenceMs) socket.destroy()

@@ -118,7 +118,7 @@ test('how far a film is, is told while it plays and once more when it ends, with
   expect(told.length).toBe(2)
   expect(told[1]).toBeGreaterThan(told[0]!)
   expect(session?.media?.durationSeconds).toBe(filmSeconds)
-  // Another sender's film takes the place of ours. Of ours the receiver then only says that it has ended.
+  // Another sender's film replaces ours. The receiver only reports that ours has ended, not how far it was.
   receiver.playOthers('http://127.0.0.1/film.mp4')
   await vi.waitUntil(() => told.length > 3)
   expect(told[2]).toBeGreaterThan(told[1]!)

@@ -68,7 +68,7 @@ interface OpenSession {
   isOver: boolean
 }
 
-/** Sends streams to a receiver in the local network. To its provider a playing receiver is one of our streams. */
+/** Sends streams to a receiver in the local network. The provider counts the receiver's stream as one of ours. */
 export class Casting implements CastingService {
   readonly #connections: ProviderConnections
   /** Notes the stream that a receiver has from us. If this run of the program is killed, the next run looks for it. */
@@ -190,7 +190,8 @@ export class Casting implements CastingService {
   }
 
   /**
-   * Sends a stream to the receiver. False when the receiver refuses it, unless the user has chosen another one since.
+   * Sends a stream to the receiver. False when it can't play there, unless the user has chosen something else
+   * meanwhile.
    */
   async #send(session: OpenSession, media: CastMedia): Promise<boolean> {
     const isNewest = session.loads.start()
@@ -248,7 +249,7 @@ export class Casting implements CastingService {
     return true
   }
 
-  /** Connects to the player that runs on the receiver after this request. Null when none runs. */
+  /** Sends the receiver a request, and connects to the player that runs there afterwards. Null when none runs. */
   async #join(receiver: FoundReceiver, request: CastMessage, isLeft = false): Promise<OpenSession | null> {
     const { id, name, model } = receiver
     const channel = await CastChannel.open(receiver, (topic, message) => {
@@ -288,7 +289,9 @@ export class Casting implements CastingService {
     await this.#connections.use(address, headers, signal, { isReceiver: true, displaced }).open(async () => {})
   }
 
-  /** Notes the number that the receiver gives our stream, which tells it from what others send there. */
+  /**
+   * Notes the number that the receiver has given our stream. It tells our stream from what other senders play there.
+   */
   #noteTaken(session: OpenSession, sent: SentStream, answer: CastMessage) {
     const status = mediaStatusIn(answer)
     const address = status?.contentId
@@ -331,7 +334,8 @@ export class Casting implements CastingService {
         if (sent?.mediaSessionId != null && status.playerState !== 'IDLE') leave(session)
         return
       }
-      // The receiver doesn't say where the stream has ended, so the page first gets the place by our own count.
+      // The receiver doesn't say how far the film was when it ended, so the page first gets the place that we have
+      // counted ourselves.
       if (status?.playerState === 'IDLE') this.#tell()
       session.media = status ? shownStatus(status, session.media) : null
       session.heardAt = performance.now()
@@ -344,7 +348,7 @@ export class Casting implements CastingService {
   #ended(session: OpenSession) {
     session.stream.abort()
     if (this.#session !== session) return
-    // The last place is told once more, since the user goes on from there.
+    // Tells the page once more how far the film is, since the user goes on from there.
     this.#tell()
     this.#session = null
     AppLogger.info('cast: session ended')
@@ -396,7 +400,7 @@ export class Casting implements CastingService {
     this.#begin(session!)
     this.#hear(session!, 'media', answer!)
     const address = status.contentId ?? ''
-    // Where a recording has the connection already, the receiver can't keep it.
+    // Fails when a recording has taken the account's connection meanwhile: then the receiver has to stop.
     if (isPlayableStreamAddress(address)) {
       this.#count(address, {}, session!.stream.signal).catch(() => this.endSession())
     }

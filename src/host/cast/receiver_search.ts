@@ -18,7 +18,8 @@ const askEveryMs = 3000
 export async function searchReceivers(found: (receiver: FoundReceiver) => void, signal: AbortSignal) {
   const question = dnsQuestion(castService)
   const searches = ownAddresses().map((address) => {
-    // Any port but that of multicast DNS: so the answers come to us alone, whoever else listens there.
+    // Uses any free port instead of multicast DNS's own: the answers then come to this socket alone, even if other
+    // programs listen at that port.
     const socket = createSocket('udp4')
     const ask = () => socket.send(question, multicastDns.port, multicastDns.address, () => {}) // asked again soon
     let timer: NodeJS.Timeout | undefined

@@ -42,7 +42,7 @@ export function carryOver(damaged: string, path: string, options: CarryOptions):
   }
 }
 
-/** SQLite's own table of the last ids. */
+/** SQLite's own table, which holds the last id that each table has given out. */
 const sequences = 'sqlite_sequence'
 /** How long the unreadable parts of one table are searched. By then all larger pieces are copied. */
 const patienceMs = 20_000
@@ -108,7 +108,7 @@ class Copy {
     const ranges: [first: number, last: number][] = [[0, this.#lastRowId(table)]]
     const inRange = 'rowid BETWEEN ?1 AND ?2'
     // A damaged id ends SQLite's search for more ids, without an error. So the last id is looked for from the start
-    // (`+rowid`) and from the end: two answers mean that some rows were missed.
+    // (`+rowid`) and from the end: different answers mean that some rows were missed.
     const lastIds = ['+rowid', 'rowid'].map((id) => `(SELECT max(${id}) FROM old.${table} WHERE ${inRange})`)
     const startedAt = performance.now()
     for (const range of ranges) {
@@ -156,7 +156,7 @@ class Copy {
     return last
   }
 
-  /** Copies the last ids, so that no id is used twice. */
+  /** Copies the last id of each table, so that the new database gives none of them a second time. */
   #copySequences() {
     const isOurs = `name IN (${allTables.map(({ name }) => `'${name}'`).join()}) AND seq BETWEEN 0 AND ${largest}`
     this.#isReadable(() =>
@@ -174,8 +174,8 @@ const unreadable = new Set<number | undefined>([7, 18, 266, 522, 8202, 8458])
 const largest = Number.MAX_SAFE_INTEGER
 
 /**
- * The condition that a column's value is possible. Damage can leave a value that no column of this kind has, and one of
- * them keeps its whole list from being read.
+ * The condition that a column's value is possible. Damage can leave a value of the wrong kind, and a single one keeps
+ * the program from reading the whole list that it is in.
  */
 function isPossible({ name, kind }: TableColumn<unknown>): string {
   const isText = kind === 'text' || kind === 'headerMap' || kind === 'textList'

@@ -90,8 +90,8 @@ function loginIn(address: string) {
 }
 
 /**
- * Adds stand-ins for lost categories, under a name that the adult lock knows. They are hidden, too, since a playlist
- * may have another pattern.
+ * Adds stand-ins for lost categories, under a name that usually counts as adult. They are hidden, too, since a playlist
+ * may have a pattern of its own for adult categories.
  */
 function replaceCategories(db: Connection) {
   for (const [table, kind] of [

@@ -48,7 +48,7 @@ function isWhole(sql: string): boolean {
   }
 }
 
-/** Reads a definition, up to the bracket that closes its first one. */
+/** Reads a table's definition: the SQL up to the bracket that closes the list of columns. */
 function definitionAt(bytes: Buffer, from: number): string | null {
   let open = 0
   for (let at = from; at < from + pageBytes && at < bytes.length; at++) {
@@ -59,8 +59,8 @@ function definitionAt(bytes: Buffer, from: number): string | null {
 }
 
 /**
- * The schema version in a first page from `withTable`. A program that was killed meanwhile has left that page, which
- * doesn't know all tables.
+ * The schema version that marks a first page as one from `withTable`. If the program was killed before the old first
+ * page was back, the file names only one of its tables.
  */
 export const standInVersion = -1
 

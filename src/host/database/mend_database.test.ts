@@ -110,7 +110,7 @@ test.each<{
   const damaged = pages(db)
   db.close()
   overwrite(damaged, ...part)
-  // Reading the damage leaves the mark.
+  // Whoever reads damaged pages marks the database as damaged.
   const reading = openConnection(path, 'read').then((reader) => {
     onTestFinished(() => reader.close())
     for (const table of ['playlists', 'channels', 'watch_progress', 'recordings'])
@@ -140,8 +140,8 @@ test('mending goes on wherever it was interrupted, and keeps the last two damage
   await mend()
   expect((await readBack()).channels).toBe(count)
 
-  // Interrupted when the old file had just been moved away, but not yet its log, and the new file didn't have its name
-  // yet.
+  // As if mending had been interrupted: the old file was moved away, but not yet its log, and the new file still has
+  // its temporary name.
   renameSync(path, `${path}.mended`)
   await writeFile(`${path}-wal`, 'an old log')
   expect(await mend()).toBe(false)

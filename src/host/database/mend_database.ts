@@ -20,7 +20,7 @@ import { damageMark } from '../../platform/node/open_database.ts'
 import { carryOver } from './carry_over.ts'
 import type { RecordedFile } from './lost_rows.ts'
 
-/** By then the page of a window has loaded, if there is a window. */
+/** How long a restart waits for a page. If none has loaded by then, there is no window that could show a failure. */
 const longestStartMs = 15_000
 
 /**

@@ -22,7 +22,7 @@ export class WritePlace implements WritePlaceService {
   }
 
   /**
-   * Gives the place to work that can be done at any other time. Its signal aborts as soon as somebody wants to write.
+   * Gives a turn to write to work that can wait. The signal of this work aborts as soon as anybody else wants to write.
    */
   async lend(work: (wanted: AbortSignal) => Promise<void>) {
     const [wanted, ending] = [new AbortController(), new AbortController()]

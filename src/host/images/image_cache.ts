@@ -6,7 +6,7 @@ import type { ImagesService } from '../../platform/contracts.ts'
 import { ImageDownloads, type WantedPicture } from './image_downloads.ts'
 import { ImageStore } from './image_store.ts'
 
-/** An older picture is shown as it is, and fetched anew for the next time. */
+/** A picture that is older than this is still shown, but fetched anew for the next time. */
 const freshMs = 7 * 24 * 3600_000
 /** How long a fetch goes on when nobody waits for it any more. The page may come back for the picture. */
 const returnMs = 10_000

@@ -1,8 +1,8 @@
 import { pixelCount } from './picture_size.ts'
 
 /**
- * A film's largest backdrop has somewhat fewer pixels. A list of logos with twenty times as many stops the page for a
- * minute.
+ * Pictures with more pixels are refused. A film's largest backdrop has somewhat fewer, and a list of logos with twenty
+ * times as many stops the page for a minute.
  */
 const maxPixels = 9_000_000
 

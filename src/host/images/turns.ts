@@ -37,7 +37,7 @@ export class Turns {
     }
   }
 
-  /** Gives a host that has had too many requests no new one for a while. */
+  /** Sends no new requests for a while to a host that has had too many. */
   deferHost(host: string) {
     this.#take(host, mostForOneHost)
     setTimeout(() => this.#take(host, -mostForOneHost), deferralMs)

@@ -44,7 +44,8 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
     if (signal.aborted) return
     failures = performance.now() - startedAt > steadyMs ? 1 : failures + 1
     if (!wasReady && failures === failuresBeforeGivingUp) throw new Error(`Qorvane could not start: ${reason}`)
-    // Until the host was ready once this is no warning: if it never is, the error above tells the reason.
+    // No warning before the host was ready for the first time: if it never gets ready, the error above tells the
+    // reason.
     const log = wasReady ? AppLogger.warn : AppLogger.info
     log(`the host has ended and is started again: ${reason}`)
     // The port of last time may belong to another program by now.
@@ -64,7 +65,7 @@ function runHost(
     let killing: NodeJS.Timeout | undefined
     const host = fork(program, {
       env: { ...process.env, QORVANE_HOME: home, QORVANE_PORT: String(port) },
-      // A process group of its own keeps Ctrl-C from the host, which ends when we let it go.
+      // A process group of its own keeps Ctrl-C from the host. The host ends when `letGo` closes its channel.
       detached: process.platform !== 'win32',
     })
     const tell = (message: FromLauncher) => {

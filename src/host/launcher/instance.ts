@@ -44,8 +44,9 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
       const found = readInstance(file)
       const isOld = found?.key && found.build !== build
       if (isOld && !recordsNow(home)) {
-        // Not at the first look: a launcher that has just taken the lock may not have written its process number yet.
-        // It is killed, since one that is told to end says so to its pages. They have to look for our host instead.
+        // Kills the old launcher: if it were told to end, its pages would say that the program has ended, instead of
+        // looking for our host. Waits for the second look, since a launcher that has just taken the lock may not have
+        // written its process number yet.
         if (others?.pid === found.pid) endProcess(found.pid)
         others = found
       } else if (found?.key && !isTold) {

@@ -302,7 +302,7 @@ async function end(launcher: ChildProcess, signal: NodeJS.Signals) {
   await once(launcher, 'exit')
 }
 
-/** Has the stand-in for the host report something. */
+/** Makes the stand-in for the host report something. */
 const tell = (address: string, what: string) => fetch(byNumber(address).replace('/?', `/${what}?`))
 
 /** The address by number. Not every system finds names that end in ".localhost"; browsers do. */

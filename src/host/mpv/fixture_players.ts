@@ -17,7 +17,7 @@ export function isLibmpvMissing(): boolean {
   }
 }
 
-/** Players as the host has them, for tests: with the media server that shows their pictures to the page of port 1. */
+/** Players as the host has them, for tests, with a media server. Their pictures may be read by a page at port 1. */
 export async function fixturePlayers() {
   const folder = await mkdtemp(join(tmpdir(), 'qorvane-players-'))
   const files = new ProgramFiles(folder)

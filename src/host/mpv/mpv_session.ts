@@ -56,8 +56,8 @@ export class MpvSession implements MediaSource {
   }
 
   /**
-   * Tells the page of an event. The relay knows better why libmpv got no stream, or the end of one that goes on, so its
-   * failure comes first.
+   * Tells the page of an event. When a stream has ended or failed, a failure of the relay is told instead, since the
+   * relay knows better why libmpv got nothing more.
    */
   hear(event: MpvEvent) {
     const failure = this.#relay?.failure

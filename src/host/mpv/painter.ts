@@ -57,7 +57,7 @@ export class Painter {
     onChange(this.#renderer, system.symbol('sem_post') as Pointer, this.#semaphore)
   }
 
-  /** Sets the size of the pictures. They come as the viewer sees them, so this size has square pixels. */
+  /** Sets the size of the pictures. `width` and `height` are as the viewer should see the stream, in square pixels. */
   resize(width: number, height: number) {
     const scale = Math.min(mostWidth / width, mostHeight / height, 1)
     this.#picture = new PictureMemory(Math.round(width * scale), Math.round(height * scale))
@@ -77,7 +77,7 @@ export class Painter {
       await waitForSemaphore(this.#semaphore)
       const isNew = (changesOf(this.#renderer) & newPicture) !== 0
       this.#hasPicture ||= isNew
-      // Drawn before the first picture, a new size would show black.
+      // Before the first picture there is nothing to draw at a new size: it would show black.
       if (!isNew && !(this.#hasNewSize && this.#hasPicture)) continue
       // A page that reads slowly misses pictures, since libmpv must never wait for it.
       const canSend = this.#output && this.#picture && !this.#isSending

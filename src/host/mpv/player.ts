@@ -62,8 +62,8 @@ const fixedOptions = {
 const watched = ['seekable', 'pause', 'duration', 'time-pos', 'video-params', 'track-list', 'core-idle'] as const
 
 /**
- * How much these properties change before that is told. The position changes with each picture, and the length of some
- * live streams too.
+ * How much these properties must change before the page is told. The position changes with each picture, and the length
+ * of some live streams too.
  */
 const leastSteps: Partial<Record<string, number>> = { 'time-pos': 0.25, duration: 1 }
 
@@ -147,7 +147,7 @@ export class MpvPlayer {
       if (report.id === reportIds.fileEnd) end = fileEndOf(report)
       else this.#hear(report)
     }
-    // The end is handled last, since the reasons for it may come behind it.
+    // The end of a stream is handled last, since log lines with the reason may come after it.
     if (end?.file === this.#stream) this.#hearEnd(end)
   }
 

@@ -10,7 +10,7 @@ const starter = {
   async load() {
     await import('./player.ts')
   },
-  /** Starts the player, which then is a service too, and runs it for ever. */
+  /** Starts the player, offers it to the host as the service `player`, and runs it for ever. */
   async run(options: MpvOptions, tell: (event: MpvEvent) => void) {
     const { MpvPlayer } = await import('./player.ts')
     services.player = new MpvPlayer(options, tell)

@@ -25,7 +25,7 @@ export async function spawnPlayer(): Promise<PlayerProcess> {
     execArgv: [],
     // libmpv has to use us as its proxy, even if the user keeps other programs from using one.
     env: { ...process.env, MALLOC_ARENA_MAX: '2', no_proxy: undefined },
-    // libmpv's sound libraries write complaints there, whatever one tells them.
+    // The output is dropped, since libmpv's sound libraries write complaints there that can't be switched off.
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })
   const peer = new Peer(processWire(child))
