@@ -26,7 +26,7 @@ test.each(['provider/main.ts', 'portal/main.ts', 'gallery.ts'])('%s says that it
 test.each([
   ['player.ts --port abc', {}, '--port takes a number from 0 to 65535, not "abc".'],
   ['gallery.ts --prot 1', {}, "Unknown option '--prot'"],
-  // Without a check, "many" would replace the channels that are there by none.
+  // Without a check, `--channels many` would delete the channels of the last run and add none.
   ['seed.ts --channels many', {}, '--channels takes a whole number, not "many".'],
   [
     'bench/main.ts start:',

@@ -1,7 +1,7 @@
 /** A mistake of whoever has started a program by hand, such as a wrong option. */
 export class Mistake extends Error {}
 
-/** Has mistakes told in a sentence, in place of a stack trace. */
+/** Makes the program tell a mistake in a sentence, in place of a stack trace. */
 export function tellMistakes() {
   process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
     const isMistake = error instanceof Mistake || error.code?.startsWith('ERR_PARSE_ARGS')

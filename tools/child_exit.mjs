@@ -1,8 +1,8 @@
 import { constants } from 'node:os'
 
 /**
- * Waits for a child process to end, and returns its exit code. Signals to us are passed on to the child. After one, we
- * end when the child has ended.
+ * Waits for a child process to end, and returns its exit code. Signals to us are passed on to the child; after such a
+ * signal we exit, too, as soon as the child has ended.
  */
 export async function exitCodeOf(child) {
   let wasStopped = false

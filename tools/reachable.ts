@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 
 /**
- * Has the page's locators find only what a user can reach. What is closing, or covered by another page, is inert, but
+ * Makes the page's locators find only what a user can reach. What is closing, or covered by another page, is inert, but
  * still there: while one form closes and the next one opens, both would be found.
  */
 export function findOnlyReachable(page: Page): Page {

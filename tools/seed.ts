@@ -15,8 +15,8 @@ import { takeProgramFolder } from './taken_folder.ts'
 const words = 'News Sport Cinema Kids Music Nature History Science Travel Food Comedy Drama Action Classic'.split(' ')
 const lands = ['UK', 'FR', 'ES', 'DE', 'IT', 'MA', 'EG', 'US']
 /**
- * An address where nobody answers. By default nothing plays, or a provider that runs on this machine would take part in
- * tests.
+ * An address where nobody answers. By default the channels lead there, since a provider that runs on this machine would
+ * take part in tests.
  */
 const nobody = 'http://127.0.0.1:9'
 

@@ -79,8 +79,8 @@ export async function setUp({ forTests = false } = {}) {
     // An interrupted set-up leaves up to 500 MB behind, which this one may need.
     await removeInstalls()
     if (!runs(node26) || missingPackages(root).length > 0) await installPackages()
-    // `npm start` has to begin on the machine's own Node, so npm must not find ours. Where ours doesn't run, as on
-    // another machine, it could mend nothing.
+    // Removes our own Node from where npm would find it: `npm start` has to begin on the machine's Node, which can
+    // still mend the set-up when ours doesn't run.
     for (const name of ['node', 'node.cmd', 'node.ps1']) rmSync(join(modules, '.bin', name), { force: true })
   })
 }

@@ -12,7 +12,7 @@ const packages = {
   'bundler-musl': { optional: true, os: ['linux'], cpu: ['x64'], libc: ['musl'] },
   'bundler-mac': { optional: true, os: ['darwin'], cpu: ['arm64'] },
   'any-mac': { optional: true, os: ['darwin'] },
-  // Such a package is used only by those for another kind of machine.
+  // An optional package that names no system is used only by packages for other kinds of machine.
   helper: { optional: true },
 }
 

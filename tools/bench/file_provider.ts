@@ -22,8 +22,8 @@ export async function startFileProvider(content: Iterable<string> | Readable) {
     open,
     runtime: { ...runtime, http },
     /**
-     * Measures the floor of an import: inserts the table's rows anew, ready as they are, in one go and with the same
-     * indexes.
+     * Measures the least time that an import could take: inserts the table's finished rows again, in one go and with
+     * the same indexes.
      */
     async bareInserts(table: string): Promise<number> {
       const rows = await database.transaction(({ connection }) => {

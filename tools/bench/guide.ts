@@ -54,8 +54,9 @@ export const guideRows: BenchRow[] = [
       const request = { source: 'guide.xml.gz', channelIds: new Set(channelIds) }
       return {
         async run() {
-          // Nearly all of this is unpacking, which zlib does in a thread of its own. So the ratio depends on how fast
-          // the processor is with JavaScript and with zlib, and is half as high again on a single core.
+          // Nearly all of the time for decoding goes into unpacking, which zlib does in a thread of its own. So the
+          // ratio depends on how fast the processor is with JavaScript and with zlib, and is half as high again on a
+          // single core.
           const decodeMs = await timed(async () => {
             const decoder = new TextDecoder()
             for await (const chunk of unpack(open())) decoder.decode(chunk as Buffer, { stream: true })

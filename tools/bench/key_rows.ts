@@ -40,7 +40,7 @@ async function startHome() {
 async function startGuide(tier: DevicePerfTier = slow) {
   const { address, connection, playlistId, close } = await startProgram(realPage, { tier })
   connection.run('DELETE FROM channels WHERE sort_order >= 10000')
-  // In the evening today's programmes would end with the first page.
+  // Two days ahead: in the evening, today's programmes alone would end on the guide's first page.
   seedGuide(connection, playlistId, { daysAhead: 2 })
   return { address: address.replace('/?', '/epg-grid?channel=100&'), close }
 }

@@ -45,7 +45,7 @@ const bench = {
   allRows: (playlistId: number) => timed(() => database.channels.listVisibleChannels(playlistId)),
   blockByRows: (playlistId: number) => longestBlock(() => database.channels.listVisibleChannels(playlistId)),
 
-  /** Toggles a favourite. Measures until the changed list is there, and the same with every row read again. */
+  /** Measures how long a toggled favourite takes: until the watched list shows it, and with every row read again. */
   async favourite(playlistId: number) {
     const list = watchChannels(playlistId)
     const rows = await list.current()

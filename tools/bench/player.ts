@@ -13,7 +13,10 @@ const library = fileURLToPath(import.meta.resolve('mpegts.js/dist/mpegts.js'))
 
 const flags = ['--autoplay-policy=no-user-gesture-required']
 
-/** Opens a page with the library alone, which reads straight from the provider. A page of our host isn't allowed to. */
+/**
+ * Opens a page that holds mpegts.js alone and reads straight from the provider, which a page of our host isn't allowed
+ * to do.
+ */
 async function emptyPage() {
   const browser = await launch([...flags, '--disable-web-security'])
   const page = await browser.newPage()

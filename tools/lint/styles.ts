@@ -21,7 +21,7 @@ export function classesIn(css: string): ReadonlySet<string> {
   return new Set(Array.from(rules.matchAll(/\.([a-z_][\w-]*)/gi), ([, name]) => name!))
 }
 
-/** Refuses a style class that nobody wrote, and one whose name isn't written out, which nobody could look for. */
+/** Refuses a style class that its style sheet doesn't have, and a computed class name, which no search would find. */
 export const styleRule = {
   create(context: { filename: string; report(told: { node: unknown; message: string }): void }) {
     const sheets = new Map<string, { path: string; classes: ReadonlySet<string> }>()

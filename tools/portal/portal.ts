@@ -95,7 +95,7 @@ export class Portal {
   }
 }
 
-/** Makes so many playlists, all of the sample provider at that address. */
+/** Makes `count` playlists, all of the sample provider at the address `provider`. */
 export const samplePlaylists = (count: number, provider: string): NewEntry[] =>
   Array.from({ length: count }, (_, i) => ({
     name: `Playlist ${i + 1}`,

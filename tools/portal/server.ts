@@ -50,7 +50,7 @@ async function answer(portal: Portal, request: IncomingMessage, response: Server
     else response.end(answerText)
   }
   if (has('silent')) {
-    // A portal that answers again knows nothing of what it was asked before.
+    // Requests that came while the portal was silent get no answer later either.
     while (has('silent') && !response.destroyed) await wait(100)
     return request.socket.destroy()
   }

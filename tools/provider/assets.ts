@@ -58,7 +58,7 @@ const recipes = {
     encoding: `-c:v mpeg2video -aspect 16:9 ${keyFrames} ${bitRate(1500)} -c:a mp2 -b:a 128k`,
   },
   mp4: { label: 'Film, mp4', format: 'mp4', encoding: `${h264} ${aac} -movflags +faststart` },
-  // A large file, or all of it would be on its way before a player looks for the index.
+  // The bit rate makes the file large: a small one would be sent whole before a player looks for the index.
   lateIndex: { label: 'Film, mp4, index at its end', format: 'mp4', encoding: `${h264} ${bitRate(6000)} ${aac}` },
   mkv: {
     label: 'Film, mkv',

@@ -28,7 +28,10 @@ export interface FaultSetting {
   only?: string
   /** Only so many requests; the next ones are answered as usual. */
   times?: number
-  /** How long an answer is late, or how long a stream plays first, counted from its start or from this setting. */
+  /**
+   * How long an answer is late, or how long a stream plays before it fails. A stream's time counts from its start, or
+   * from when the fault was switched on, if that was later.
+   */
   seconds?: number
   /**
    * The status of a refused second stream, whose answer then doesn't tell the reason. With 200, the reason comes in

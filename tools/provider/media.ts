@@ -19,8 +19,8 @@ export class Media {
   readonly #catalogue: Catalogue
   readonly #assets: Assets
   readonly #streams = new Map<AssetName, Promise<LoopedStream>>()
-  // Thirty seconds have been sent already, so that HLS lists have segments. These are whole rounds of the loop, and the
-  // next round begins right now.
+  // Acts as if thirty seconds had been sent already, so that HLS lists have segments. These are two whole rounds of the
+  // loop, and the next round begins right now.
   readonly #startedAt = performance.now() - 8 * segmentSeconds * 1000
 
   constructor(catalogue: Catalogue, assetFolder: string) {
@@ -68,7 +68,7 @@ export class Media {
     return answer('video/mp2t', [bytes], { 'content-length': bytes.length })
   }
 
-  /** A past programme: as long as it was, at the speed of the clock after the first seconds. */
+  /** Sends a past programme in its full length: the first seconds at once, the rest at the speed of the clock. */
   async archive(id: number, minutes: number, signal: AbortSignal): Promise<Answer> {
     if (!this.#hasChannel(id) || this.#catalogue.channel(id).archiveDays === 0) return refusal(404, 'No archive')
     const stream = await this.#streamOf(id)

@@ -44,7 +44,7 @@ test('playlist, account and guide tell of the same channels, films and episodes'
 
 test('a live stream goes on without a break where its file begins again', async (context) => {
   needsFfmpeg(context)
-  // The segments on offer last longer than the file.
+  // Together, the segments in the playlist last longer than the file, so they hold the place where it begins again.
   const window = await (await get('/live/demo/demo/5.m3u8')).text()
   const segments = await Promise.all(
     [...window.matchAll(/^\d+_\d+\.ts$/gm)].map(async ([name]) => (await get(`/live/demo/demo/${name}`)).bytes()),
