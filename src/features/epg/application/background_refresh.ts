@@ -6,7 +6,10 @@ import { EpgRefreshService } from './epg_refresh_service.ts'
 import { epgRefreshTask } from './epg_schedule.ts'
 import type { ReadGuide } from './guide_import.ts'
 
-/** Runs a task of the background scheduler. Never throws: a guide that fails is tried again the next time. */
+/**
+ * Refreshes the guides that are due, when the background scheduler starts its task. Never throws: a guide that fails is
+ * tried again when the task runs the next time.
+ */
 export async function refreshGuidesInBackground(runtime: WorkerRuntime, readGuide: ReadGuide, taskName: string) {
   if (taskName !== epgRefreshTask) {
     AppLogger.warn(`background work: unknown task "${taskName}" — ignoring`)

@@ -18,7 +18,10 @@ export class EpgFreshnessSweeper {
     this.#service = service
   }
 
-  /** Refreshes guides older than the interval, or than six hours with `force`. Never throws. Joins a running sweep. */
+  /**
+   * Refreshes the guides that are older than the interval; with `force`, also those older than six hours. Never throws.
+   * While a call is running, others get its promise.
+   */
   runForInterval(interval: EpgRefreshInterval, { force = false } = {}): Promise<void> {
     const maxAgeMs = epgRefreshPeriodsMs[interval]
     if (maxAgeMs === null) return Promise.resolve()
@@ -75,7 +78,7 @@ export class EpgFreshnessSweeper {
   }
 }
 
-/** Whether an added source was never fetched: the program may have been closed before that was done. */
+/** Whether a source has never been fetched: the program may have been closed right after the user had added it. */
 const isNew = ({ isEnabled, lastRefreshedAt }: EpgSource) => isEnabled && lastRefreshedAt === null
 
 const forcedLimitMs = 6 * 3_600_000

@@ -73,7 +73,7 @@ function programmes(channelId: string, ...list: string[]) {
 }
 const guide = (...parts: (string | string[])[]) => `<tv>${parts.flat().join('')}</tv>`
 
-/** The guide as readers see it. */
+/** Lists the programmes that the program would show, such as `a 20 Film`. */
 function shownGuide(playlistId: number, { withStop = false } = {}): Promise<string[]> {
   const hours = (time: unknown) => ((time as number) * 1000 - midnight) / hour
   return runtime.database.transaction(({ connection }) =>

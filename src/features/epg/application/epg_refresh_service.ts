@@ -12,13 +12,13 @@ import {
   type ReadGuide,
 } from './guide_import.ts'
 
-/** A running refresh. `fetching` is null while it fetches the playlist's own guide, not one that the user added. */
+/** A running refresh. `fetching` is the added source that is being fetched, or null for the playlist's own guide. */
 export interface GuideRefresh {
   playlistId: number
   fetching: FetchedSource | null
 }
 
-/** Refreshes guides; nothing else does. Each worker that refreshes guides has one service. */
+/** All guide refreshes go through this service. Each worker that refreshes guides has one. */
 export class EpgRefreshService {
   readonly #runtime: WorkerRuntime
   readonly #readGuide: ReadGuide
@@ -32,8 +32,9 @@ export class EpgRefreshService {
   }
 
   /**
-   * Refreshes a playlist's guide, or joins a running refresh without hearing of its progress. Throws an `EpgException`
-   * when no guide can be had. With `isUnasked` it works slowly, since a picture may be playing.
+   * Refreshes a playlist's guide. If a refresh of it is already running, waits for that one, and `onProgress` isn't
+   * called. Throws an `EpgException` when no guide can be had. `isUnasked` means that the user didn't ask for the
+   * refresh: it then works slowly, since a picture may be playing.
    */
   refreshPlaylist(
     playlistId: number,

@@ -45,14 +45,14 @@ const firstPauseMs = 5000
 export class EpgAutoRefreshTicker {
   readonly #container: Container
   #timers: ReturnType<typeof setTimeout>[] = []
-  /** True until the first check. That also refreshes guides older than six hours, whatever interval the user chose. */
+  /** True until the first check, which uses six hours if the user's interval is longer. */
   #isOpening = true
 
   constructor(container: Container) {
     this.#container = container
   }
 
-  /** Checks soon, and then every half an hour. */
+  /** Looks for old guides soon, and then every half an hour. */
   start() {
     this.stop()
     const check = () => this.#check()

@@ -6,7 +6,7 @@ import type { SettingsStore } from '../../../core/settings/settings_store.ts'
 export interface EpgRefreshTimings {
   /** The time from the first source's start to the last source's end. */
   downloadMs: number
-  /** The part of `downloadMs` that was spent on waiting for programmes. The rest was writing. */
+  /** The part of `downloadMs` that was spent on waiting for the next programmes. The rest was writing them. */
   parseMs: number
   dbWriteMs: number
   totalMs: number

@@ -8,10 +8,10 @@ interface Failures {
 }
 
 const firstPauseMs = 30 * 60_000
-/** A retry may come this long before its pause is over, since checks come every half an hour, and not to the second. */
+/** How much earlier than its pause says a retry may come. Checks come every half an hour, but not to the second. */
 const toleranceMs = 5 * 60_000
 
-/** The setting that holds a playlist's failures. Kept over restarts, or each start might load a large guide in vain. */
+/** The setting that holds a playlist's failures. Without it, each start might fetch a large guide in vain. */
 const keyOf = (playlistId: number) => `epg.failures.${playlistId}`
 
 function failuresOf(settings: SettingsStore, playlistId: number): Failures | null {
@@ -30,7 +30,7 @@ export async function forgetEpgFailures(settings: SettingsStore, playlistId: num
 
 export const hasEpgFailed = (settings: SettingsStore, playlistId: number) => failuresOf(settings, playlistId) !== null
 
-/** Whether it's too early to try again without the user's asking. The pause doubles with each failure. */
+/** Whether it's too early to retry without the user's asking. The pause doubles with each failure. */
 export function isEpgRetryEarly(settings: SettingsStore, playlistId: number, now: number, longestPauseMs: number) {
   const failures = failuresOf(settings, playlistId)
   if (!failures) return false

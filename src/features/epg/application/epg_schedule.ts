@@ -17,7 +17,7 @@ export const epgRefreshPeriodsMs: Record<EpgRefreshInterval, number | null> = {
 export const epgRefreshTask = 'qorvane.epgRefresh'
 const epgRefreshWork = 'qorvane.epgRefresh.unique'
 
-/** Has the scheduler refresh guides in the background at the user's interval, or not at all. */
+/** Tells the scheduler how often to refresh guides in the background, or to stop doing so. */
 export async function applyEpgRefreshInterval(scheduler: Remote<BackgroundWorkService>, interval: EpgRefreshInterval) {
   const periodMs = epgRefreshPeriodsMs[interval]
   try {

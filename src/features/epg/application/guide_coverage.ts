@@ -49,7 +49,7 @@ export const coverageToTell = provider('coverageToTell', (ref): MissingGuide | n
   return isMissing ? { playlistId, share: share.value, problem } : null
 })
 
-/** Whether the guide's last programme is over, as it is some days after refreshes have begun to fail. */
+/** Whether the guide's last programme is over. That happens some days after refreshes have begun to fail. */
 function hasRunOut(ref: Ref<never>, playlistId: number): boolean {
   const span = ref.watch(guideSpan(playlistId))
   return span.status === 'data' && span.value !== null && span.value.end <= ref.watch(minuteClock)

@@ -24,7 +24,7 @@ export interface EpgRefreshReport {
   skipped: boolean
 }
 
-/** Tells the running step, and how many programmes are written. */
+/** Reports the step that a refresh has reached, and while it writes, how many programmes are written. */
 export type GuideProgress = (step: ImportStep, done?: number) => void
 
 /** The added source that is being fetched. */
@@ -97,7 +97,8 @@ export class GuideImport {
       await this.#carryOver()
       success = await writer.publish(this.#enabledIds)
       this.#hasLostSource = !success
-      // Sources count as fetched only now. If the refresh dies earlier, one that was just added is fetched again.
+      // Notes only now that the sources were fetched. If the refresh dies earlier, a newly added source still counts as
+      // new, and is fetched again.
       if (success) for (const id of this.#fetchedIds) await database.epgSources.markRefreshed(id, null)
       channelsMatched = await this.#finish()
     } catch (error) {
@@ -137,7 +138,7 @@ export class GuideImport {
     return channelIds.some((id) => !this.#channelIds.has(id)) || sources.some(({ id }) => !this.#sourceIds.has(id))
   }
 
-  /** Cleans up after a guide is published. Failures are only logged, since they make that guide no worse. */
+  /** Cleans up after the new guide is published. A failure is only logged, since the new guide is there. */
   async #finish(): Promise<number> {
     const { database } = this.#runtime
     try {
@@ -251,8 +252,8 @@ export class GuideImport {
     try {
       await this.#writer.carryOver({ everything, isTimeKnown: await isClockRight(this.#runtime) })
     } catch (error) {
-      // A new guide is worth having without the past programmes to replay, but not without those that a failed source
-      // had sent before.
+      // Without the past programmes for replay, the new guide is published all the same. Without the old programmes of
+      // a failed source it isn't, since they would be lost.
       if (everything || error instanceof ClaimLost) throw error
       AppLogger.warn(`EPG import: playlist ${this.#playlistId} kept no catch-up past — ${String(error)}`)
     }

@@ -27,7 +27,7 @@ export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, 
   })
 })
 
-/** Whether the selected playlist has no guide at all, for pages that then give its place to something else. */
+/** Whether the selected playlist has no guide at all. Pages then use the room for something else. */
 export const lacksGuide = provider('lacksGuide', (ref: Ref<Async<boolean>>): Async<boolean> => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data') return withLast(playlist, ref.current())
@@ -62,8 +62,8 @@ const gridProgrammes = keyed('gridProgrammes', (ref: Ref<Async<ProgrammesByChann
 })
 
 /**
- * Shortens a programme that overlaps the next one. Of two that start together, only the first stays. Expects them
- * sorted by start and id.
+ * Ends each programme where the next one begins, if it would overlap that one. Of two that start together, only the
+ * first stays. Expects the programmes sorted by start and id.
  */
 export function withoutOverlaps<P extends { start: Date; stop: Date }>(programmes: readonly P[]): P[] {
   const apart = programmes.filter(({ start }, i) => start.getTime() !== programmes[i - 1]?.start.getTime())
@@ -106,7 +106,7 @@ export class GuideBlocks {
     for (const block of this.#blocks) if (block) c.invalidate(block)
   }
 
-  /** The blocks before and after the one at `index`, so that they can be read before the list gets there. */
+  /** The blocks before and after the one at `index`, to be read before the user has scrolled there. */
   around(index: number): Provider<Async<ProgrammesByChannel>>[] {
     return [this.at(index - blockSize), this.at(index + blockSize)].filter((block) => block !== undefined)
   }

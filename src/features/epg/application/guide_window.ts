@@ -65,7 +65,7 @@ export function pageGuideWindow({ start, end }: TimeWindow, bounds: GuideBounds,
   return { start: newStart, end: later(newStart, length) }
 }
 
-/** A window that begins an hour before the time, as far as the guide reaches. */
+/** The window that begins an hour before `time`, or as near to that as the guide allows. */
 export function guideWindowBefore(time: Date, bounds: GuideBounds): TimeWindow {
   const wanted = later(floorToHalfHour(time), -hourMs)
   const start = latest(earliest(wanted, later(bounds.end, -windowMs)), bounds.start)
@@ -88,7 +88,7 @@ export function guideDaysWithin({ start, end }: GuideBounds): Date[] {
   return days
 }
 
-/** The day that the window shows. From 23:00 on that is already the next one. */
+/** The day that the window shows. A window that starts at 23:00 or later counts as the next day. */
 export const guideWindowDay = ({ start }: TimeWindow) => midnightOf(later(start, hourMs))
 
 function midnightOf(time: Date, daysLater = 0): Date {

@@ -6,7 +6,7 @@ import type { ChannelProgramme, GridProgramme } from '../../../database/epg_dao.
 import { appDatabase, fromDatabase } from '../../../platform/services.ts'
 import { airState } from './programme_air.ts'
 
-/** A channel as guides know it: `providerChannelId` is its `providerStreamId`. */
+/** Names a channel in the way guides do: `providerChannelId` is the `providerStreamId` of the channel's row. */
 export interface CurrentProgramKey {
   playlistId: number
   providerChannelId: string
@@ -54,7 +54,7 @@ export const watchUpcomingProgrammes = keyed(
   },
 )
 
-/** The programme that is on, for the rows of a list: questions of many rows go to the database as one. */
+/** The programme that is on, for the rows of a list. The database gets one question for many rows. */
 export const nowPlayingByChannel = keyed(
   'nowPlayingByChannel',
   (ref, key: CurrentProgramKey): Async<GridProgramme | null> => {

@@ -1,6 +1,6 @@
 import { sendableError } from '../../../core/errors/error_data.ts'
 
-/** A guide that can't be had. The playlist works without one. Any other error in a refresh is a fault of ours. */
+/** A guide couldn't be had. The playlist works without it. Any other error in a refresh is a fault of ours. */
 export abstract class EpgException extends Error {}
 
 /** The feed couldn't be fetched, or was empty. */

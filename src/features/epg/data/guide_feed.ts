@@ -4,11 +4,11 @@ import { refuseDripping } from '../../../core/network/response_body.ts'
 import type { EpgSource, Playlist } from '../../../database/records.ts'
 import { EpgFetchException, GuideTooLarge } from './epg_exceptions.ts'
 
-/** The longest feed that is accepted, measured as it is sent. */
+/** The longest feed that is accepted, in bytes as the server sends them, which may be packed. */
 const maxSentBytes = 128 * 1024 * 1024
 /**
- * The longest feed that is accepted, measured unpacked. Guides of 5,000 channels and eight days are common, but only
- * the playlist's own channels are kept of them.
+ * The longest feed that is accepted, in bytes once unpacked. The limit is high, since guides often hold eight days of
+ * 5,000 channels, of which only the playlist's own are kept.
  */
 export const maxUnpackedBytes = 8 * maxSentBytes
 

@@ -28,7 +28,7 @@ export type Gunzip = (packed: Bytes) => Bytes
 const batchSize = 5000
 const batchBytes = 8 * 1024 * 1024
 
-/** How many channels are kept that the playlist lacks: some guides name millions, which would fill the memory. */
+/** The most channels to keep beside the playlist's own. Some guides name millions, which would fill the memory. */
 const mostOtherChannels = 50_000
 
 /** Reads a feed, gzipped or not. */

@@ -30,8 +30,8 @@ interface GuideChannel {
 }
 
 /**
- * Writes a new guide beside the old one, under a revision that readers get to see once it is whole. Each step is a short
- * transaction, so that others can write in between, and nothing is lost if the refresh dies.
+ * Writes a new guide beside the old one, under a revision that readers get to see once it is whole. Each step is a
+ * short transaction, so that others can write in between, and nothing is lost if the refresh dies.
  */
 export class GuideWriter {
   readonly #database: WorkerDatabase
@@ -39,8 +39,8 @@ export class GuideWriter {
   readonly #claim: RefreshClaim
   readonly #channels = new Map<string, GuideChannel>()
   /**
-   * Programmes that must end earlier than planned, since one that begins before their end has come late. They are
-   * shortened after the next insert, because that may be what writes them.
+   * Programmes that must end earlier than the source says, since it later sends another one that begins before their
+   * end. They are shortened after the next insert, because only that may write them.
    */
   #shortened: ShortenedProgramme[] = []
   readonly counts = { channels: 0, programmes: 0, duplicates: 0, programmesOfUnknown: 0 }
@@ -56,7 +56,7 @@ export class GuideWriter {
     this.#claim = claim
   }
 
-  /** Deletes what readers don't use: an older guide, or what a refresh that died has left. */
+  /** Deletes all guide rows that no page reads: those of an older guide, and those of a refresh that died. */
   async cleanUp() {
     for (const part of ['epgProgrammes', 'epgChannels'] as const) {
       let isDone = false
@@ -69,7 +69,7 @@ export class GuideWriter {
     }
   }
 
-  /** Writes a batch. Where sources overlap, the first one with a channel, or with a programme at that time, wins. */
+  /** Writes a batch. Where sources overlap, the first one that has the channel, or a programme at that time, wins. */
   write({ channels, programmes }: GuideBatch) {
     return this.#write((db) => {
       for (const channel of channels) this.#define(db, channel)
@@ -82,7 +82,10 @@ export class GuideWriter {
     })
   }
 
-  /** Places the last programmes of a source. To be called at the end of each source. */
+  /**
+   * Writes the last programme of each channel, whose end is known only when the source has ended. To be called after
+   * each source.
+   */
   endSource() {
     return this.#write((db) => {
       const placed: (PlacedProgramme | null)[] = []
@@ -98,9 +101,9 @@ export class GuideWriter {
   }
 
   /**
-   * Copies from the old guide what the new one lacks: past programmes of channels that can replay them, or with
-   * `everything`, when a source has failed, all that fits into gaps. While the clock is wrong, any programme may be a
-   * past one, so none is left out for its time.
+   * Copies programmes from the old guide that the new one lacks: the past ones of channels that can replay them, or
+   * with `everything`, when a source has failed, all that fit into gaps. While the clock is wrong, nobody knows which
+   * programmes are past, so all of them count as past.
    */
   async carryOver({ everything, isTimeKnown }: { everything: boolean; isTimeKnown: boolean }) {
     const now = Date.now()

@@ -14,25 +14,26 @@ export interface Times {
 }
 
 /**
- * Finds free times for the programmes that a source has for one channel. Each ends where the next one begins, or
- * earlier, so it is only placed once the next one is known. `taken` holds the times that earlier sources have filled.
+ * Decides which programmes of a source are kept for one channel, and when each ends. A programme ends at the latest
+ * where the next one begins, so it is decided only once the next one is known. `taken` holds the times that earlier
+ * sources have filled.
  */
 export class SourceTimetable<S extends Slot> {
   readonly #taken: Times
   readonly #onShortened: (start: number, stop: number) => void
-  /** The times of all programmes that the source has sent. Where one found no free time, `stop` equals `start`. */
+  /** The times of all programmes that the source has sent. For those that aren't kept, `stop` equals `start`. */
   readonly #own: Times = { starts: [], stops: [] }
   #latest: S | null = null
   /** How many programmes found their time taken. */
   refused = 0
 
-  /** Programmes may come out of order. `onShortened` is called when one that already has its place must end earlier. */
+  /** `onShortened` is called when a programme that `add` has already returned must end earlier. */
   constructor(taken: Times, onShortened: (start: number, stop: number) => void) {
     this.#taken = taken
     this.#onShortened = onShortened
   }
 
-  /** Returns the programme that now has its place and its `stop`, if any. That may be an earlier one than `slot`. */
+  /** Adds a programme. Returns the one that is decided by that, with its `stop`: often an earlier one than `slot`. */
   add(slot: S): Placed<S> | null {
     const { starts, stops } = this.#own
     const { start } = slot
@@ -55,7 +56,7 @@ export class SourceTimetable<S extends Slot> {
     return this.#place(slot, index, next)
   }
 
-  /** Places the source's last programme, and adds all its times to `taken` for the next source. Returns like `add`. */
+  /** Decides the source's last programme, and returns it if it is kept. Adds all times of the source to `taken`. */
   end(): Placed<S> | null {
     const { starts, stops } = this.#own
     // No programme follows the latest one, so it is left out unless the source tells when it ends.

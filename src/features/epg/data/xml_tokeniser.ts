@@ -17,7 +17,7 @@ export class EndlessXml extends Error {}
  */
 export class XmlTokeniser {
   readonly #receiver: XmlReceiver
-  /** The last chunk, behind what earlier chunks have left unread. */
+  /** What is still unread of earlier chunks, followed by the last chunk. */
   #xml = ''
   /** Where reading goes on in `#xml`. The receiver has got everything before. */
   #at = 0
@@ -31,7 +31,7 @@ export class XmlTokeniser {
     this.#receiver = receiver
   }
 
-  /** Collects text from here on, that of inner elements included. */
+  /** Starts to collect text, including that of inner elements. */
   startText() {
     this.#text = ''
     this.skipsText = false
@@ -43,7 +43,7 @@ export class XmlTokeniser {
     return text
   }
 
-  /** Passes the attributes of the element that is being opened to `tell`. */
+  /** Calls `tell` with each attribute of the element that is being opened. */
   readAttributes(tell: (name: string, value: string) => void) {
     const xml = this.#xml
     let at = this.#at
@@ -62,7 +62,7 @@ export class XmlTokeniser {
   }
 
   push(chunk: string) {
-    // `join` makes one text. With `+` it would stay in two parts, which makes each look into it slower.
+    // `join` makes one text. With `+` the engine would keep two parts, in which each search takes longer.
     const xml = [this.#xml.slice(this.#at), chunk].join('')
     this.#xml = xml
     this.#at = 0

@@ -39,7 +39,7 @@ export class XmltvParser implements XmlReceiver {
   #context: 'credits' | 'star-rating' | null = null
   /** The element whose text is being collected. */
   #captured: string | null = null
-  /** The length of the channel or programme whose end is still to come, without its first chunk. */
+  /** How much was read of the channel or programme whose end is still to come, without its first chunk. */
   #entryLength = 0
   #badAttributes = 0
   #emptyTitles = 0
@@ -141,7 +141,7 @@ export class XmltvParser implements XmlReceiver {
 
   #endCapture() {
     this.#captured = null
-    // Decoded once more than XML asks for: many guides hold texts that were already escaped for web pages.
+    // Decoded a second time, since many guides hold texts that were already escaped for web pages.
     return decodeEntities(this.#xml.takeText()).trim()
   }
 
@@ -233,7 +233,7 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
  */
 export const parseXmltvTimeOrNull = (text: string | undefined) => timeOrNull(text ?? '')
 
-/** Keeps the last result: most programmes begin when the one before ends, on the same day and in the same zone. */
+/** Remembers the last time that was read, since most programmes begin when the one before ends. */
 function rememberLast<T>(read: (text: string) => T): (text: string) => T {
   let last: { text: string; told: T } | null = null
   return (text) => {
@@ -263,7 +263,7 @@ const offsetSeconds = rememberLast((written) => {
   const sign = text[0]
   if (sign !== '+' && sign !== '-') return (zoneHours[text.toUpperCase()] ?? Number.NaN) * 3600
   const told = text.slice(1).replaceAll(' ', '')
-  // "+01" names the hours alone.
+  // "+01" has hours alone, without minutes.
   const digits = told.length === 1 || told.length === 2 ? `${told.padStart(2, '0')}00` : told
   if (digits.length !== 4) return Number.NaN
   const seconds = (digitPair(digits, 0) * 60 + digitPair(digits, 2)) * 60

@@ -35,8 +35,8 @@ export function CoverageNotice({ page, playlistId, share, problem }: MissingGuid
     else navigator.open('/playlists')
   }
   const dismiss = () => c.update(dismissedCoverageNotices, (ids) => new Set([...ids, playlistId]))
-  // When the notice disappears, for whatever reason, its focus goes back to the guide. Under another page it is only
-  // hidden, and `coverageToTell` is still set.
+  // Moves the focus from the notice to the guide when the notice has nothing to tell any more. If another page only
+  // covers it, `coverageToTell` is still set, and the focus stays.
   useLayoutEffect(
     () => () => {
       if (!c.read(coverageToTell) && focusRegistry.lookup(coverageZone)?.regionNode.hasFocus) page.focusLastRow()

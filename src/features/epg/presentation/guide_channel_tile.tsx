@@ -7,7 +7,7 @@ import { channelNumberText } from '../../library/shared/channel_title.tsx'
 import styles from './guide_channel_tile.module.css'
 import type { GuideMetrics } from './guide_metrics.ts'
 
-/** The channel at the start of its row; a press plays it. */
+/** The channel at the start of a row of the guide. A press plays it. */
 export function GuideChannelTile({
   channel,
   number,

@@ -61,7 +61,7 @@ export function GuideGrid({
     page.show({ channels, scale })
     return () => page.show(null)
   }, [page, channels, scale])
-  // Only the first call moves the focus.
+  // Only the first call of `enter` moves the focus.
   useEffect(() => void page.enter(channelId).catch(reportError), [page, channelId])
   useEffect(() => {
     page.across.onScrolled = page.scrolledAcross
@@ -122,7 +122,7 @@ function useGuideScale(playlistId: number): GuideScale {
 
 const halfHourOf = (now: Date) => floorToHalfHour(now).getTime()
 
-/** Moves the line of the present each minute. The rows read its place from `--now`, so they needn't render. */
+/** Moves the line that marks the present, each minute. The rows read its place from `--now`, so they needn't render. */
 function NowLineScope({ scale, children }: { scale: GuideScale; children: ReactNode }) {
   const now = useWatch(minuteClock)
   const { columnWidth, axisHeight, rowHeight } = scale.metrics

@@ -102,7 +102,7 @@ function GuideBody({
   }
   if (playlist.status === 'loading' || channels.status === 'loading') return <GuideSkeleton />
   const { value: list } = channels
-  // The list may still hold the channels of the playlist before.
+  // Until the new list is there, `channels` still has those of the previous playlist.
   if (list.length > 0 && list[0]!.playlistId !== playlist.value) return <GuideSkeleton />
   if (failed) {
     const retry = () => {

@@ -17,7 +17,7 @@ export interface GuideMetrics {
   readonly inset: number
   /** Width of the part of a row that is in view, beside the channels. */
   readonly timelineWidth: number
-  /** Width that a letter or digit is thought to take: measuring texts would hold up the page. */
+  /** The estimated width of a letter or digit: measuring texts would hold up the page. */
   readonly figureWidth: number
 }
 
@@ -70,15 +70,15 @@ export function guideMetrics(screen: LayoutScreen): GuideMetrics {
 }
 
 /**
- * Where times stand in the guide, in pixels. They count from 1970, so that they stay the same however far the guide
- * reaches and wherever the rows begin.
+ * Turns times into places in the guide, in pixels. The places count from 1970, so that they stay the same however far
+ * the guide reaches and wherever the rows begin.
  */
 export class GuideScale {
   readonly metrics: GuideMetrics
   readonly bounds: GuideBounds
   /** The times whose programmes are drawn. */
   readonly drawn: TimeWindow
-  /** Width of the area behind the last minute of the guide. */
+  /** Width of the empty area that follows the last minute of the guide. */
   readonly endWidth: number
 
   constructor(metrics: GuideMetrics, bounds: GuideBounds, window: TimeWindow) {

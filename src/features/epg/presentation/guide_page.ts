@@ -31,8 +31,8 @@ export const toolbarZone = 'guide.toolbar'
 export const toolbarMemory = { scope: 'guide', section: 'toolbar' }
 
 /**
- * The hours that the guide is about to show. The rows draw them beforehand, out of sight and a few rows per frame:
- * all at once would hold up the page. Rows with an index below `rows` have begun to.
+ * The hours that the guide is about to show. The rows draw them beforehand, out of sight and a few rows per frame,
+ * since all at once would hold up the page. Rows with an index below `rows` draw them already.
  */
 export const nextGuideView = state<{ view: { scale: GuideScale; blocks: GuideBlocks }; rows: number } | null>(
   'nextGuideView',
@@ -101,14 +101,14 @@ export class GuidePage {
     const wanted = [askedFor, watched].find((id) => typeof id === 'number' && known.has(id))
     if (!isNewest()) return
     await this.focusTime(new Date(), wanted ?? null)
-    // Up leads to "Now" from here, not to "Close", where the focus waited for the rows.
+    // Up from the rows leads to "Now". Otherwise it would lead to "Close", which had the focus while the rows loaded.
     focusMemory.remember(toolbarMemory, 'now')
   }
 
   /** Gives up a focus that the program was about to set, since the user has done something else. */
   readonly userActs = () => this.#moves.cancel()
 
-  /** The zone in which the user was last. Without rows it is the one of the problem that is shown in their place. */
+  /** The focus zone in which the user was last. Without rows, the zone of the problem shown in their place. */
   get lastZone(): string {
     const channel = this.#shown?.channels[this.#lastIndex]
     return channel ? `${guideRows}${this.isInColumn ? '.column' : ''}.${channel.id}` : emptyZone
@@ -141,7 +141,7 @@ export class GuidePage {
     return Math.max(0, this.#shown?.channels.findIndex(({ id }) => id === this.channelId) ?? 0)
   }
 
-  /** Focuses the programme at that time in the channel's row, or else in the row in which the user is. */
+  /** Focuses the programme at `time` in the channel's row. By default that is the row in which the user is. */
   async focusTime(time: Date, channelId = this.#channelHere) {
     const isNewest = this.#moves.start()
     if (!this.#shown) return
@@ -167,7 +167,7 @@ export class GuidePage {
     return this.#shown?.scale.bounds ?? this.#c.read(guideWindowState)
   }
 
-  /** Shows a day at the time of day at which the user is, or today at the present time. */
+  /** Shows another day at the time of day that the user is looking at, or today at the present time. */
   async goToDay(day: Date) {
     const now = new Date()
     const isToday = isSameCalendarDay(day, now)
@@ -184,7 +184,7 @@ export class GuidePage {
     this.followsNow = true
   }
 
-  /** Turns on from the end of a row to the programme after `lastStop`. False where the guide ends. */
+  /** Shows later hours when the user leaves a row at its end, which is at `lastStop`. False at the guide's end. */
   turnForward(channel: ListedChannel, lastStop: Date): boolean {
     const page = pageGuideWindow(this.#c.read(guideWindowState), this.bounds, true)
     if (!page) return false
@@ -192,7 +192,7 @@ export class GuidePage {
     return true
   }
 
-  /** Turns to the channel's next programme, however late it begins: a gap or a long programme may come before. */
+  /** Turns the guide to the channel's next programme, which may begin much later than `lastStop`. */
   async #turnToNext({ playlistId, providerStreamId }: ListedChannel, lastStop: Date, page: TimeWindow) {
     const isNewest = this.#moves.start()
     const { epgProgrammes } = this.#c.read(appDatabase)
@@ -203,7 +203,7 @@ export class GuidePage {
     else await this.turnTo(next.start < page.end ? page : guideWindowBefore(next.start, bounds), next.start)
   }
 
-  /** Turns back to the programme before a row's first one. Where there is none, the row's channel gets the focus. */
+  /** Turns the guide back to the programme before `first`, or focuses the row's channel if there is none. */
   async turnBack(channel: ListedChannel, first: Pick<GridProgramme, 'start'>) {
     if (this.#isTurning) return
     const isNewest = this.#moves.start()
@@ -224,7 +224,7 @@ export class GuidePage {
     await this.turnTo(isNear ? page : guideWindowBefore(before.start, bounds), new Date(end - 60_000))
   }
 
-  /** Turns the guide when a finger has scrolled to the edge of the window. */
+  /** Turns the guide to other hours when a finger has scrolled to the edge of the window. */
   readonly scrolledAcross = (forward: boolean) => {
     this.userActs()
     if (!this.#shown) return
@@ -273,7 +273,7 @@ export class GuidePage {
   async #turn(window: TimeWindow, underFinger = false): Promise<boolean> {
     const isNewest = this.#turns.start()
     if (!this.#shown) {
-      // Without rows there is nothing to wait for. An earlier turn may have begun to draw its view.
+      // Without rows, the new hours show at once. A turn that has begun to draw others is dropped.
       this.#c.set(guideWindowState, window)
       this.#c.set(nextGuideView, null)
       return true
@@ -322,7 +322,7 @@ function loaded<T>(c: Container, watched: Provider<Async<T>>): Promise<void> {
       stop()
       if (now.status === 'data') resolve()
       else {
-        // Whoever reads the value next tries again.
+        // Forgets the failure, so that the value is read anew the next time.
         c.invalidate(watched)
         reject(now.error as Error)
       }

@@ -169,7 +169,7 @@ function fits(text: string, programme: GridProgramme, { metrics, placeOfProgramm
   return end - start >= 32 + text.length * metrics.figureWidth
 }
 
-/** Whether a title surely fits into two lines. Only others are cut off, since each cut costs time with every key. */
+/** Whether a title surely fits into two lines. If not, it gets cut off, which costs time with every key. */
 function fitsInTwoLines(title: string, programme: GridProgramme, { metrics, placeOfProgramme }: GuideScale): boolean {
   const { start, end } = placeOfProgramme(programme)
   const room = end - start - 24
@@ -295,13 +295,13 @@ function useProgrammes(
     if (isMissing) onFailed(blocks)
   }, [isMissing, blocks, onFailed])
   useEffect(() => {
-    // Reads the blocks before and after this one ahead of time. One row in ten is enough for that.
+    // Reads the neighbouring blocks ahead of time. It is enough that one row in ten does so.
     if (index % 10 === 0) for (const block of blocks.around(index)) c.read(block)
   }, [c, blocks, index])
   return last.current?.channel === providerStreamId ? last.current.programmes : undefined
 }
 
-/** When a programme of the row last started or ended. The row looks the same until the next does. */
+/** When a programme of the row last started or ended. Between two such times the row needn't render. */
 function useLastChange(programmes: readonly GridProgramme[]): Date {
   const last = useWatch(minuteClock, (now) =>
     programmes

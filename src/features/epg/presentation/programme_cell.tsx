@@ -4,13 +4,13 @@ import { useFocusRef } from '../../../ui/focus/react.tsx'
 import type { ProgramAirState } from '../application/programme_air.ts'
 import styles from './programme_cell.module.css'
 
-/** The greatest width of a narrow cell while it has the focus. The style sheet names the same number. */
+/** The greatest width of a narrow cell while it has the focus. The style sheet has the same number. */
 export const unfoldedWidth = 300
 
 /**
- * A programme in the guide. A hundred cells come with each page, so a cell only has the focus, and its row handles
- * presses. Text that is cut off or fades costs time with each key, so a time that doesn't fit is left out. Most cells
- * stay when the guide turns, hence `memo`.
+ * A programme in the guide. About a hundred cells are drawn when the guide turns, so each does little: the row handles
+ * the presses, and a time that doesn't fit is left out, since text that is cut off costs time with each key. `memo`
+ * helps because most cells stay when the guide turns.
  */
 export const ProgrammeCell = memo(function ProgrammeCell({
   title,
@@ -24,7 +24,7 @@ export const ProgrammeCell = memo(function ProgrammeCell({
   title: string
   /** When the programme starts, if there is room to say so. */
   time: string | null
-  /** The title may be longer than its lines. */
+  /** True when the title may be longer than its lines, and so has to be cut off. */
   isCut: boolean
   /**
    * Set when the cell is too narrow to be read. With the focus it then covers the next programme, or near the end of

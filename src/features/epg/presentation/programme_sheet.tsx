@@ -27,7 +27,7 @@ import styles from './programme_sheet.module.css'
 
 type ProgrammeSheetAction = 'watch' | 'record' | 'catchUp'
 
-/** Tells what a programme is about, and plays or records it if the user says so. Back leads to the guide again. */
+/** Shows what a programme is about, with buttons to play or record it. Back leads to the guide again. */
 export async function openProgramme(
   c: Container,
   navigator: Navigator,
@@ -124,7 +124,7 @@ function ProgrammeActions({
 }: {
   channel: ListedChannel
   programme: GridProgramme
-  /** The actions that are offered fit this time. */
+  /** The time for which the offered actions were chosen. */
   now: Date
   setNow: (now: Date) => void
 }) {

@@ -14,7 +14,7 @@ export function touchTargets(places: readonly TilePlace[], row: TilePlace): (Til
   const widthOf = ({ start, end }: TilePlace) => end - start
   const isNarrow = (at: number) => at in touched && widthOf(touched[at]!) < least
   const spareOf = (at: number) => (widthOf(touched[at]!) - least) / (isNarrow(at - 1) && isNarrow(at + 1) ? 2 : 1)
-  /** The room up to the neighbour, and into it if that is wide. */
+  /** The room up to the neighbouring tile. If that tile is wide, what it can spare is added. */
   const roomTo = (neighbour: number, gap: number) =>
     isNarrow(neighbour) ? Math.max(0, gap) / 2 : Math.max(0, gap) + spareOf(neighbour)
   return touched.map((tile, at) => {

@@ -126,7 +126,7 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
   const moveTo = (id: number, index: number) => reorder(ids.filter((other) => other !== id).toSpliced(index, 0, id))
   const moveUp = (zone: FocusZone, id: number) => {
     moveTo(id, ids.indexOf(id) - 1)
-    // The first source can't move further up, so the focus goes to the next button of the same source.
+    // Moves the focus on to the source's switch: in the first place, the button that moves a source up is disabled.
     if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
   }
   /** Removed sources stay in the list until the database has answered. */
@@ -179,7 +179,7 @@ function EpgSourceRow({
 }: {
   source: EpgSource
   zone: FocusZone
-  /** Null for the first source. */
+  /** Moves the source up by one place. Null for the first source. */
   moveUp: (() => void) | null
   moveTo: (index: number) => void
   setEnabled: (isEnabled: boolean) => void
@@ -214,7 +214,7 @@ function EpgSourceRow({
     },
   })
   const startDrag = (event: PointerEvent) => {
-    // Otherwise the sheet would follow the finger too, and take it from the row.
+    // Keeps the drag from the sheet, which would follow the finger too.
     event.stopPropagation()
     drag.onPointerDown(event)
   }

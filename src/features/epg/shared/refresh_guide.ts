@@ -6,7 +6,7 @@ import { tellFailure } from '../../../ui/popups/failure_notice.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import { epgRefreshService } from '../application/epg_refresh_state.ts'
 
-/** Refreshes a playlist's guide and tells how it went, whatever the user has turned to meanwhile. */
+/** Refreshes a playlist's guide, and shows a notice with the result on whatever page the user is by then. */
 export async function refreshGuideWithNotices(c: Container, playlistId: number) {
   const language = c.read(appLanguage)
   const text = texts(language)
