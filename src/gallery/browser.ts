@@ -15,7 +15,10 @@ const sizes: Record<string, { width: number; height: number }> = {
   phone: { width: 412, height: 892 },
 }
 
-/** A real Chromium with the gallery, for tests that press keys and for screenshots. Start it once a file. */
+/**
+ * Starts a real Chromium with the gallery, for tests that press keys and for screenshots. Call it once in each test
+ * file.
+ */
 export async function openGalleryBrowser(): Promise<GalleryBrowser> {
   const gallery = await startBuiltGallery()
   const browser: Browser = await chromium.launch({ executablePath: findTestBrowser() })
@@ -26,7 +29,7 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
       // Loading may take long, since machines that run tests are busy.
       page.setDefaultNavigationTimeout(90_000)
       page.on('pageerror', (error) => errors.push(error))
-      // React's complaints fail the test, too, but a picture may fail to load.
+      // Errors in the console, such as those that React reports, fail the test too. Only pictures may fail to load.
       page.on('console', (message) => {
         if (message.type() === 'error' && !message.text().startsWith('Failed to load'))
           errors.push(new Error(message.text()))

@@ -3,8 +3,8 @@ import { RowList } from '../ui/lists/row_list.tsx'
 import styles from './lists_page.module.css'
 
 /**
- * A list of 50,000 rows, which must be as fast as a short one. A click puts a new list in its place. Digits change its
- * rows: 1 moves the one with the focus to the top, 2 removes the first 15, and 3 brings all back.
+ * A list of 50,000 rows, which must be as fast as a short one. A click on any row replaces the whole list by a new one.
+ * Digits change the rows: 1 moves the focused row to the top, 2 removes the first 15 rows, and 3 brings all rows back.
  */
 export function ListsPage() {
   const [all] = useState(() => Array.from({ length: 50_000 }, (_, i) => ({ id: i, name: `Channel ${i + 1}` })))

@@ -31,7 +31,7 @@ async function chooseVariant(page: Page, key: string, variant: string) {
 }
 
 export async function moveTo(page: Page, key: string) {
-  // Up and Down may change the column, so rows come first.
+  // Moves up or down first, since that may change the column too.
   const [rows] = await wayTo(page, key)
   for (let i = 0; i < Math.abs(rows); i++) await page.keyboard.press(rows > 0 ? 'ArrowDown' : 'ArrowUp')
   const [, columns] = await wayTo(page, key)

@@ -7,7 +7,7 @@ import styles from './sample_guide_page.module.css'
 
 interface Programme {
   readonly title: string
-  /** In minutes from the guide's start, as `end` is. */
+  /** When the programme starts. This and `end` are counted in minutes from the start of the guide. */
   readonly start: number
   readonly end: number
 }

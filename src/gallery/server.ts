@@ -20,8 +20,8 @@ export async function startGallery(port: number) {
 }
 
 /**
- * Serves the gallery for tests, built once: from the sources, each page that they open would take seconds. Unlike the
- * program's page it has React's development version, which reports more mistakes.
+ * Serves the gallery for tests. It is built first, since pages served from the sources take seconds to open. Unlike the
+ * program's own page, it has React's development version, which reports more mistakes.
  */
 export async function startBuiltGallery() {
   const outDir = join(root, '.setup/gallery')
