@@ -10,8 +10,8 @@ import { appLanguage } from './language.ts'
 export const clockTime = provider('clockTime', (ref) => {
   const language = ref.watch(appLanguage)
   const labels = dayPeriodLabels(language)
-  // `data-formats` names the system's time formats, which may be another country's than its language. Where the system
-  // has none, the language decides.
+  // `data-formats` is the locale in which the system writes times, such as "de-DE", whatever its language is. Where it
+  // is empty, the language decides.
   const own = navigator.language.startsWith(language) ? navigator.language : language
   const formats = document.documentElement.dataset.formats || own
   const { hourCycle } = new Intl.DateTimeFormat(formats, { hour: 'numeric' }).resolvedOptions()

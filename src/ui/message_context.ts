@@ -4,7 +4,7 @@ import { provider } from '../core/state/container.ts'
 import { useWatch } from '../core/state/react.tsx'
 import { appLanguage } from './language.ts'
 
-/** What a failure's sentence depends on: `userMessageForError(error, c.read(messageContext))`. */
+/** What the message about an error depends on, such as the language. `userMessageForError` takes it. */
 export const messageContext = provider('messageContext', (ref): MessageContext => ({
   language: ref.watch(appLanguage),
   connectTimeoutSeconds: ref.watch(connectTimeoutSetting),

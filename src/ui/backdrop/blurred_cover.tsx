@@ -6,9 +6,9 @@ const width = 192
 const height = 108
 
 /**
- * A blurred picture that fills its box. The blur is drawn once, on a small canvas, and the page enlarges the result as
- * a picture. A CSS filter would blur the whole screen again for each frame, and a canvas in the page would be enlarged
- * again for each.
+ * A blurred picture that fills its box. The blur is drawn once, on a small canvas, and the page shows the result
+ * enlarged, as an ordinary picture. With a CSS filter, or with the canvas itself in the page, the browser would repeat
+ * that work in each frame.
  */
 export function BlurredCover({ address }: { address: string }) {
   const shown = useRef<HTMLImageElement>(null)
@@ -20,8 +20,8 @@ export function BlurredCover({ address }: { address: string }) {
       const canvas = Object.assign(document.createElement('canvas'), { width, height })
       const context = canvas.getContext('2d')
       if (!target || !context) return
-      // Set before the canvas filter, which has Chromium compute the styles: a picture that was still transparent then
-      // would fade in.
+      // `data-drawn` makes the picture visible. It has to be set before the canvas gets its filter: the filter makes
+      // Chromium compute the styles, and a picture that was transparent at that moment would fade in.
       target.dataset.drawn = ''
       const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight)
       const [w, h] = [image.naturalWidth * scale, image.naturalHeight * scale]
@@ -30,8 +30,8 @@ export function BlurredCover({ address }: { address: string }) {
       target.src = canvas.toDataURL()
     }
     image.src = cachedImageAddress(address, 'art')
-    // A picture that is in memory already is drawn before the first frame. If it faded in by itself, a dark gap would
-    // open between two pictures that fade over.
+    // A picture that is in memory already is drawn before the first frame, without a fade of its own. While one
+    // backdrop fades over to the next, a second fade would leave a dark moment between them.
     if (image.complete && image.naturalWidth > 0) draw()
     else image.onload = draw
     return () => {

@@ -109,7 +109,7 @@ test('a key that comes before the next row is drawn does not draw it twice', asy
     }
     for (let i = 0; i < 5; i++) {
       press()
-      // The grid has just heard the same scroll event, and has only asked for the row below.
+      // At this scroll event the grid plans to draw the row below, but hasn't drawn it when the next key comes.
       await new Promise((resolve) => scroller.addEventListener('scroll', resolve, { once: true }))
     }
     press()

@@ -16,7 +16,7 @@ export function FailedPanel({
 }: {
   error: unknown
   readAgain: (c: Container) => void
-  /** Puts the reason for the failure into a sentence of the caller's. */
+  /** Makes the message from the reason for the failure. By default the message is the reason alone. */
   tell?: (message: string) => string
   /** The button's node, if a focus zone provides it. The zone then decides where the focus begins, not `autofocus`. */
   node?: FocusNode

@@ -3,8 +3,8 @@ import { afterNextFrame } from '../motion/frames.ts'
 let isHeld = false
 
 /**
- * Whether the click ends a touch that was held. Clicks made by keys or by other programs have no `detail`, and never
- * do.
+ * Whether the click ends a touch that was held. It is false for clicks made by keys or by other programs, whose
+ * `detail` is 0.
  */
 export const isFromHeldFinger = ({ detail }: { detail: number }) => detail > 0 && isHeld
 
@@ -53,7 +53,7 @@ export class HeldFinger {
     this.#at = { clientX, clientY }
     this.#callOff()
     const timer = setTimeout(() => {
-      // A busy page learns only with the next frame where the finger is by now.
+      // Waits for one more frame: if the finger has moved, a busy page learns of it only then.
       this.#callOff = afterNextFrame(() => {
         const held = this.#held
         this.end()

@@ -23,13 +23,13 @@ const highlights = { fill: 'focusFill', picture: styles.picture, own: undefined 
 export interface PressableProps {
   children: ReactNode
   /**
-   * Called for a press by remote control, keyboard or finger. `undefined` has to be given on purpose: the surface does
-   * nothing for now, or something else handles its presses.
+   * Called for a press by remote control, keyboard or finger. Give `undefined` if the surface does nothing for now, or
+   * if something else handles its presses.
    */
   onSelect: (() => void) | undefined
   /**
-   * The next press cancels what the previous one has begun. A press that follows too fast for the user to have read
-   * that is ignored.
+   * True while a press would cancel what an earlier press has begun. During the first half second presses are ignored,
+   * so that a double press cancels nothing by accident.
    */
   cancels?: boolean
   /** Called in place of `onSelect` when a finger presses. */
@@ -63,7 +63,8 @@ export interface PressableProps {
 
 /**
  * A surface that can be focused and pressed. It acts when the key is released, so that holding the key can mean
- * something else. Its element has `data-focused` while it has the focus: style that, and nothing has to render.
+ * something else. Its element has `data-focused` while it has the focus, so style sheets can show the focus without a
+ * new render.
  */
 export function PressableSurface({ children, node: given, autofocus, ...props }: PressableProps) {
   const node = useFocusNode(props.label ?? 'pressable', given)

@@ -12,9 +12,9 @@ export function SectionHeader({
 }: {
   title: string
   subtitle?: string
-  /** Such as "1,204 movies". */
+  /** The number of entries as text, such as "1,204 movies". */
   count?: string
-  /** As a rule "See all", in a focus zone of its own. */
+  /** Stands at the end of the line, as a rule a "See all" button in a focus zone of its own. */
   trailing?: ReactNode
 }) {
   const side = useLayout(contentSidePadding)

@@ -28,11 +28,11 @@ export function SettingsRowCard({
   subtitle?: string
   note?: string
   trailing?: ReactNode
-  /** Marks the row that is in use among its neighbours. */
+  /** Highlights the row, for example while its options are shown beside the list. */
   active?: boolean
   /** Lets `trailing` go below the text where the text would get too narrow. */
   hasControls?: boolean
-  /** More to read, below the rest. */
+  /** A longer text below the title, the subtitle and the note. */
   children?: ReactNode
   node?: FocusNode
   onSelect?: () => void

@@ -48,7 +48,7 @@ export function PlaylistFormField({ autofocus = false, ...field }: Omit<TextFiel
     if (phase === 'up' || (key !== 'up' && key !== 'down')) return false
     const next = nextPasteNode(pasteNode, key)
     if (next) return next.requestFocus()
-    // At the end of the column, the arrow goes on from the field beside the button.
+    // Beyond the first and the last paste button, the arrow acts as if the field beside the button had the focus.
     node.requestFocus()
     return false
   }

@@ -32,7 +32,7 @@ export interface TextFieldProps {
   autofocus?: boolean
   /** Called before the field uses a key; `true` means that the key is used up. */
   onKey?: KeyHandler
-  /** Beside the text, inside the frame. */
+  /** Stands before the text, inside the frame. */
   leading?: ReactNode
   trailing?: ReactNode
   /** Stands beside the frame, and is as high. */

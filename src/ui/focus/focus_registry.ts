@@ -25,8 +25,8 @@ class FocusRegistry {
   }
 
   /**
-   * Gives the focus back to a zone before a focused button disappears. Not while the user taps: a finger needs no
-   * focus, and he would see the list scroll to where it was.
+   * Gives the focus back to a zone before a focused button disappears. Does nothing while the user taps: he needs no
+   * focus, and the zone's list would scroll to its focused item.
    */
   async backToZone(zoneId: string) {
     if (focusTree.highlightMode !== 'touch') await this.focusZone(zoneId)

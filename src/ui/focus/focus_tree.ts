@@ -125,12 +125,14 @@ class FocusTree {
   #front: FocusNode | null = null
   /** The node that got the focus only because nothing better was there yet. */
   #makeshift: FocusNode | null = null
-  /** The focused item that a finger has removed. Nothing takes its place before the first key. */
+  /** The focused item that a finger has removed. Until the next key press, no other item gets the focus. */
   #leftByFinger: FocusNode | null = null
   #settling = false
   #waiting: ReturnType<typeof setTimeout> | undefined
   #repeatedThisFrame = false
-  /** Arrow keys pressed before the page in front had anything to focus. They are pressed again once it has. */
+  /**
+   * Arrow keys pressed while the page in front had nothing to focus yet. They are handled once an item has the focus.
+   */
   #early: string[] = []
   #lastId = 0
   /** Gets each key before the focused item does. Set by the on-screen keyboard while it is open. */
@@ -288,8 +290,8 @@ class FocusTree {
   }
 
   /**
-   * Whether nothing gets the focus before the first key. After a finger has removed the focused item, the user would
-   * otherwise see the list scroll to another item.
+   * Whether no item gets the focus until the next key press. That is so after a finger has removed the focused item:
+   * the user would see the list scroll to another item.
    */
   #waitsForKey(scope: FocusNode): boolean {
     if (this.#highlightMode !== 'touch' || !scope.lastFocused) return false
@@ -470,7 +472,10 @@ function liesTowards(key: Arrow, start: DOMRect, node: FocusNode): boolean {
   }
 }
 
-/** Finds the first node in reading order. On a scaled page, nodes side by side may begin a part of a pixel apart. */
+/**
+ * Finds the first node in reading order. On a scaled page, the tops of nodes side by side may differ by a part of a
+ * pixel.
+ */
 function firstOf(nodes: FocusNode[]): FocusNode | undefined {
   const rtl = document.documentElement.dir === 'rtl'
   const placed = nodes.map((node) => ({ node, rect: node.element!.getBoundingClientRect() }))

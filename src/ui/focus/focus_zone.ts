@@ -6,8 +6,8 @@ import type { KeyPress } from './keys.ts'
 
 export type FocusZoneStatus = 'loading' | 'ready' | 'error'
 /**
- * Which item gets the focus. `memoryFirst`: the one that the user left, else the preferred one. `selectedFirst`: always
- * the preferred one.
+ * Which item gets the focus when the zone does. `memoryFirst`: the item that had it last, or else the preferred one.
+ * `selectedFirst`: always the preferred one.
  */
 export type FocusPolicy = 'memoryFirst' | 'selectedFirst'
 /** `start` and `end` follow the reading direction. */
@@ -19,15 +19,21 @@ export interface FocusNeighbours {
   readonly end?: string
   readonly above?: string
   readonly below?: string
-  /** An arrow that the zone doesn't use. What encloses the zone gets it: the shell, for one, opens the side rail. */
+  /**
+   * The arrow that the zone leaves to whatever is around it. The shell, for example, opens its side rail with that
+   * arrow.
+   */
   readonly passThrough?: FocusDirection
-  /** Finds the neighbour when the arrow is pressed. An id from here wins over the fields above. */
+  /**
+   * Finds the neighbour at the moment when an arrow is pressed. The fixed ids (`start` to `below`) count only when this
+   * returns undefined.
+   */
   readonly resolve?: (direction: FocusDirection, zone: FocusZone) => string | undefined
 }
 
 export interface FocusZoneConfig {
   readonly zoneId: string
-  /** In visual order, a grid row by row. Keys are unique within the zone. */
+  /** The items' keys in the order on the screen, a grid row by row. Each key is unique within the zone. */
   readonly itemKeys: readonly string[]
   readonly memoryKey: FocusMemoryKey
   readonly policy?: FocusPolicy
@@ -52,12 +58,16 @@ export interface FocusZoneConfig {
   readonly onReplaced?: (key: string) => void
   /** Called first when Up is pressed, not just held, at the top of the zone. True means that it has moved the focus. */
   readonly aboveExit?: () => boolean
-  /** Tried at an edge before the neighbours; true means that it handled the move. */
+  /**
+   * Called when an arrow finds no further item in the zone, before the focus goes to a neighbour. True means that the
+   * arrow is used up.
+   */
   readonly onEdge?: (direction: FocusDirection) => boolean
   /** Makes a neighbour exist, for example opens a section, before the focus is handed to it. */
   readonly ensureZone?: (zoneId: string) => Promise<void>
   /**
-   * Builds the item at that index and brings it into view, so that its node gets an element. Long lists do so at once.
+   * Builds the item at that index and brings it into view, so that its node gets an element. May return a promise if
+   * that takes time.
    */
   readonly reveal?: (index: number) => Promise<void> | void
   /** Finds the node that gets the focus when there is an error or no item: a retry or add button. */
@@ -94,7 +104,9 @@ export class FocusZone {
   readonly #pressed: FocusDirection[] = []
   #heldKey: string | null = null
   #edgeHandled = false
-  /** The keys of the items beside one that has disappeared with the focus. Null again once the user moves on. */
+  /**
+   * The keys of the items that stood beside the focused item when it disappeared. Null again once the user moves on.
+   */
   #gap: Partial<Record<FocusDirection, string>> | null = null
   isMounted = false
   /** Plays the nudge at an edge; set by the control that draws the zone. */
@@ -133,7 +145,9 @@ export class FocusZone {
     focusRegistry.unregister(this.config.zoneId, this)
   }
 
-  /** Takes a new configuration; an item that vanished under the focus hands it to its nearest neighbour. */
+  /**
+   * Takes a new configuration. If the focused item is no longer in it, the nearest item that is left gets the focus.
+   */
   update(config: FocusZoneConfig) {
     const old = this.config
     this.config = config
@@ -259,7 +273,8 @@ export class FocusZone {
     if (!direction || !this.regionNode.hasFocus) return false
     const firstPress = phase === 'down'
     const isOurs = neighbours ? direction !== neighbours.passThrough : this.#isInAxis(direction)
-    // Uses up the repeats of a held key, or what encloses the zone would move the focus sideways.
+    // Leaves an arrow to whatever is around the zone, but uses up the repeats of a held Left or Right: the focus leaves
+    // the zone sideways only by a new key press.
     if (!isOurs) return isHorizontal(direction) && !firstPress
     if (firstPress) {
       this.#heldKey = raw

@@ -1,4 +1,4 @@
-/** Keys of remote controls and keyboards by what they mean. */
+/** What each key of a remote control or keyboard means. The browser's names for the keys stand on the left. */
 const meanings: Record<string, string> = {
   ArrowUp: 'up',
   ArrowDown: 'down',
@@ -67,7 +67,7 @@ export function keyPressOf(event: KeyboardEvent): KeyPress {
   return { key, phase: event.type === 'keyup' ? 'up' : event.repeat ? 'repeat' : 'down', raw }
 }
 
-/** What a key does, as a row that can be read and tested: the first row that fits wins. */
+/** One row of a table that says what keys do. For each key press, the first row that fits is run. */
 export interface KeyRow<Target> {
   readonly key: KeyName
   /** By default `down`. */

@@ -1,6 +1,7 @@
 /**
- * Calls the listener at each key, touch and turn of the wheel, before that takes effect. The program then gives up
- * moving the focus, since the user is moving it himself. The returned function stops this.
+ * Calls the listener whenever the user presses a key, touches the screen or turns the mouse wheel, before the page
+ * reacts. Screens that are about to move the focus by themselves then leave it to the user. The returned function ends
+ * the listening.
  */
 export function whenUserActs(listener: () => void): () => void {
   const listening = new AbortController()

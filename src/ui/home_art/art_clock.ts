@@ -11,8 +11,8 @@ export function useArtClock(periodMs: number, isNeeded: boolean, tick: () => voi
 }
 
 /**
- * Calls `tick` regularly while the page is in view, unless the platform asks for less motion. For changes once in a
- * while: for a CSS animation that never ends, the browser would prepare 60 frames a second.
+ * Calls `tick` regularly while the page is in view, unless the platform asks for less motion. For small changes, such
+ * as one a second: an endless CSS animation would have the browser prepare 60 frames a second.
  */
 export function useTicker(periodMs: number, isNeeded: boolean, tick: () => void, suitsDevice = () => true) {
   const { tickersEnabled } = usePage()

@@ -32,7 +32,7 @@ export function FeaturedBackdrop<T extends Featured>({
   const layers = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!featured || !isVisible) return
-    // Art that arrives after the user has left its title must not appear, even when he is back at the old title.
+    // False once another title is featured. The art of this title may still be loading then, and must no longer appear.
     let isNewest = true
     precacheBackdrop(featured.backdrop)
       .then(() => layers.current && endOfFades(layers.current))
@@ -45,7 +45,7 @@ export function FeaturedBackdrop<T extends Featured>({
     return () => {
       isNewest = false
     }
-    // Only another title starts a change.
+    // Runs again for another title, but not when the data of the same title changes.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [featured?.id, isVisible])
   if (!isVisible || !shown) return <div style={{ blockSize: Math.max(height, 0) }} />

@@ -2,7 +2,10 @@ import type { CSSProperties, ReactNode } from 'react'
 import type { Size } from './hero_art_layout.ts'
 import styles from './tilted_poster_card.module.css'
 
-/** How a card is turned, in radians. A positive `upright` moves the right edge away. */
+/**
+ * How a card is turned, in radians: about its upright axis, about the axis across it, and within its own plane. A
+ * positive `upright` moves the right edge away from the viewer.
+ */
 interface Tilt {
   readonly upright?: number
   readonly across?: number
@@ -24,7 +27,7 @@ export function TiltedPosterCard({
   tilt: Tilt
   /** The colour of the card's edge and of its light. */
   glow: string
-  /** Width to height; without it the card takes the shape of the box. */
+  /** The card's width divided by its height. Without it the card takes the shape of the box. */
   aspect?: number | null
   /** How near the viewer's eye is, in pixels. The nearer, the more askew the card looks. */
   eyeDistance?: number

@@ -61,8 +61,8 @@ export function usePicture({ address, kind, fit = 'cover', position = '', inset 
       picture.onload = () => {
         if (frame.dataset.loaded !== undefined) return
         show()
-        // Fades in by script, not by a CSS transition, which would notify the whole page of each step. Posters come by
-        // the dozen, and each one that fades is a layer of its own meanwhile.
+        // Fades in by script, since a CSS transition would notify the whole page of each step. Slow devices do without
+        // the fade: posters come by the dozen, and each one that fades is a layer of its own.
         if (!('lowTier' in document.documentElement.dataset)) picture.animate({ opacity: [0, 1] }, 120)
       }
       frame.insertBefore(picture, frame.children[1] ?? null)

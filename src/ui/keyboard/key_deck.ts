@@ -238,7 +238,7 @@ export class KeyDeck {
     }
   }
 
-  /** `typed` is what the key has put into the text already. */
+  /** Shows the variants of the held key. `typed` is the text that the key has already put into the field. */
   #offerVariants(typed: string) {
     const { key } = this.#focused
     if (!('text' in key) || key.variants.length === 0) return

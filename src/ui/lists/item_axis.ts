@@ -20,7 +20,7 @@ export interface ItemAxis {
 }
 
 interface ItemPlace {
-  /** Where the item begins inside the scroller's content, and where the first item does (`start`). */
+  /** Where the item begins inside the scroller's content. `start` is where the first item begins. */
   readonly place: number
   readonly start: number
   readonly size: number
@@ -41,8 +41,8 @@ export const rowAxis: ItemAxis = {
   startOf: (content, scroller) => topOf(content) - topOf(scroller),
   sizeOf: (element) => element.offsetHeight,
   sizeIn: (box) => box.blockSize,
-  // Puts the item a third down the screen, but with its end in view. Where the item is in view with the page at its
-  // top, the page goes there.
+  // Scrolls so that the item begins a third down the screen, with its end in view. If the top of the page already has
+  // the whole item in view, the page goes to its top.
   restFor: ({ place, size, room }) => (place + size <= room ? 0 : place - Math.max(0, Math.min(room / 3, room - size))),
   translate: (distance) => `translateY(${distance}px)`,
   marginStart: 'marginBlockStart',

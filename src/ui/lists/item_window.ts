@@ -19,16 +19,16 @@ interface WindowConfig {
 
 type Draw = (show: () => void) => void
 /**
- * For changes made in a layout effect: React draws those within the same frame by itself, and refuses `flushSync`
- * there.
+ * Draws changes that are made in a layout effect. React draws those within the same frame anyway, and doesn't allow
+ * `flushSync` there.
  */
 const drawnByEffect: Draw = (show) => show()
 
 /**
- * Decides which items of long content exist: those in view, the next ones on the way, and the one with the focus. They
- * stand in the page's own flow, with as much space before them as the missing items would take, so that nothing
- * overlaps when something grows. An item counts with the size that it had when it was last on the page; before that,
- * with the size that was measured last. A key press never has the page measured.
+ * Decides which items of long content exist: those in view, the next ones on the way, and the focused one. They stand
+ * in the normal flow of the page, with as much space before them as the missing items would take, so that nothing
+ * overlaps when something grows. An item that has left the page counts with the size that it had; one that was never
+ * there counts with the size of the item measured last. So a key press needs no measuring.
  */
 export class ItemWindow {
   readonly #axis: ItemAxis
@@ -36,7 +36,7 @@ export class ItemWindow {
   #scroller: HTMLElement | null = null
   readonly #sizes = new Map<string, number>()
   #usualSize = 0
-  /** True when all sizes were given in advance, to `begin`. The page confirms them once it is laid out. */
+  /** True when `begin` was told the size of all items. The first frame then needs no measuring. */
   #isExpected = false
   /** Where each item begins. The last number is where one more item would begin. */
   #places: readonly number[] = [0]
@@ -81,14 +81,15 @@ export class ItemWindow {
     this.#rest(index)
     this.#head(before)
     this.#glide(this.#scrolled - before, this.#places[index + 1]! - this.#places[index]!)
-    // React may still be drawing items in the background that were chosen before this key, without this one.
+    // React may still be drawing items in the background that were chosen before this key press. This item may not be
+    // among them.
     if (!this.#drawn.includes(index) || !this.#asked.includes(index))
       flushSync(() => this.#show(inOrder([...this.#drawn, index])))
   }
 
   /**
-   * Scrolls to the item at once, without an animation. For a layout effect: content that comes back stands as it was
-   * left.
+   * Scrolls to the item at once, without an animation. Called in a layout effect, so that content which comes back
+   * looks as the user left it.
    */
   startAt(index: number) {
     if (index <= 0 || index >= this.#places.length - 1) return
@@ -201,8 +202,9 @@ export class ItemWindow {
   }
 
   /**
-   * Finds the item that has to stay where it is on the screen, whatever changes before it: the focused one, else the
-   * first in view. At the top of the page there is none but the focused one: new content there pushes the items on.
+   * Finds the item that must not move on the screen when something before it changes: the focused item, or else the
+   * first one in view. At the top of the page only a focused item is kept in place, since new content there may push
+   * the others down.
    */
   #anchor(): Anchor | null {
     if (!this.#config) return null
@@ -220,7 +222,7 @@ export class ItemWindow {
     const index = anchor ? itemKeys.indexOf(anchor.key) : -1
     if (index < 0) return
     if (this.#scrolled > 0) this.#scrollTo(this.#scrolled + this.#places[index]! - anchor!.place)
-    // At the top, new content pushes the items on, but only as far as the focused item stays in view.
+    // At the top of the page, new content may push the items down, but the focused item has to stay in view.
     else this.#rest(index)
   }
 
@@ -249,8 +251,8 @@ export class ItemWindow {
   #glide(distance: number, most: number) {
     if (distance === 0) return
     const parts = [...this.#scroller!.children] as HTMLElement[]
-    // More moves will follow. Without a layer that stays, each of them would have everything in view painted again,
-    // twice.
+    // Keeps the content in a layer even after the animation. Otherwise each further key press would paint everything in
+    // view again, twice.
     for (const { style } of parts) style.willChange = 'transform'
     if ('lowTier' in document.documentElement.dataset || reducedMotion()) return
     const left = this.#gliding ? 1 - (this.#gliding.effect!.getComputedTiming().progress ?? 1) : 0

@@ -25,7 +25,7 @@ export function PlacedTiles<T>({
     placeOf: (item: T) => TilePlace
     /** Items that are about to be added. They are drawn already, but can't have the focus yet. */
     ahead?: { readonly items: readonly T[]; readonly placeOf: (item: T) => TilePlace } | null
-    /** The `origin` in the list's `sizes`. */
+    /** The position at which the row begins. Must be the same as `origin` in the `sizes` of the list. */
     origin?: number
     children: (item: T, node: FocusNode) => ReactNode
   }) {
@@ -78,8 +78,8 @@ export function PlacedTiles<T>({
 }
 
 /**
- * Decides which tile stands in which element. Tiles that stay keep their elements, and new ones take those that are
- * free. So the browser lays out only what is new when a row goes on.
+ * Decides which tile stands in which element. Tiles that stay keep their elements, and new tiles take the free ones. So
+ * the browser lays out only the new tiles when a row is continued.
  */
 function useElements(tiles: ReadonlyMap<string, unknown>): readonly (string | undefined)[] {
   const last = useRef<{ tiles: unknown; elements: readonly (string | undefined)[] }>(undefined)

@@ -30,7 +30,7 @@ test('rows stay filled while a finger scrolls far away, and the focus waits wher
   await expect.poll(() => focusedText(page)).toBe('Channel 1')
   await page.getByRole('list').evaluate((list) => (list.scrollTop = 72 * 20_000))
   await expect.poll(() => page.getByText('Channel 20001', { exact: true }).isVisible()).toBe(true)
-  // Nothing brings the focused row back into view, which would scroll the list.
+  // The focused row is far out of view by now. If anything brought it back into view, the list would scroll.
   for (let i = 0; i < 10; i++) {
     await page.getByRole('list').evaluate((list) => (list.scrollTop += 72 * 20))
     await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)))
@@ -105,7 +105,8 @@ for (const { dir, ahead } of [
     const press = async (key: string, times: number) => {
       for (let i = 0; i < times; i++) await page.keyboard.press(key)
     }
-    // 75 minutes in. Long programmes on the way don't lead the focus to another time.
+    // Starts at the programme that begins after 75 minutes, and goes 30 rows down and up again. Long programmes on the
+    // way must not lead the focus to another time.
     await press(ahead, 2)
     await press('ArrowDown', 30)
     expect(await focusedTile(page)).toBe('Programme 31.1')

@@ -266,7 +266,7 @@ function Viewport<T>({
       <div
         className={styles.length}
         style={{
-          // Ends so that the list, scrolled to its end, begins with a whole row.
+          // Makes the content long enough that the list has a whole row at its top even when it is scrolled to its end.
           blockSize: isWholeAtTop ? `calc(100% + round(up, ${length} - 100% - 1px, ${rowHeight}px))` : length,
         }}
       >

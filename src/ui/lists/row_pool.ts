@@ -15,7 +15,10 @@ export interface SlotContent<T> {
 export class Slot<T> {
   readonly id: number
   content: SlotContent<T> | null = null
-  /** What React draws: `content`, or for a moment, while the slot is out of sight, the row before. */
+  /**
+   * The content that React draws. After a change to another list, a slot that is out of sight shows its old row for a
+   * moment longer.
+   */
   drawn: SlotContent<T> | null = null
   element: HTMLElement | null = null
   /** The row's part of the column that stays in view at the start of the rows, in lists that have one. */
@@ -71,8 +74,8 @@ interface PoolConfig<T> {
 }
 
 /**
- * Decides which row stands in which slot: row r in `#places[r % count]`, so that scrolling moves no other rows. Only
- * the focused row keeps its slot however far the list scrolls, for which there is a spare slot.
+ * Decides which row stands in which slot: row r in `#places[r % count]`, so that a row keeps its slot as long as it is
+ * drawn. The focused row is always drawn, however far the list scrolls, and there is a spare slot for that.
  */
 export class RowPool<T> {
   /** All slots with the spare one, for drawing. */
@@ -83,7 +86,7 @@ export class RowPool<T> {
   #config: PoolConfig<T> | null = null
   #height = 0
   #scrollTop = 0
-  /** Whether keys last led upwards: more rows are drawn ahead than behind. */
+  /** Whether keys last led upwards. More rows are drawn ahead on the side that the user moves to. */
   #goesUp = false
   /** Calls off the drawing that waits for the next frame. */
   #callOff: (() => void) | null = null
@@ -156,7 +159,7 @@ export class RowPool<T> {
 
   /**
    * Scrolls the list, but only if it must: reading or writing `scrollTop` makes the browser lay out all that has
-   * changed. With `isLost` the browser may have scrolled by itself.
+   * changed. With `isLost` it always does, since the browser may have scrolled the list by itself.
    */
   #scrollTo(top: number, isLost = false) {
     if (top === this.#scrollTop && !isLost) return
@@ -172,7 +175,7 @@ export class RowPool<T> {
 
   scrolled() {
     const { scrollTop } = this.#config!.viewport
-    // The list is where `reveal` has scrolled it, and Chromium has rounded the position, as on scaled screens.
+    // The program itself has scrolled there, and Chromium has rounded the position, as it does on scaled screens.
     if (Math.abs(scrollTop - this.#scrollTop) < 1) return
     this.#scrollTop = scrollTop
     // Draws the rows within this frame, or a fast finger would see empty ones.
@@ -216,12 +219,13 @@ export class RowPool<T> {
 
   #wholeAtTop(scrollTop: number): number {
     const { isWholeAtTop, rowHeight } = this.#config!
-    // Less than a pixel is no row that is cut off, but what Chromium rounds.
+    // Chromium rounds scroll positions, so a row that is cut off by less than a pixel counts as whole.
     return isWholeAtTop ? Math.ceil((scrollTop - 1) / rowHeight) * rowHeight : scrollTop
   }
 
   /**
-   * Finds the scroll position, for a list that stands at its top, that has the row in view with others on both sides.
+   * Finds the scroll position at which a list that is shown for the first time has the row in view, with others on both
+   * sides.
    */
   #placeAmid(index: number): number {
     const { rowHeight, rows } = this.#config!
@@ -291,7 +295,8 @@ export class RowPool<T> {
     const fill = (slot: Slot<T>, index: number) => this.#fillSlot(slot, index) && changed.add(slot)
     for (let index = first; index < first + count; index++) fill(this.#places[index % count]!, index)
     fill(this.#spare!, kept)
-    // All old rows have left their slots before the new ones come: a row may only have changed its slot.
+    // Rows get their elements only now, after all old rows have left their slots: a row may have moved from one slot to
+    // another.
     for (const slot of changed) this.#place(slot)
     for (const slot of changed) {
       if (isOther && slot.drawn && slot.content && !this.#isInSight(slot.content.index)) this.#untold.add(slot)

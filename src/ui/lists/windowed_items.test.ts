@@ -44,7 +44,7 @@ test('the focus stays in view when something comes in above it, even where nothi
   const end = async () => (await focused.boundingBox())!.y + (await focused.boundingBox())!.height
   expect(await end()).toBeLessThan(1080)
   await page.getByRole('button', { name: 'Play' }).evaluate((above) => (above.style.marginBottom = '700px'))
-  // The focused film is in view together with its heading, and not at the end of the page by chance.
+  // The focused film is back in view, with room for its heading above.
   await expect.poll(end).toBeLessThan(1080)
   expect((await focused.boundingBox())!.y).toBeGreaterThan(300)
 })

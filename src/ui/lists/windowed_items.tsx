@@ -76,7 +76,7 @@ export function TileRail<T>({
   /** By default each tile is as wide as its content. */
   tileWidth?: number
   gap?: number
-  /** As for `WindowedRows`. */
+  /** Lets a new tile take the element of one that has gone. The tiles must then keep no state of their own. */
   reuses?: boolean
   /** Draws one item with this node. */
   children: (item: T, node: FocusNode) => ReactNode
@@ -96,7 +96,7 @@ export function TileRail<T>({
     const { memoryKey, preferredKey } = zoneConfig
     const first = focusMemory.recall(memoryKey, itemKeys) ?? preferredKey
     if (typeof first === 'string') tiles.startAt(itemKeys.indexOf(first))
-    // Only when the rail appears, or is used for another zone.
+    // Scrolls only when the rail appears or is used for another zone, not when its items change.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
   }, [tiles, zoneId])
   return (
@@ -181,8 +181,8 @@ interface Place {
 
 /**
  * Decides in which element each item is drawn. With `reuses`, items that stay keep their elements, and new items take
- * those of items that have gone. The elements never move within the page, which would have each of them laid out again:
- * the style `order` sorts them.
+ * those of items that have gone. The elements never move within the page, since the browser would lay out each moved
+ * one again. The style `order` sorts them instead.
  */
 function usePlaces(itemKeys: readonly string[], shown: readonly number[], reuses: boolean): readonly Place[] {
   const owners = useRef<readonly (string | undefined)[]>([])

@@ -41,7 +41,7 @@ export interface Entry {
 export interface ShellState {
   /** The branch that is shown. */
   readonly branch: number
-  /** The stacks of all branches; empty until the user has been there. */
+  /** The stack of each branch. It is empty until the user has opened that branch. */
   readonly branches: readonly (readonly Entry[])[]
 }
 
@@ -58,7 +58,7 @@ export interface NavigatorOptions {
   redirect?: (location: string) => string | null
   /** Where Back leads when there is nothing to go back to. */
   home?: string
-  /** Tells the locations from which Back leads nowhere. */
+  /** Whether Back leads nowhere from this location. */
   isHome?: (location: string) => boolean
 }
 

@@ -25,8 +25,8 @@ export function transitionOf(kind: Transition | PopupKind, reduced: boolean): Pa
 }
 
 /**
- * Keeps the picture in sight when it moves over from the page below, or back there: the player's page then comes or
- * goes at once.
+ * Lets the player's page come or go at once when the playing picture moves there from the page below, or back. A
+ * transition would hide the picture for a moment.
  */
 function neverHidingThePicture({ enter, leave, ...others }: PageTransition): PageTransition {
   const hasPicture = (page: HTMLElement) => page.querySelector('[data-picture] > *') !== null

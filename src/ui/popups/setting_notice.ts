@@ -13,7 +13,9 @@ export async function saveSettingWithNotice<T>(c: Container, changed: Setting<T>
   return isSaved
 }
 
-/** Says that a setting couldn't be saved. Called directly for what is kept elsewhere, such as in the database. */
+/**
+ * Says that a setting couldn't be saved. Called directly for settings that are kept elsewhere, such as in the database.
+ */
 export const tellSettingNotSaved = (c: Container) => showAppSnackBar(c, texts(c.read(appLanguage)).notSaved)
 
 const texts = defineTexts({

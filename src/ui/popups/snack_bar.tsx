@@ -43,8 +43,8 @@ const snackBar = state<SnackBar | null>('snackBar', null)
 let lastId = 0
 
 /**
- * Shows a notice in place of the last one. The same message once more, as from a held key, only keeps the notice
- * longer. Screens and controllers call this alike.
+ * Shows a notice in place of the last one. If the same message comes again, as from a held key, the notice only stays
+ * longer.
  */
 export function showAppSnackBar(
   container: Container,
@@ -150,8 +150,8 @@ function ToastCard({ message, action, icon, compact = false, isOpen }: SnackBar 
 
 /**
  * The button of a notice, such as "Undo". On a television it takes the focus, since no arrow would find it. The first
- * key that isn't meant for the button gives the focus back, and counts where the user was. From there Back leads to the
- * button again. It belongs to the page that it appeared on: on any other it is gone.
+ * key that isn't meant for the button gives the focus back, and acts on the item that had it before. After that, Back
+ * leads to the button again. On any other page than its first, the button is gone.
  */
 function ToastAction({ action, isOpen }: { action: NonNullable<SnackBar['action']>; isOpen: boolean }) {
   const container = useContainer()
@@ -199,7 +199,7 @@ function ToastAction({ action, isOpen }: { action: NonNullable<SnackBar['action'
             label={action.label}
             tone="clear"
             className={styles.action}
-            // A long press acts as on the row where the user was.
+            // A long press acts like the Menu key on the item that had the focus before the notice.
             onLongPress={isTelevision ? () => void goOn({ key: 'menu', phase: 'down', raw: 'ContextMenu' }) : undefined}
             onSelect={() => {
               hideAppSnackBar(container)
