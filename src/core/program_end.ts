@@ -13,6 +13,7 @@ export function beforeProgramEnds(act: () => void): () => void {
 }
 
 /**
- * Runs what `beforeProgramEnds` has registered, where the screens go but the browser's page stays, as after a crash.
+ * Runs what `beforeProgramEnds` has registered. Call it where the screens go but the browser's page stays, as after a
+ * crash.
  */
 export const tellProgramEnds = () => ends.emit()

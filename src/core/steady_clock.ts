@@ -1,5 +1,5 @@
 /**
- * A clock in milliseconds that nobody sets, for measuring how long something takes. The system's clock may be set by
+ * A clock in milliseconds that nobody sets, for measuring how long something takes. The system's clock may jump by
  * hours just after the machine has started. This one also goes on while the machine sleeps.
  */
 let readMs = () => Date.now()
@@ -11,8 +11,9 @@ export const steadyNow = () => startedAt + readMs()
 export const steadyTime = (time: Date) => steadyNow() + time.getTime() - Date.now()
 
 /**
- * Sets the clock to read, which must be one that nobody can set. Its times begin at the present time. A page begins at
- * 0 instead and so counts in the machine's uptime, which stays the same when the page is reloaded.
+ * Makes `steadyNow` read this clock, which must be one that nobody can set. By default, its times go on from the
+ * system's present time. A page gives 0 as `from`: its times are the machine's uptime, so that they go on after a
+ * reload.
  */
 export function setSteadyClock(read: () => number, from = Date.now() - read()) {
   startedAt = from

@@ -5,8 +5,8 @@ const mostWaitMs = 10_000
 const leastSetMs = 2000
 
 /**
- * Calls `action` when the system's clock shows `time`, or some seconds after the machine wakes up later. A plain timer
- * stands still while the machine sleeps, and can't wait for weeks.
+ * Calls `action` when the system's clock shows `time`. If the machine is asleep by then, `action` is called some
+ * seconds after it wakes up. A plain timer stands still while the machine sleeps, and can't wait for weeks.
  */
 export const callAt = (time: Date, action: () => void, signal: AbortSignal) =>
   callOnce(() => time.getTime() - Date.now(), action, signal)

@@ -485,7 +485,7 @@ const checkHost = "Check the host URL — that address doesn't look like an Xtre
 const responded = (status: number | null, advice: string) =>
   `Provider responded with ${status === null ? 'an error' : `HTTP ${status}`}. ${advice}`
 
-/** The sentences for adding a playlist. Some say more than the others, in English only. */
+/** The sentences for adding a playlist. Some say more than those in `messages`, but only in English. */
 const importTexts = defineTexts({
   ...messages,
   generic: { ...messages.generic, en: 'Something went wrong validating these credentials.' },

@@ -3,14 +3,15 @@ import { redactLogLine } from './redaction.ts'
 export type LogLevel = 'debug' | 'info' | 'warning' | 'error'
 
 export interface LoggerSettings {
-  /** Less severe events aren't written. */
+  /** The least severe events that are written. */
   threshold: LogLevel
   /** Receives each line, with its secrets masked. */
   print: (line: string) => void
 }
 
 /**
- * Writes diagnostic lines, all of them masked. Nothing else in the program prints any. Each worker has its own logger.
+ * Writes diagnostic lines, with their secrets masked. Nothing else in the program prints such lines. Each worker has
+ * its own logger.
  */
 export const AppLogger = {
   debug: logDebug,
@@ -73,5 +74,5 @@ function stackFrames(error: unknown): string[] {
     .map((line) => line.trim().replace(ownOrigin, '$1'))
 }
 
-// Removes the server's address from the files in a stack. Otherwise they would be masked like any other address.
+// Matches the address of a file in a stack. Only its path is logged, since a whole address would be masked.
 const ownOrigin = /(?<![a-z])[a-z]+:\/\/[^/\s]*(\/[^\s?#)]*)(?:[?#][^\s:)]*)?/

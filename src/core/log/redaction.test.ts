@@ -86,7 +86,7 @@ test.each([
   expect(redactUrl(address)).toBe(shown)
 })
 
-// A pattern that scans a run of characters again from each of them would need hours for these lines.
+// A pattern that searches a line anew from each of its characters would need hours for these.
 test('hostile lines of half a million characters get through', () => {
   const parts = [
     '<host ',

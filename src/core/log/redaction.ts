@@ -12,7 +12,7 @@ export function redactLogLine(line: string): string {
   )
 }
 
-/** Removes all that could tell the provider or the login from an error's text. For screens and the error log. */
+/** Removes from an error's text all that could reveal the provider or the login. For screens and the error log. */
 export function redactErrorText(text: string): string {
   const scrubbed = replaceHosts(
     redactStreamPathCredentials(redactHeadersAndQuotedKeys(text))
@@ -70,8 +70,8 @@ export function describeHostRedacted(host: string | null | undefined): string {
 }
 
 /**
- * A short hash that stands for a host in logs, without naming it. A secret is part of the hash, since there are few
- * enough hosts to try them all.
+ * A short hash that stands for a host in logs, without naming it. The hash includes a secret: without one, anybody
+ * could hash all known hosts and compare.
  */
 export function hostFingerprint(text: string): string {
   return sha256Hex(hostSecret + text).slice(0, 8)
@@ -82,7 +82,7 @@ export function setHostSecret(secret: string) {
   hostSecret = secret
 }
 
-/** Random until `setHostSecret` is called, and in threads without settings. */
+/** The secret in the hashes of hosts. It is random until `setHostSecret` is called, and in threads without settings. */
 let hostSecret = crypto.getRandomValues(new Uint8Array(32)).toHex()
 
 const redacted = '<redacted>'
@@ -94,11 +94,12 @@ function redactParameter(parameter: string): string {
   return value > 0 && isSecretParameter(name) ? `${parameter.slice(0, value)}=${redacted}` : parameter
 }
 
-// These patterns meet lines of any length from strangers, so none may scan the same characters again from each place
-// where it could begin. A look-behind lets a pattern begin only once in a run; where that isn't enough, code decides.
+// Strangers can send lines of any length, and a pattern that searched them anew from each character would take hours.
+// Look-behinds let a pattern start only once in a run of letters; where that isn't enough, code does the search.
 
 const secretKeys = 'password|username|user|m3u_url|host|token|api_key'
-// JSON inside a JSON text has backslashes before its quotes. More of them mean a quote within the value.
+// A quotation mark, with the backslashes that it has where JSON stands inside a JSON text. A mark with more backslashes
+// than the opening one belongs to the value.
 const quote = String.raw`\\{0,7}["']`
 const quotedValue = String.raw`(?<quote>${quote}).*?(?:(?<!\\)\k<quote>|$)`
 const secretHeader = new RegExp(String.raw`((?:authorization|cookie)(?:${quote})?)\s*[:=](?! \*{3}).+`, 'gi')
@@ -110,8 +111,8 @@ const errorTextSecret = new RegExp(
 )
 
 /**
- * Words that aren't a login. Servers repeat logins in sentences such as "Access denied for user ann with password …",
- * but "the user is unknown" has none to hide.
+ * Words after "user" or "password" that aren't a login. Servers repeat logins in sentences such as "Access denied for
+ * user ann with password …", but in "the user is unknown" there is none to hide.
  */
 const noCredential =
   'a|an|and|any|are|as|at|because|but|by|can|cannot|could|did|do|does|error|expired|failed|field|for|from|had|has|hash|have|' +
@@ -212,8 +213,8 @@ function replaceHosts(text: string, mask: (host: FoundHost) => string | null): s
 const hostName = /^(?:\d{1,3}(?:\.\d{1,3}){3}(?!\.?\w)|.*[A-Za-z0-9]\.[A-Za-z]{2,24})/
 
 /**
- * The IPv6 address in a text, if there is one. Times and MAC addresses look alike, so the address parser decides. Some
- * systems write the port behind an address without brackets.
+ * The IPv6 address in a text, if there is one. Times and MAC addresses look much like one, so the address parser
+ * decides. Some systems write the port behind an address without brackets.
  */
 function ipv6Host(candidate: string): string | undefined {
   const literal = candidate.replace(/^\[|\]$/g, '')

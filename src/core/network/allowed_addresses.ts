@@ -8,7 +8,8 @@
  * - ffmpeg, libmpv: what these open themselves. Everything else they read from our media port.
  * - converter: ffmpeg where it only reads from our media port.
  *
- * "inner" allows a protocol only underneath an opened address, or where a stream itself leads on.
+ * "inner" allows a protocol underneath others, as rtsp uses tcp, and for our media port. An address from a provider that
+ * begins with it isn't opened.
  */
 // prettier-ignore
 const table: Readonly<Record<string, readonly ('opens' | 'inner' | '')[]>> = {

@@ -1,13 +1,16 @@
 /** What a connection to a provider is for. */
 export type ConnectionUse = keyof typeof urgency
 
-/** The more urgent use gets the connection. Of two equal ones neither ends the other, and the provider decides. */
+/**
+ * The more urgent use gets the connection. Of two equally urgent streams neither ends the other, and the provider
+ * decides which one plays.
+ */
 const urgency = {
   /** A recording that runs. What it misses is lost. */
   recording: 6,
   /** A recording that is about to start. It can wait until one that runs has ended. */
   nextRecording: 5,
-  /** A recording that runs but gives way to the next one: its programme is over, or it began later. */
+  /** A running recording that gives way to another one: its programme is over, or it began after that one. */
   laterRecording: 4,
   /** Another program or a receiver that is about to start. It asks the provider only once, so pictures give way. */
   launch: 3,

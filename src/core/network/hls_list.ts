@@ -102,8 +102,8 @@ export function readHlsList(text: string, address: string): HlsList {
 }
 
 /**
- * The absolute address of what a playlist names, or an empty text if that isn't on the web. Otherwise a provider could
- * have files of this machine played.
+ * The absolute address of what a playlist names, or an empty text if that isn't on the web: a provider mustn't make the
+ * program open files of this machine.
  */
 export function webAddress(named: string, base: string): string {
   const url = named && !hasControls(named) ? URL.parse(named, base) : null

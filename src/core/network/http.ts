@@ -37,7 +37,7 @@ export interface HttpResponse {
   readonly url: string
   /**
    * Set only if the server that answered is in this home's own network: its numeric address, written as in a URL. The
-   * addresses that the answer names may then lead there, too.
+   * addresses that the answer names may then lead into this network, too.
    */
   readonly homeAddress?: string
   /** The uncompressed body. It must be read to its end or cancelled, or the connection stays open. */

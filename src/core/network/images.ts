@@ -17,8 +17,8 @@ export function setPictureServer(find: () => string | null | undefined) {
 }
 
 /**
- * The server for `setPictureServer`. It counts as being in this home only if the playlist's content came from there.
- * Its name proves nothing: a provider's DNS can give it any address.
+ * The server of a playlist, for `setPictureServer`. It counts as being in this home only if the playlist was loaded
+ * from there. The host's name proves nothing, since a provider's DNS can give it any address.
  */
 export const pictureServerOf = (playlist: PictureSource) =>
   playlist.homeAddress === null ? (playlist.host ?? playlist.m3uUrl) : `http://${playlist.homeAddress}`

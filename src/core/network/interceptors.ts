@@ -15,7 +15,7 @@ export interface RetryOptions {
   random?: () => number
 }
 
-/** Sends a request that got no answer again, at most twice. */
+/** Repeats a request that got no answer, at most twice. */
 export function withRetries(
   client: HttpClient,
   {

@@ -6,7 +6,7 @@ import type { HttpFailure } from './http.ts'
 export type NetworkHealth = 'online' | 'degraded' | 'offline'
 export type NetworkFailureKind = 'connectTimeout' | 'tlsFailure' | 'socketError' | 'httpStatus' | 'dnsFailure'
 
-/** Is told how requests to single hosts end. */
+/** The part of the network monitor that is told how requests to single hosts ended. */
 export type HostReporter = Pick<NetworkHealthService, 'reportHostSuccess' | 'reportHostFailure'>
 
 export function failureKindOf({ kind }: HttpFailure): NetworkFailureKind {

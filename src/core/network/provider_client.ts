@@ -19,7 +19,7 @@ export interface NetworkRuntime {
 }
 
 interface ClientOptions extends Pick<RetryOptions, 'wait'> {
-  /** False where the user waits for the first answer of a new provider. */
+  /** Whether a request without an answer is repeated. False where the user waits for a new provider's first answer. */
   retry?: boolean
 }
 
@@ -56,7 +56,10 @@ export function createSourceHttpClient(
   return createHttpClient(runtime, (address) => sourceRequestHeaders(playlist, address), options)
 }
 
-/** A client for streams. A slow provider may take as long for its answer as the user allows it for connecting. */
+/**
+ * A client for streams. Until an answer begins, the longer of the user's two time-outs applies, since providers may be
+ * slow.
+ */
 export function streamTransport(http: HttpClient, settings: SettingsStore): HttpClient {
   return (request) => {
     const { connectTimeoutMs, receiveTimeoutMs } = httpTimeouts(settings)

@@ -26,7 +26,7 @@ export const defaultUserAgent: string = UserAgentPresets.VLC
 
 /**
  * The headers for a request to this address: the user's own, as far as they can be sent, and a user agent. Headers that
- * may log in go to the playlist's own host only, not to guides, streams and pictures on others.
+ * may hold a login go to the playlist's own host only, not to other hosts of guides, streams and pictures.
  */
 export function sourceRequestHeaders(playlist: ProviderHeaders, address: string): Record<string, string> {
   const headers: Record<string, string> = {}

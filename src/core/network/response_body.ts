@@ -53,11 +53,17 @@ async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): Asy
   }
 }
 
-/** The least speed after an answer's first minute. A slower one keeps the next lists and guides waiting for hours. */
+/**
+ * The least speed that is accepted after an answer's first minute. A slower answer would keep the next lists and guides
+ * waiting for hours.
+ */
 const leastBytesPerSecond = 16 * 1024
 const graceMs = 60_000
 
-/** Gives up an answer that arrives too slowly. A byte now and then keeps it from counting as silent. */
+/**
+ * Gives up an answer that arrives too slowly. The time-out for silence doesn't end such an answer, since a byte now and
+ * then is enough for it.
+ */
 export async function* refuseDripping(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let length = 0
   let waitedMs = 0

@@ -19,7 +19,10 @@ export const hardwareDecodeSetting = flagSetting('player_hw_decode_v1', true)
 export const onboardingCompletedSetting = flagSetting('onboarding_completed_v1', false)
 export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1', false)
 export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)
-/** The user looks at the onboarding again. Its end then doesn't count as telling him of the playlists on the web. */
+/**
+ * Whether the user has opened the onboarding again from the settings. Its end then leaves the notice about playlists on
+ * the web in place.
+ */
 export const onboardingReplaySetting = flagSetting('playlists_on_web_onboarding_replay_v1', false)
 /** The host has put a new database in the place of a damaged one, and the user hasn't heard of it yet. */
 export const databaseMendedSetting = flagSetting('database_mended_v1', false)

@@ -53,7 +53,7 @@ export function state<T>(name: string, initial: T | Make<T>): State<T> {
   return { name, make, keepMs: Infinity, writable: true }
 }
 
-/** One provider for each key. Its value is dropped some time after its last watcher. */
+/** One provider for each key. A value that nobody uses for `keepMs` is dropped. */
 export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, { keepMs = 30_000 } = {}) {
   return byKey((key: K, text) => provider(`${name}(${text})`, (ref) => make(ref, key), { keepMs }))
 }
@@ -118,7 +118,10 @@ export class Container {
     return this
   }
 
-  /** The provider's value. If it was dropped meanwhile, its provider finds the `known` one in `ref.current()`. */
+  /**
+   * The provider's value. `known` is the value that the caller still has: if the container has dropped its own, the
+   * provider finds `known` in `ref.current()`.
+   */
   read<T>(wanted: Provider<T>, known?: T): T {
     const entry = this.#fresh(wanted, known)
     this.#use(entry)

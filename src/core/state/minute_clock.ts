@@ -16,6 +16,6 @@ export const minuteClock = provider(
     ref.onDispose(() => clearTimeout(timer))
     return new Date()
   },
-  // A value that was kept would be an old time.
+  // Drops the value when nobody watches it, since it would become an old time.
   { keepMs: 0 },
 )

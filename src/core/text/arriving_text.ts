@@ -1,17 +1,18 @@
 /**
- * The most that is decoded at once. For larger texts the system is asked for memory, which takes three times as long.
+ * The most bytes that are decoded at once. Larger pieces make decoding take three times as long, since the system is
+ * asked for memory each time.
  */
 export const textPieceBytes = 32 * 1024
 
 /**
- * Decodes text as it arrives. Nearly all text is UTF-8, whatever it declares. A piece that isn't is read in the
- * declared encoding, or else in the one that its letters look like.
+ * Decodes text as it arrives. Nearly all text is UTF-8, whatever it declares. A piece that isn't UTF-8 is decoded as
+ * declared or, without a declaration, in the encoding that its letters suggest.
  */
 export class ArrivingText {
   /** The content type from the server, and the start of the text. Either may name the encoding. */
   #start: string
   #startBytes = 200
-  /** The last bytes that came: the rest of their letter may still follow. */
+  /** The last bytes that came. They aren't decoded yet, since the rest of their letter may still follow. */
   #rest = new Uint8Array()
   readonly #likely = new LikelyEncoding()
 
@@ -46,7 +47,7 @@ export class ArrivingText {
     try {
       return strictUtf8.decode(piece)
     } catch {
-      // A few names that were cut within a letter don't make the text another encoding.
+      // A text with more whole letters than broken ones is UTF-8, in which some names were cut within a letter.
       const letters = text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0
       if (letters > text.match(/\ufffd/g)!.length) return text
       return (declaredDecoder(this.#start) ?? this.#likely.decoderFor(piece)).decode(piece)
@@ -55,17 +56,17 @@ export class ArrivingText {
 }
 
 const utf8 = new TextDecoder()
-/** Throws on any broken letter. It takes twice as long as `utf8`, so that one comes first. */
+/** Decodes UTF-8, but throws on any broken letter. `utf8` is tried first, since it takes half the time. */
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true })
 const western = new TextDecoder('windows-1252')
 const cyrillic = new TextDecoder('windows-1251')
 const arabic = new TextDecoder('windows-1256')
 
-/** The place up to which all letters are complete: behind a byte of ASCII, in whatever encoding. */
+/** Finds where the bytes can be cut without breaking a letter: behind the last byte of ASCII. */
 function endOfLetters(bytes: Uint8Array, from: number, limit: number): number {
   let end = limit
   while (end > from && bytes[end - 1]! >= 0x80) end--
-  // So many bytes without any ASCII are no text, and may be cut anywhere.
+  // A whole piece without any ASCII is no text, and may be cut anywhere.
   return end === from && limit - from >= textPieceBytes ? limit : end
 }
 

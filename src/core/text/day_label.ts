@@ -30,8 +30,8 @@ const dayOf = (time: Date) => Date.UTC(time.getFullYear(), time.getMonth(), time
 const formats = new Map<string, Intl.DateTimeFormat>()
 
 /**
- * A format for dates. Formats are kept, since making one takes longer than drawing a row. In UTC, they outlive a change
- * of the time zone.
+ * A format for dates. Formats are kept, since making one takes longer than drawing a row. They use UTC, so that they
+ * stay right when the time zone changes.
  */
 function formatOf(language: Language, wanted: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const key = JSON.stringify([language, wanted])

@@ -15,7 +15,7 @@ export function decodeEntities(text: string): string {
     decoded += text.slice(start, at) + letter
     start = end + 1
   }
-  // Half a character, as in a text that was cut, can't be stored.
+  // Replaces half a character, as at the end of a text that was cut: it couldn't be stored.
   return start === 0 ? text : (decoded + text.slice(start)).toWellFormed()
 }
 

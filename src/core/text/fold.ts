@@ -11,11 +11,14 @@ export function foldForSearch(text: string): string {
     .normalize('NFD')
     .replace(signs, '')
     .toLowerCase()
-  // NFD also takes apart the syllables of Korean and Japanese, which aren't letters with accents.
+  // NFD has also taken apart the syllables of Korean and Japanese. NFC puts them together again.
   return /[\u1100-\uffff]/.test(folded) ? folded.normalize('NFC') : folded
 }
 
-/** What is left out: accents, Arabic vowel signs, the lone hamza, and the stroke that lengthens an Arabic word. */
+/**
+ * The signs that folding removes: accents, Arabic vowel signs, the lone hamza, and the stroke that lengthens an Arabic
+ * word.
+ */
 const signs = /[\u0300-\u036f\u064b-\u0655\u0670\u0621\u0640]+/g
 
 const lettersByBase = {

@@ -51,7 +51,7 @@ export function stripDecorations(text: string): string {
     let start = 0
     while (kinds[result.charCodeAt(start)]! & decoration) start++
     const end = endBefore(decoration, result)
-    // A single character may belong to the name.
+    // A single "#" or the like at an end may belong to the name.
     if (start < 2 && end > result.length - 2) break
     const inside = result.slice(start, end)
     const isKept = (run: string) => run.length < 2 || inside.includes(run)

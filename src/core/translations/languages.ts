@@ -30,7 +30,7 @@ export function defineLabels<Texts extends object>(texts: TextsByLanguage<Texts>
 }
 type TextsByLanguage<Texts> = { [Key in keyof Texts]: Record<Language, Texts[Key]> }
 
-/** Builds a text in every language by one function, where only the parts of the text differ. */
+/** Makes a text in all languages with one function, for texts that differ only in some of their parts. */
 export function inEveryLanguage<Text>(build: (language: Language) => Text): Record<Language, Text> {
   return { en: build('en'), fr: build('fr'), es: build('es'), ar: build('ar') }
 }
@@ -114,6 +114,8 @@ const typeset = (language: Language, text: string) =>
 const isArabic = /\p{Script=Arabic}/u
 const isLatin = /\p{Script=Latin}/u
 
-/** Isolates a value that reads in the other direction, such as a name, or punctuation around it would move. */
+/**
+ * Isolates a value that reads in the other direction, such as a name. Otherwise the punctuation around it would move.
+ */
 const embedded = (language: Language, value: string) =>
   (language === 'ar' ? isLatin : isArabic).test(value) ? isolated(value) : value
