@@ -62,7 +62,7 @@ export interface FilesService {
   writeDiagnosticBundle(text: string): Promise<string>
 }
 
-/** Prints the page's log lines where the program was started. They are masked already. */
+/** Prints the page's log lines where the program was started. Their secrets are masked already. */
 export interface LogService {
   print(lines: readonly string[]): Promise<void>
 }
@@ -152,12 +152,12 @@ export interface RecordingAlarm {
   at: Date
 }
 
-/** Whether alarms reach a recording in time. */
+/** Whether this machine can ring the alarms of recordings in time. */
 export type RecordingWakeUpReadiness = 'ready' | 'needsPermission' | 'unsupported'
 
 /** Keeps when recordings begin and which ones the user has halted, through restarts of the program too. */
 export interface RecordingAlarmsService {
-  /** Replaces all alarms. As long as there are any, the program goes on without its window. */
+  /** Replaces all alarms. As long as there are any, the program keeps running after its window is closed. */
   set(alarms: readonly RecordingAlarm[]): Promise<void>
   /** Calls `ring` for each alarm whose time has come, also for those that came before this call. */
   listen(ring: (recordingId: number) => void, signal: AbortSignal): Promise<void>
@@ -212,7 +212,7 @@ export type MediaEvent =
       audio: string | null
       subtitle: string | null
     }
-  /** The place in the film at which the transport stream begins that comes now. */
+  /** Where in the film the new transport stream begins. */
   | { type: 'start'; seconds: number }
   | { type: 'tracks'; tracks: MediaTrack[] }
   /** A track that this machine can't decode. The others play without it. */
@@ -226,7 +226,7 @@ export interface MediaChange {
   audio?: string
   /** Null switches subtitles off. */
   subtitle?: string | null
-  /** A place in a film. A live stream goes on where the player is. */
+  /** Where in a film the player wants to go on. The host ignores it for live streams. */
   atSeconds: number
   /** Whether the browser can't play the stream as it comes from the provider. */
   isRefused?: boolean
@@ -407,8 +407,8 @@ export interface CastingService {
   /** Whether this machine is in a network where receivers could be. */
   isReady(): Promise<boolean>
   /**
-   * Calls `found` with all receivers found so far, until the signal aborts. An empty list comes after some seconds
-   * only.
+   * Calls `found` with all receivers found so far, at each new one, until the signal aborts. If there are none, an
+   * empty list comes after some seconds.
    */
   search(found: (devices: CastDevice[]) => void, signal: AbortSignal): Promise<void>
   /** Calls `changed` with the session, at each change and regularly while something plays. Null without a session. */
@@ -426,7 +426,8 @@ export interface CastingService {
 export const takenOver = 4001
 
 /**
- * The code with which a page's socket is closed when the user has ended the program, which nobody then starts again.
+ * The code with which a page's socket is closed when the user has ended the program. The page then says so, rather than
+ * that the program is starting again.
  */
 export const programEnded = 4002
 

@@ -284,7 +284,7 @@ function methodOf(service: object, method: string): Callback | undefined {
 /** Writes JSON in which marked objects stand for dates, callbacks, signals, and for undefined in a list. */
 function encode(value: unknown, callbacks?: Callback[], signals?: AbortSignal[]): string {
   if (value === undefined) return ''
-  // For a long list, the replacer below would take ten times as long as all the rest.
+  // Plain values need no replacer. For a long list, it would take ten times as long as writing the JSON itself.
   if (isPlain(value)) return JSON.stringify(value)
   return JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
     // `plain` has been through `toJSON` already, which turns a date into text.

@@ -1,4 +1,4 @@
-/** A two-way road for texts: a socket, a thread's message port. */
+/** A connection that carries texts both ways: a socket, or a thread's message port. */
 export interface Wire {
   send(text: string): void
   /** Sets the one receiver. Texts that came earlier are kept for it. */
@@ -37,7 +37,8 @@ export class WireEnd {
 }
 
 /**
- * Closes a channel of a split wire when it is sent there. The wire stays open, and the next use opens the channel anew.
+ * The text that closes a channel of a split wire when it is sent there. The wire stays open, and the next use opens the
+ * channel anew.
  */
 export const channelClosed = ''
 

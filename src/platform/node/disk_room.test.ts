@@ -100,7 +100,7 @@ test('on a disk that others have filled, the database opens and deletes', async 
   await expect(addChannels(database, id, 100)).rejects.toThrow(DiskFull)
   await database.playlists.softDelete(id, new Date())
   expect(await database.playlists.findPlaylistRow(id)).toBe(null)
-  // Purging the playlist works, too.
+  // The deleted playlist can also be purged while the disk is full.
   await database.playlists.claimForPurge(new Date(Date.now() + 1000))
   while (await database.playlists.purgeStep(id));
   expect(await database.channels.countChannels(id)).toBe(0)

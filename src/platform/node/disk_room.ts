@@ -5,9 +5,12 @@ import { DiskFull } from '../../core/errors/disk_full.ts'
 import { AppLogger } from '../../core/log/logger.ts'
 
 const megabyte = 1024 * 1024
-/** What large writes leave free for the user's own changes. Deleting a large playlist needs as much at a time. */
+/**
+ * The room that large writes leave for the user's own changes. Each step of deleting a large playlist may need that
+ * much.
+ */
 const keptForUser = 24 * megabyte
-/** Pictures are kept only while lists have this much room, in addition to `keptForUser`. */
+/** The room that pictures leave for lists, in addition to `keptForUser`. With less, no pictures are kept. */
 const keptForLists = 64 * megabyte
 /** Enough room for most changes that the user makes. */
 const neededByChange = megabyte
@@ -59,7 +62,8 @@ export class DiskRoom {
   }
 
   /**
-   * Makes room, from the reserve too, for what must go on: a start, and the user's own changes. False if there is none.
+   * Makes room for what must work even on a full disk: a start, and the user's own changes. Uses the reserve if it has
+   * to. Returns false if there is no room.
    */
   makeRoom(bytes = neededByChange): boolean {
     if (this.#hasOrMakes(bytes)) return true

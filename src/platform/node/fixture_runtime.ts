@@ -37,7 +37,7 @@ export async function fixtureRuntime(parent = tmpdir()) {
     folder,
     async [Symbol.asyncDispose]() {
       database.close()
-      // The last request may still write there, so the removal may have to be tried again.
+      // The last request may still write to the folder, so removing it may take several tries.
       await rm(folder, { recursive: true, maxRetries: 5 })
     },
   }

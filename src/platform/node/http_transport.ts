@@ -20,14 +20,14 @@ export const httpTransport: HttpClient = withRedirects(async (request) => {
 })
 
 /**
- * The server closed a kept connection just as it was used again. The request is then sent anew, on another connection.
+ * Thrown when the server closed a kept connection just as it was used again. The request is then sent on another one.
  */
 class ConnectionWasStale extends Error {}
 
 const chunkBytes = 256 * 1024
 const agentOptions = { keepAlive: true, timeout: 15_000, highWaterMark: chunkBytes }
 const agents = { http: new HttpAgent(agentOptions), https: new HttpsAgent(agentOptions) }
-// Public requests share no connections with others, since a kept one may lead into this home.
+// Public requests share no connections with others, since a kept connection may lead into this home.
 const publicOptions = { ...agentOptions, lookup: lookupPublic }
 const publicAgents = { http: new HttpAgent(publicOptions), https: new HttpsAgent(publicOptions) }
 
@@ -39,7 +39,7 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     const isSecure = url.protocol === 'https:'
     if (request.isPublic) refusePrivateNumber(url.hostname)
     const { http, https } = request.isPublic ? publicAgents : agents
-    // A part of a packed file couldn't be unpacked.
+    // Asks the server not to pack a part of a file, since a part of a packed file can't be unpacked.
     const isPart = Object.keys(request.headers ?? {}).some((name) => name.toLowerCase() === 'range')
     const headers = mergeHeaders({ 'Accept-Encoding': isPart ? 'identity' : 'gzip, br' }, request.headers)
     const sending = (isSecure ? httpsRequest : httpRequest)(url, {
@@ -91,7 +91,7 @@ function exchange(request: HttpRequest): Promise<HttpResponse> {
     sending.once('close', () => {
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
-      // A server that switches to another protocol causes neither an answer nor an error.
+      // Ends the wait when a server switches to another protocol, which causes neither an answer nor an error.
       reject(new HttpFailure('connectionError', 'the connection ended without an answer'))
     })
     sending.end(request.body)

@@ -23,8 +23,8 @@ export async function openWorkerDatabase(
 ): Promise<WorkerDatabase> {
   const writer = new Writer(await openConnection(path, 'write', room), place, changes, room)
   writer.leaveRoomForUser()
-  // Bulk writes change the same pages of an index again and again. By default, each batch would copy them all from the
-  // log to the database file.
+  // Copies the log to the database file less often than by default. Bulk writes change the same pages of an index again
+  // and again, and each copy would write them all.
   writer.connection.exec('PRAGMA wal_autocheckpoint = 4000')
   const reading = await openConnection(path, 'read', room)
   const writeObjects = new AccessObjects(writer.connection)

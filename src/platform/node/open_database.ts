@@ -24,7 +24,8 @@ export class SchemaOpenLeaseTimeout extends Error {
 
 /**
  * Opens a connection to the database file. The first one creates or upgrades the schema. Since many processes may open
- * a new file at the same moment, all of this happens under a lock. On a full disk, `room` makes room for it.
+ * a new file at the same moment, all of this happens under a lock. On a full disk, `room` makes the room that this
+ * needs.
  */
 export async function openConnection(path: string, use: 'write' | 'read', room?: DiskRoom): Promise<SqliteConnection> {
   // A worker runs the code that is on the disk. After an update this is newer than the running program, and the worker

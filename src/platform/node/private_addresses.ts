@@ -20,7 +20,10 @@ for (const [network, prefix] of [
 ] as const)
   privateAddresses.addSubnet(network, prefix, 'ipv6')
 
-/** Private networks that are used in homes, but also by access providers for their television servers. */
+/**
+ * Networks that homes use, but also access providers for their television servers. Their addresses count as private
+ * only if this machine is in the same network.
+ */
 const sharedAddresses = new BlockList()
 sharedAddresses.addSubnet('10.0.0.0', 8)
 sharedAddresses.addSubnet('100.64.0.0', 10)

@@ -2,7 +2,9 @@ import { MessageChannel, Worker, workerData, type MessagePort } from 'node:worke
 import { errorFromData, errorToData, type ErrorData } from '../../core/errors/error_data.ts'
 import { configureLogger, logThreshold } from '../../core/log/logger.ts'
 
-/** Runs the work of `file`, which calls `serveStream`, in a thread of its own. It ends with the caller's loop. */
+/**
+ * Runs the work of `file`, which calls `serveStream`, in a thread of its own. The thread ends with the caller's loop.
+ */
 export async function* throughThread<I, O>(file: URL, input: AsyncIterable<I>, options: unknown): AsyncGenerator<O> {
   const { port1: toThread, port2: incoming } = new MessageChannel()
   const { port1: fromThread, port2: outgoing } = new MessageChannel()

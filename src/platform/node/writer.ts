@@ -79,7 +79,8 @@ export class Writer {
   }
 
   /**
-   * Requires room for what is still to be written: first the log gets what is in memory, then the file all its growth.
+   * Makes room on the disk for the rest of the transaction, or fails with `DiskFull`. The log gets what is still in
+   * memory, and the database file later grows by all that is new.
    */
   #requireRoom() {
     const bytes = this.#fileBytes()
