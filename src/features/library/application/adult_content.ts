@@ -12,7 +12,7 @@ export const isAdultContentLocked = provider(
   (ref) => ref.watch(adultLockSetting) && !ref.watch(adultContentUnlocked),
 )
 
-/** Counts each closing of the lock, even if it was closed already: whatever the PIN has opened closes each time. */
+/** Counts how often the adult lock was closed, even if it was closed already: sheets and searches close each time. */
 export const lockClosings = state('lockClosings', 0)
 
 export function closeAdultLock(c: Container) {
@@ -22,7 +22,7 @@ export function closeAdultLock(c: Container) {
   })
 }
 
-/** Tells adult categories by their names. Each playlist can have a pattern of its own. */
+/** The pattern that recognises adult categories by their names. Each playlist can have its own. */
 export const adultCategoryPattern = keyed('adultCategoryPattern', (ref, playlistId: number): NamePattern => {
   const own = mapData(ref.watch(playlistList), (list) => list.find(({ id }) => id === playlistId)?.adultRegex)
   // While the list of playlists is read again, the last pattern holds, so that nothing is unlocked.

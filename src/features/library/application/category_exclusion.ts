@@ -37,8 +37,8 @@ class LeftOutCategories extends Set<number> {
 }
 
 /**
- * Removes the rows of left-out categories, also after SQL has done so: SQL was given ids only, and can't tell unknown
- * categories. If all rows may stay, the same array is returned.
+ * Removes the rows of left-out categories. Rows that SQL has filtered need this, too: SQL gets only the ids of known
+ * categories, and lets unknown ones through. If all rows may stay, the same array is returned.
  */
 export function withoutCategories<T extends { readonly categoryId: number | null; readonly isAmongAdults?: boolean }>(
   rows: T[],
@@ -72,7 +72,10 @@ export interface CatalogueEntry {
   readonly id: number
 }
 
-/** Why the user may not see an entry, or null if he may. Its present category decides, whatever it had before. */
+/**
+ * Why the user may not see an entry, or null if he may. The category in which the entry stands now decides, not an
+ * earlier one.
+ */
 export type Mask = 'locked' | 'hidden' | null
 
 function maskIn(read: <T>(provider: Provider<T>) => T, place: CataloguePlace | null): Mask {

@@ -89,7 +89,7 @@ export const visibleLiveChannels = provider(
     const excluded = ref.watch(leftOutCategoryIds(playlist.value))
     if (excluded.status !== 'data') return withLast(excluded, ref.current())
     const channels = ref.watch(selectedPlaylistChannels)
-    // `channels` may still carry the last ones of another playlist, which these categories can't filter.
+    // The last value in `channels` may be another playlist's list, which these categories can't filter.
     if (channels.status !== 'data') return withLast(channels, ref.current())
     const visible = withoutCategories(channels.value, excluded.value)
     return visible === channels.value ? channels : data(visible)

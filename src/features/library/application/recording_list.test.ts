@@ -74,7 +74,7 @@ test('locked and hidden recordings leave the list, or lose their names while the
   expect(visible().recordings.filter((one) => !before.recordings.includes(one))).toMatchObject([{ id: 2 }])
 
   // The provider's list has the first channel a second time, in an adult category. Only the channel's id tells that the
-  // recording is of the other one.
+  // recording is of the first one.
   const twin = { playlistId, categoryId: 2, providerStreamId: '', name: 'One', streamUrl: 'http://host/1' }
   await database.channels.insertChannels([twin])
   await vi.waitUntil(() => !shown().includes('open completed 1'))

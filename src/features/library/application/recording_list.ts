@@ -35,7 +35,9 @@ export type RecordingLockKey = Pick<
 const sourceOf = ({ playlistId, sourceKind, sourceKey }: RecordingLockKey): RecordedSource | null =>
   sourceKind && sourceKey ? [playlistId, sourceKind, sourceKey] : null
 
-/** The sources of all recordings. As a text they stay equal while a recording only grows, so nothing is read again. */
+/**
+ * The sources of all recordings, as one text: it stays equal while a recording only grows, so nothing is read again.
+ */
 const recordedSources = provider('recordedSources', (ref) => {
   const recordings = valueOr(latestOf(ref.watch(allRecordings)), [])
   const sources = recordings.flatMap((recording) => {
@@ -72,7 +74,9 @@ export const recordingMask = provider('recordingMask', (ref): Async<RecordingMas
 })
 type RecordingMask = (recording: RecordingLockKey) => 'locked' | 'hidden' | null
 
-/** Whether the adult lock forbids a recording that plays. One of a channel that the user merely hid may go on. */
+/**
+ * Whether the adult lock forbids a recording that plays. A recording of a channel that the user merely hid may go on.
+ */
 export const isRecordingLocked = keyed('isRecordingLocked', (ref, key: RecordingLockKey): boolean => {
   const mask = latestOf(ref.watch(recordingMask))
   return mask.status === 'data' && mask.value(key) === 'locked'
@@ -83,14 +87,16 @@ export const lockKeyOf = (recording: RecordingLockKey): RecordingLockKey => {
   return { playlistId, channelId, sourceKind, sourceKey, categoryName, categoryMetadataKnown }
 }
 
-/** Whether a recording is adult. In doubt it is. `now` has the channels of its source, or is null without a source. */
+/**
+ * Whether a recording is adult, or may be. `now` has the present channels of its source, or is null without a source.
+ */
 export function isAdultRecording(
   { categoryName, categoryMetadataKnown }: Pick<Recording, 'categoryName' | 'categoryMetadataKnown'>,
   pattern: NamePattern | undefined,
   now: readonly Pick<RecordedChannel, 'categoryName'>[] | null,
 ): boolean {
   if (!categoryMetadataKnown || !pattern || !now || now.length > 1) return true
-  // The channel may have moved since. If it is gone, the category in which it was recorded decides alone.
+  // The channel may be in another category by now. If it is gone, the category in which it was recorded decides alone.
   return [categoryName, now[0]?.categoryName].some((name) => name != null && isAdultCategory(pattern, name))
 }
 

@@ -11,7 +11,7 @@ export async function hashPin(pin: string): Promise<string> {
 const algorithm = 'pbkdf2-sha256'
 const rounds = 100_000
 
-/** Whether a record was made from this PIN. One that can't be read belongs to no PIN. */
+/** Whether a record was made from this PIN. A record that can't be read belongs to no PIN. */
 export async function verifyPin(pin: string, record: string): Promise<boolean> {
   const [, name, iterations, ...texts] = record.split('$')
   if (name !== algorithm || texts.length !== 2) return false

@@ -62,7 +62,7 @@ export function SearchScreen({ args }: { args: { focusesField: boolean; scope: S
         <h1 className={styles.title}>{text.title}</h1>
         <TextField
           label={text.title}
-          // Large text would cut off the long hint, which then names only half of what can be found.
+          // With large text the hint is short: the long one would be cut off, and name only half of what can be found.
           hint={isUpright && shownTextScale() > 1.1 ? text.title : text.hint}
           value={query}
           onChanged={setQuery}
