@@ -44,7 +44,7 @@ export function showFatalErrorScreen() {
     location.replace(address)
   }
   onAnswer(page, ['ok', 'back', 'menu'], startAfresh)
-  // The browser's own Back.
+  // The browser's own Back button causes this event.
   window.addEventListener('popstate', startAfresh)
 }
 

@@ -31,7 +31,7 @@ export function HomeShell() {
   const shell = useRef<HTMLDivElement>(null)
   const revealRef = useRef<RailReveal | null>(null)
   useDamageNotice()
-  /** While the rail is out, a tap beside it only sends it away. */
+  /** While the rail is open, a tap beside it only closes the rail. */
   const closeRail = (event: MouseEvent) => {
     if (c.read(railRevealTarget) === 0) return
     c.set(railRevealTarget, 0)

@@ -34,7 +34,7 @@ export function PhoneBottomNav({ branch, shell }: { branch: number; shell: RefOb
   const [state, restore] = useBarFolding(shell, branch)
   if (isTyping) return null
 
-  // The first item, home, is no branch.
+  // The first item is home, which isn't a branch. The branches follow.
   const current = branch + 1
   const isHidden = isSideways && state !== 'full'
   const select = (index: number) => {
