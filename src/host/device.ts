@@ -47,7 +47,10 @@ export class Device implements DeviceService {
     return uptimeMs()
   }
 
-  /** Null after five minutes in which the network hasn't set the clock, so that nobody waits for it forever. */
+  /**
+   * Whether the network has set the clock. Null when nobody should wait for that any longer: without a time service, or
+   * when the machine has run for five minutes.
+   */
   async isClockSet() {
     this.#isClockSet ||= await readClockState()
     return this.#isClockSet === false && uptime() > mostWaitForClockSeconds ? null : this.#isClockSet

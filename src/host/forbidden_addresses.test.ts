@@ -78,7 +78,7 @@ async function serveFilm() {
 const isPlaying = (event: MediaEvent | MpvEvent) =>
   event.type === 'tracks' || (event.type === 'changed' && event.property === 'track-list' && event.value !== '[]')
 
-/** Starts libmpv. The returned function has it open something, and tells whether that plays. */
+/** Starts libmpv. The returned function opens an address in it, and tells whether that plays. */
 async function startLibmpv(run: (options: MpvOptions, tell: (event: MpvEvent) => void) => Promise<unknown>) {
   let hear: (event: MpvEvent) => void = () => {}
   await new Promise<void>((ready, fail) => {

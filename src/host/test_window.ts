@@ -12,8 +12,9 @@ import { ensurePage } from '../../tools/setup.mjs'
 import { findChromium } from '../../tools/system_packages.mjs'
 
 /**
- * The program as a user starts it, in its real window, on a screen that only this test sees. For what Chromium itself
- * puts around or over the page; pages are quicker to test with `TestProgram`. Needs `hasVirtualScreen()`.
+ * The program as a user starts it, in its real window, on a screen that only this test sees. It also shows what
+ * Chromium itself puts around or over the page; to test only the page, `TestProgram` is quicker. Needs
+ * `hasVirtualScreen()`.
  */
 export class TestWindow {
   readonly page: Page

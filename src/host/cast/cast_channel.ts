@@ -23,7 +23,7 @@ export const receiverId = 'receiver-0'
 const connectMs = 5000
 const answerMs = 10_000
 const pingEveryMs = 5000
-/** A receiver that says nothing for so long is gone. */
+/** A receiver that says nothing for this long counts as gone. */
 const silenceMs = 12_000
 const longestMessage = 64 * 1024
 
@@ -66,7 +66,7 @@ export class CastChannel {
     return new CastChannel(socket, hear)
   }
 
-  /** Greets the receiver, or a player on it. Without that it answers nothing. */
+  /** Greets the receiver, or a player on it. Neither answers anybody who hasn't greeted it. */
   greet(to: string) {
     this.send('connection', to, { type: 'CONNECT' })
   }

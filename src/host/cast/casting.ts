@@ -26,7 +26,7 @@ import { isOurs, type SentStream } from './sent_stream.ts'
 /** The id of the player that every receiver has. */
 const defaultReceiver = 'CC1AD845'
 
-/** When no receiver has answered by then, the user is told that there is none. One may still answer later. */
+/** How long a search waits for its first receiver before the user is told that there is none. It goes on after that. */
 const answersWithinMs = 4000
 /** How long a receiver may take to stop. Until then the user waits, and a program that is being closed stays open. */
 const stopsWithinMs = 4000
@@ -39,7 +39,7 @@ const beginsWithinMs = 45_000
 const refusalsPassWithinMs = 8000
 /** How often the page is told how far a film is. The receiver reports by itself only what changes. */
 const tellsPlaceEveryMs = 30_000
-/** How long a lost receiver is looked for. After that it is found when the user wants to cast. */
+/** How long a lost receiver is looked for. Later, only a search by the user finds it again. */
 const looksForMs = 60_000
 
 interface OpenSession {

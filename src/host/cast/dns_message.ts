@@ -61,7 +61,7 @@ export function readDnsAnswer(message: Buffer): DnsRecord[] {
   }
 }
 
-/** `name=value` texts by name. */
+/** Reads texts of the form `name=value`, and returns the values by name. */
 export function readDnsTexts(data: Buffer): Map<string, string> {
   const texts = new Map<string, string>()
   for (let at = 0; at < data.length; at += 1 + data[at]!) {

@@ -4,7 +4,7 @@ import type { TableChangesService, WritePlaceService } from '../../platform/cont
 export class WritePlace implements WritePlaceService {
   #last: Promise<void> = Promise.resolve()
   #waiting = 0
-  /** Tells the work in `lend` that somebody wants to write. Null when the place isn't lent. */
+  /** Tells the work that runs in `lend` that somebody wants to write. Null when no such work runs. */
   #wanted: AbortController | null = null
 
   async hold(ready: () => void, signal: AbortSignal) {

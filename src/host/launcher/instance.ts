@@ -54,8 +54,8 @@ export async function serveFolder(options: FolderOptions, tellAddress: (address:
         isTold = true
         tellAddress((others = found).address ?? pageAddress(found.key, found.port))
       }
-      // Looks this often to get the lock as soon as it is free. A launcher that starts just then would make a new key,
-      // which open pages don't know.
+      // Looks this often to get the lock before a launcher that is just starting: that one would make a new key, which
+      // open pages don't know.
       await pause(100, signal)
       if (isClosed()) onClosed()
       if (signal.aborted) return

@@ -23,7 +23,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 const stopping = new AbortController()
 const stop = () => stopping.abort()
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, stop)
-// The terminal has been closed. Windows ends whatever ran there.
+// When a terminal is closed, Windows ends all programs that run in it.
 const outlivesTerminal = process.platform !== 'win32'
 process.on('SIGHUP', () => (outlivesTerminal ? close() : stop()))
 // Somebody has killed the start script.

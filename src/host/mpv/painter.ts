@@ -66,7 +66,7 @@ export class Painter {
     postSemaphore(this.#semaphore)
   }
 
-  /** Sends the pictures here, and no longer to the connection before. */
+  /** Sends the pictures to this connection from now on, and closes the one before. */
   sendTo(output: Writable) {
     this.#output?.destroy()
     this.#output = output.on('error', () => {}) // the page is gone, and this process soon too
