@@ -7,7 +7,10 @@ export function ensurePage(): Promise<string>
 export function once(name: string, sources: string, result: string, work: () => Promise<void>): Promise<void>
 /** A hash of the files at these paths of the project, tests left out. */
 export function hashOf(...paths: string[]): string
-/** Does the work when nobody else sets up this folder: two first starts would delete each other's packages. */
+/**
+ * Waits until nobody else sets up this folder, and then does the work: two first starts at once would delete each
+ * other's packages.
+ */
 export function locked(lock: string, work: () => Promise<void>): Promise<void>
 interface Packages {
   readonly [path: string]: {

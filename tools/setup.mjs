@@ -141,7 +141,10 @@ export async function once(name, sources, result, work) {
 /** A lock that nobody has touched for so long belongs to a set-up that was killed. */
 const abandonedMs = 10_000
 
-/** Does the work when nobody else sets up this folder: two first starts would delete each other's packages. */
+/**
+ * Waits until nobody else sets up this folder, and then does the work: two first starts at once would delete each
+ * other's packages.
+ */
 export async function locked(lock, work) {
   let touched
   let since = performance.now()

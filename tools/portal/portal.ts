@@ -67,7 +67,7 @@ export class Portal {
     return device
   }
 
-  /** Takes the device's key no longer. The device gets another one once it may ask again. */
+  /** Refuses the device's key from now on. The device gets another one once it may ask again. */
   refuseKey(device: PortalDevice) {
     Object.assign(device, { key: newKey(), isKeyUsed: true, nextKey: null })
   }

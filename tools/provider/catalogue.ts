@@ -4,7 +4,7 @@ export interface CatalogueSize {
   channels: number
   movies: number
   series: number
-  /** Channels with a higher number have no guide, or the guide of a large list would fill the disk. */
+  /** Channels with a higher number have no guide: that of a large list would fill the disk. */
   guideChannels: number
 }
 
@@ -110,8 +110,8 @@ function film(id: number, count: number, groups: typeof movieGroups): Film {
 }
 
 /**
- * Finds an item's category, and its place there. `copy` numbers the names that come round again once all `variants` are
- * used up.
+ * Finds an item's category, and its place there. `copy` is a number for the item's name once all `variants` are used up
+ * and the names repeat, else empty.
  */
 function place<G extends { name: string }>(id: number, count: number, groups: G[], variants: number) {
   const size = groupSize(count)

@@ -41,11 +41,11 @@ export interface SampleReceiver {
   readonly state: 'IDLE' | 'PLAYING' | 'PAUSED'
   /** Sends this message to everyone who is connected, whatever it says. */
   say(message: object): void
-  /** Somebody else sends a film, to the player that runs there if there is one. */
+  /** Acts as if another sender had sent a film, to the player that runs on the receiver if there is one. */
   playOthers(address: string): void
-  /** What plays there has come to its end, or its provider has ended it. Real receivers don't say how far it was. */
+  /** Ends the stream, as at the end of a film or when the provider ends it. Real receivers don't say how far it was. */
   runOut(): void
-  /** Somebody ends what plays with the receiver's own remote control. */
+  /** Acts as if somebody had ended the stream with the receiver's own remote control. */
   stop(): void
   /** Ends the receiver without a word, as when its plug is pulled. */
   close(): Promise<void>
