@@ -57,7 +57,7 @@ export class FilmContent implements MediaContent {
     )
     const { size, isSequential } = this.#file
     const durationSeconds = this.#durationSeconds
-    // The browser couldn't jump in a sequential file. With a copy by ffmpeg, the user can.
+    // ffmpeg copies a sequential file even if the browser could play it, since the browser couldn't jump in it.
     const isBetterCopied = isSequential && durationSeconds !== null && !needsFfmpeg(plan, this.#context.request.decodes)
     const isRefused = choice.isRefused && this.#tracks !== noTracks
     const isAsBrowsersWish = this.#hasKnownForm && isReadable && !isRefused && !isBetterCopied
@@ -115,7 +115,10 @@ export class FilmContent implements MediaContent {
   }
 }
 
-/** How far a jump may lead in a sequential file, where everything before it is read. Some seconds on a good line. */
+/**
+ * How far a jump may lead in a sequential file. Everything before that place is read first, which takes some seconds on
+ * a good line.
+ */
 const mostReadOnBytes = 64 * 1024 * 1024
 
 const copyFilters: Readonly<Record<string, string>> = {

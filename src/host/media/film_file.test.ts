@@ -65,7 +65,7 @@ test('readers that come one after the other share one connection, and what was r
   }
   expect((await read(file, 0, film.length)).equals(film)).toBe(true)
   expect(mostOpen).toBe(1)
-  // There were seven reads.
+  // The seven reads above take at most four requests.
   expect(ranges.length).toBeLessThanOrEqual(4)
 })
 

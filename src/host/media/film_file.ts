@@ -7,7 +7,7 @@ import { isFromConverter } from './ffmpeg.ts'
 /** A film or recording that can be read from any place. */
 export interface FilmFile {
   readonly size: number
-  /** The provider knows no ranges. To read from another place, everything before it has to come first. */
+  /** Whether the provider ignores range requests. Then everything before a place has to be read first. */
   readonly isSequential?: boolean
   /** Whether reading can begin at this place at once. */
   canBeginAt?(at: number): Promise<boolean>
@@ -37,7 +37,8 @@ export async function sendFilm(
   const start = Number(from)
   const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
   if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
-  // ffmpeg looks at the end of a film, but can do without. It isn't to wait for gigabytes that come before that.
+  // ffmpeg wants to see the end of a film, but can do without. So this is refused if gigabytes before it would have to
+  // be read first.
   if (isFromConverter(request) && start > 0 && file.canBeginAt && !(await file.canBeginAt(start))) {
     return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
   }
@@ -58,7 +59,7 @@ export async function sendFilm(
 }
 
 interface Connection {
-  /** The place of the answer's next byte. */
+  /** Where in the film the answer's next byte stands. */
   at: number
   readonly body: ReadableStreamDefaultReader<Uint8Array>
   readonly part: { readonly from: number; to: number; readonly chunks: Uint8Array[] }
@@ -110,7 +111,7 @@ export class RemoteFile implements FilmFile {
     try {
       await this.#connect(at)
     } catch (error) {
-      // `read` tries once more.
+      // Other failures of the connection are ignored here, since `read` tries once more.
       if (!(error instanceof HttpFailure) || error.kind === 'cancelled') throw error
     }
     return !this.isSequential
@@ -124,8 +125,8 @@ export class RemoteFile implements FilmFile {
       try {
         chunk = this.#keptFrom(at) ?? (await this.#receive(at, signal))
       } catch (error) {
-        // Connections break, above all after a long pause: then a new one goes on here. A cancelled one was ended by
-        // another reader, and isn't replaced.
+        // Goes on over a new connection if this one broke, as happens after a long pause. A cancelled one isn't
+        // replaced, since another reader has ended it.
         const isBroken = error instanceof HttpFailure && error.kind !== 'cancelled'
         if (!isBroken || brokeAt === at) throw error
         brokeAt = at
@@ -151,7 +152,8 @@ export class RemoteFile implements FilmFile {
     const open = this.#connection
     const connection = this.#isAhead(open, at) ? open : await this.#connect(at)
     const stopping = this.#stopping
-    // In a sequential file the connection stays for the next reader: no new one would lead to the same place.
+    // Keeps the connection of a sequential file for the next reader: a new one would begin at the start of the film
+    // again.
     const stop = () => this.isSequential || stopping.abort()
     signal.addEventListener('abort', stop)
     connection.isAwaited = true

@@ -17,7 +17,7 @@ export async function serveRtsp(open: () => Promise<AsyncIterable<Uint8Array>>) 
         if (method === 'SETUP') headers.push('Transport: RTP/AVP/TCP;unicast;interleaved=0-1')
         if (sdp) headers.push('Content-Type: application/sdp', `Content-Length: ${sdp.length}`)
         socket.write(`RTSP/1.0 200 OK\r\n${headers.join('\r\n')}\r\n\r\n${sdp}`)
-        if (method === 'PLAY') send(socket, open()).catch(() => {}) // the provider has left
+        if (method === 'PLAY') send(socket, open()).catch(() => {}) // the provider has closed the stream
       }
     })
   }).listen(0, '127.0.0.1')

@@ -6,8 +6,8 @@ export const readPlaylist = async (answer: HttpResponse) =>
   readHlsList(await readText(answer, 16 * 1024 * 1024), answer.url)
 
 /**
- * The text of a playlist, with all that it names led through us. `lead` gets each address, and a text for its place
- * that stays the same when the playlist is read again.
+ * The text of a playlist in which `lead` replaces each address. `lead` also gets a text for the address's place, which
+ * stays the same when the playlist is read again.
  */
 export function rewritePlaylist(
   { address, lines, firstNumber }: HlsList,
@@ -33,7 +33,7 @@ export function rewritePlaylist(
 export const playlistSeconds = ({ isComplete, segments }: HlsList): number | null =>
   isComplete ? segments.reduce((sum, { seconds }) => sum + seconds, 0) : null
 
-/** The playlist from the segment on that holds this moment, and how much is left out before that. */
+/** The playlist without the segments that end before this second, and how long those last together. */
 export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; leftOutSeconds: number } {
   let count = 0
   let leftOutSeconds = 0
@@ -47,7 +47,8 @@ export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; l
   const lines = linesWithout(list, (place) => place < count)
     .filter(({ text }) => !text.startsWith('#EXT-X-MEDIA-SEQUENCE:'))
     .map(({ text, place }) => {
-      // A segment may begin where the one before it ends in the same file. Without that one, it must name its place.
+      // A segment may begin in the same file where the one before it ends. If that one is left out, it must name its
+      // first byte.
       const isMoved = bytes && place === count && text.startsWith('#EXT-X-BYTERANGE:')
       return { text: isMoved ? `#EXT-X-BYTERANGE:${bytes.length}@${bytes.start}` : text, place }
     })
@@ -59,7 +60,10 @@ export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; l
 export const withOneVariant = (list: HlsList, wanted: number): HlsList =>
   list.variants.length > 0 ? { ...list, lines: linesWithout(list, (place) => place !== wanted) } : list
 
-/** The lines without some variants or segments. What also holds for later ones, such as a key, stays. */
+/**
+ * The lines of a playlist without some of its variants or segments. Lines that also hold for later segments, such as a
+ * key, stay.
+ */
 const linesWithout = ({ lines }: HlsList, isLeftOut: (place: number) => boolean): HlsLine[] =>
   lines.filter(({ text, place }) => !isLeftOut(place) || !/^(?!#)|^#EXT(?:INF|-X-BYTERANGE|-X-STREAM-INF):/.test(text))
 

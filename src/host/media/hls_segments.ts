@@ -7,7 +7,7 @@ const leastPauseMs = 1000
 
 /**
  * How long a provider may refuse lists and segments before the channel counts as gone. A single segment may be missing,
- * and the next one comes only when that would have played.
+ * and the next one only comes as many seconds later as a segment lasts.
  */
 export const mostRefusedMs = (list: HlsList | null) => Math.max(4000, (list?.targetSeconds ?? 0) * 1500)
 
@@ -25,7 +25,7 @@ export async function* liveSegments(
   let next: number | null = null
   /** The address of the last segment, by which it is found after a provider has changed its numbers. */
   let lastAddress = ''
-  /** When the first refusal since the last segment came. */
+  /** The time of the first refusal after the last segment that came, or null if nothing was refused since. */
   let refusedAt: number | null = null
   const endure = (refusal: unknown) => {
     refusedAt ??= performance.now()
@@ -45,7 +45,7 @@ export async function* liveSegments(
     }
     const { segments, firstNumber, isComplete, targetSeconds } = list
     const end = firstNumber + segments.length
-    // Much lower numbers are those of an encoder that has begun anew. An outdated list overlaps with what has come.
+    // Much lower numbers mean that the encoder has begun anew. Slightly lower ones are those of an outdated list.
     if (next === null || end < next - segments.length) {
       const known = segments.findIndex(({ address }) => address === lastAddress)
       next = known < 0 ? Math.max(firstNumber, end - segmentsBehind) : firstNumber + known + 1

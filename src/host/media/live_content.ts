@@ -20,11 +20,14 @@ import { StreamFilter, type Programme } from './transport_stream.ts'
  */
 const mostVainSeconds = { copied: 8, decoded: 20 }
 
-/** How much of the seen part is sent again. Players begin with the next key frame, which may be that much later. */
+/**
+ * How many of the seconds that the user has seen are sent again. Players begin with the next key frame, which may be
+ * that much later.
+ */
 const pictureSeconds = 2
 /**
- * How long the seen part of a stream may take to come. Some archives send no faster than the stream plays. Then the
- * user sees a part once more, rather than nothing for as long.
+ * How long we wait for the seconds that the user has seen, to leave them out. Some archives send no faster than the
+ * stream plays: then he sees a part once more, rather than nothing for as long.
  */
 const leavesOutForMs = 5000
 
@@ -40,14 +43,15 @@ export class LiveContent implements MediaContent {
   #leftOutSeconds = 0
 
   /**
-   * `isJoined`: everything goes through ffmpeg, and the page gets one stream though codecs change, as around each
-   * advertisement. Otherwise the page asks for another stream then.
+   * `isJoined`: everything goes through ffmpeg, so the page gets one stream even if codecs change, as around each
+   * advertisement. Otherwise the page asks for a new stream after each change.
    */
   constructor(context: SessionContext, body: AsyncIterable<Uint8Array>, { isJoined = false } = {}) {
     this.#context = context
     this.#isJoined = isJoined
     this.#live = new LiveStream(body)
-    // Another track, or a conversion by ffmpeg, begins where the player is: in what was sent already.
+    // Keeps as much as the player may have ahead, since another track or a conversion by ffmpeg begins where the player
+    // is.
     this.#live.keptSeconds = context.request.bufferSeconds + mostVainSeconds.copied
   }
 
@@ -110,7 +114,7 @@ export class LiveContent implements MediaContent {
     }
     try {
       for await (const part of convertedStream({ ...conversion, input: input() }, hear, signal)) {
-        // ffmpeg would wait for ever until it can read all tracks.
+        // Gives up, since ffmpeg would wait for ever for a track that it can't read.
         if (isInVain) throw new StreamError(streamFailure('decode', 'ffmpeg finds nothing in one of the tracks'))
         hasBegun = true
         yield { ...part, waitedMs: this.#live.waitedMs }

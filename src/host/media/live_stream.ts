@@ -40,7 +40,7 @@ export class LiveStream {
   #programme: Programme | null = null
   #unclearSince: number | null = null
   #bytes = 0
-  /** The packets that came before the programme was clear. */
+  /** The packets that came before the programme and its tracks were known. */
   #early: Buffer[] = []
   #earlyBytes = 0
   #end: { failure?: unknown } | null = null
@@ -64,7 +64,7 @@ export class LiveStream {
     }
   }
 
-  /** Lets the next reader begin where the player of the present one is, which has played so many seconds. */
+  /** Lets the next reader begin `playedSeconds` after the beginning of the present one, where its player is. */
   goBackTo(playedSeconds: number) {
     while (this.#next > 1 && this.#sent.seconds > this.#readFrom + playedSeconds) this.#next--
   }

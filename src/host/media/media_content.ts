@@ -14,7 +14,7 @@ export interface MediaContent {
   present(choice: Choice): Presentation
   /** A transport stream of the chosen tracks, for what the browser can't play as it comes. */
   stream(choice: Choice, signal: AbortSignal): AsyncIterable<StreamPart>
-  /** Whether all is over when `stream` has ended, or something follows. Fails with what broke the stream. */
+  /** Called when `stream` has ended: false if more of the content follows. Fails with what broke the stream. */
   isOver(): Promise<boolean>
   /** Answers with the film or playlist itself. */
   serve(request: IncomingMessage, response: ServerResponse, address: URL, signal: AbortSignal): Promise<void>

@@ -138,7 +138,7 @@ export class MediaServer implements MediaService {
       response.setHeader('Access-Control-Allow-Origin', origin!)
       response.setHeader('Access-Control-Allow-Credentials', 'true')
     } else if (origin !== undefined) return refuse(response, 403)
-    // Otherwise a film would fill the browser's cache, and a live stream its memory.
+    // Keeps the browser from storing streams: a film would fill its cache, and a live stream its memory.
     response.setHeader('Cache-Control', 'no-store')
     await source.answer(request, response, address)
   }

@@ -34,7 +34,7 @@ const filmName = /\.(mkv|mp4|m4v|mov|avi|webm|flv|wmv|mpe?g|vob|divx)$/i
 
 /** One stream for one player, from the provider's answer to what the browser can play. */
 export class MediaSession {
-  /** Shown by ffmpeg, which has no cookie. */
+  /** The password in the address that ffmpeg gets for this session, since ffmpeg has no cookie. */
   readonly secret = randomBytes(16).toString('hex')
   readonly #services: SessionServices
   readonly #context: SessionContext
@@ -111,7 +111,7 @@ export class MediaSession {
     const closed = new AbortController()
     response.once('close', () => closed.abort())
     const isStream = address.pathname.endsWith(`/${mediaPaths.transportStream}`)
-    // The page asks for a transport stream before it knows whether it gets one.
+    // Waits until the session is open: the page asks for a transport stream before it knows whether there is one.
     if (isStream) await this.#opened.promise
     const content = this.#content
     if (!content || (isStream && this.#form !== 'transportStream')) return refuse(response, 404)
@@ -121,7 +121,8 @@ export class MediaSession {
     } catch (error) {
       if (closed.signal.aborted) return
       const { kind, httpStatus } = streamFailureOf(error, 'network')
-      // Readers of a playlist try again, and tell when they give up. They find the reason in the status text.
+      // No failure is told for a playlist: its reader tries again, and tells when it gives up. It finds the reason in
+      // the status text.
       if (!(content instanceof HlsContent)) this.#tellFailure(error)
       if (response.headersSent) response.destroy()
       else response.writeHead(httpStatus ?? 502, kind).end()
@@ -184,7 +185,7 @@ export class MediaSession {
     })
   }
 
-  /** Sends the stream, no further ahead of the player than that wants. */
+  /** Sends the stream, at most `bufferSeconds` ahead of what the player has played. */
   async #sendStream(response: ServerResponse, closed: AbortSignal) {
     this.#sending.abort()
     this.#sending = new AbortController()
@@ -226,7 +227,7 @@ export class MediaSession {
     if (!(error instanceof StreamError) || error.failure.kind !== 'decode' || !video || !(subtitle ?? audio))
       return false
     this.#choice = subtitle ? { ...this.#choice, subtitle: null } : { ...this.#choice, isSilent: true }
-    // The page is told once the picture comes. Perhaps it is the picture that ffmpeg can't read.
+    // The page is only told when the picture comes, since it may be the picture that ffmpeg can't read.
     if (!subtitle) this.#silenced = audio
     this.#content!.goBackTo(this.#playedSeconds)
     this.#announce()

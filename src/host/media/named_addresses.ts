@@ -1,6 +1,9 @@
 import { extname } from 'node:path'
 
-/** As many as a channel with very short segments names in a day. Nobody asks for older ones. */
+/**
+ * How many addresses are kept: as many as a channel with very short segments names in a day. Nobody asks for older
+ * ones.
+ */
 const mostKept = 50_000
 
 /** The addresses that one stream's playlists have named. Their reader may ask us for these, and for nothing else. */

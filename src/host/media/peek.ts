@@ -5,7 +5,9 @@ export interface PeekedAnswer {
   readonly answer: HttpResponse
 }
 
-/** Reads the first bytes of an answer until they are enough. The answer that it returns still has them. */
+/**
+ * Reads the beginning of an answer, until it is long enough to recognise what comes. The returned answer still has it.
+ */
 export async function peek(
   answer: HttpResponse,
   isEnough = (start: Buffer) => start.length >= 600,

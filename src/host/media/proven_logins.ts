@@ -8,8 +8,8 @@ const rememberedMs = 5 * 60_000
 const betweenWritesMs = 60_000
 
 /**
- * The logins with which a stream was open lately, also before a restart. They are right: a provider that refuses one
- * may just still count that stream.
+ * The logins with which a stream was open lately, also before a restart. If a provider refuses one of them, the login
+ * isn't wrong: the provider may still count the last stream.
  */
 export class ProvenLogins {
   readonly #path: string | null

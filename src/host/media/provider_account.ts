@@ -6,7 +6,10 @@ export interface AccountStream {
   readonly use: ConnectionUse
   readonly recording?: RecordingPriority
   readonly address: string
-  /** Host, name and password, since that may change. Null if the address holds no login. */
+  /**
+   * The provider's host with the user's name and password, by which a login that works is remembered. Null if the
+   * address holds no login.
+   */
   readonly login: string | null
   /** "asked": requested but not open yet. The provider may count the stream already. */
   state: 'closed' | 'asked' | 'open'
@@ -35,13 +38,19 @@ interface Fate {
   /** When the recording was first refused since its last stream, or null if it wasn't. */
   refusedAt: number | null
   lastRefusedAt: number
-  /** When others have given way to this recording: its turn. Null once it has a stream, or was refused for too long. */
+  /**
+   * Since when it is this recording's turn, as others have given way to it. Null once it has a stream, or was refused
+   * for too long.
+   */
   turnAt: number | null
   /** How often others have given way to this recording in vain: no stream came. */
   vainTurns: number
   /** Before this time, nobody gives way to this recording again. */
   nextTurnAt: number
-  /** The channel failed while others were open. So the provider looks for a channel before it counts streams. */
+  /**
+   * Whether the recording's channel failed while other streams were open. If a later refusal is about the login or the
+   * limit, the channel is there again.
+   */
   isDown: boolean
 }
 
@@ -55,7 +64,10 @@ const turnMs = 5000
 const mostLostTurns = 2
 /** How long the others keep their connections after they have given way in vain. Doubles each time. */
 const firstPatienceMs = 2 * 60_000
-/** How often a recording asks again that was refused beside another one. It also asks as that one's programme ends. */
+/**
+ * How long a refused recording waits before it asks again, while a recording that goes first has a connection. It also
+ * asks when that one's programme ends.
+ */
 const asksEachMs = 60_000
 /** How long a recording may be refused only because the provider still counts its own last stream. */
 const countedMs = 10_000
@@ -194,8 +206,8 @@ export class ProviderAccount {
   }
 
   /**
-   * Notes that the provider has refused a stream. That may be because of others that are open: then those end that give
-   * way to it. `isClear`: the provider has named the limit as its reason. Returns since when there is room for the
+   * Notes that the provider has refused a stream. If other open streams may be the reason, those that give way to it
+   * are ended. `isClear`: the provider has named the limit as its reason. Returns since when there is room for the
    * stream, as far as we can tell.
    */
   async noteRefused(stream: AccountStream, isClear: boolean): Promise<number> {
@@ -258,8 +270,8 @@ export class ProviderAccount {
   }
 
   /**
-   * Whether a recording has to wait for the start of its programme. Until then it leaves the connection to one that
-   * ends by that time, if nobody knows whether the account has another.
+   * Whether a recording has to wait for the start of its programme. Until then, another recording that ends by that
+   * time keeps its connection, if nobody knows how many the account has.
    */
   #isEarly(recording: AccountStream): boolean {
     const startAt = recording.recording?.startAt
@@ -304,7 +316,7 @@ export class ProviderAccount {
     return [...own, ...this.#counted(wanted)].flatMap((stream) => this.#streams.get(stream) ?? [])
   }
 
-  /** Whether a recording goes before another one, whose programme is over or which began later. */
+  /** Whether a recording is more urgent than another one, whose programme is over or which has begun later. */
   #goesFirst(recording: AccountStream, other: AccountStream): boolean {
     if (isOver(recording, other) !== isOver(other, recording)) return isOver(other, recording)
     const begunAt = (stream: AccountStream) => this.#streams.get(stream)?.begunAt ?? Infinity

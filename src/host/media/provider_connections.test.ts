@@ -356,7 +356,7 @@ test.each([
       await vi.advanceTimersByTimeAsync(60_000)
       if (!isWatched()) provider.open(channel(1), { displaced })
     }
-    // After 0, 2, 6, 14 and 30 minutes, and each time some more.
+    // The recording ends the picture after about 0, 2, 6, 14 and 30 minutes.
     expect(displaced).toHaveBeenCalledTimes(5)
   },
 )

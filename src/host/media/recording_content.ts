@@ -5,7 +5,9 @@ import { LiveContent } from './live_content.ts'
 import type { Choice, MediaContent, SessionContext, StreamPart } from './media_content.ts'
 import { RecordingTimeline } from './recording_timeline.ts'
 
-/** How long before the wanted place reading begins. Key frames come every few seconds, and the player waits for one. */
+/**
+ * Reading begins this long before the wanted place. Key frames come every few seconds, and the player waits for one.
+ */
 const leadSeconds = 5
 
 /**
@@ -46,7 +48,7 @@ export class RecordingContent implements MediaContent {
   }
 
   async *stream(choice: Choice, signal: AbortSignal): AsyncGenerator<StreamPart> {
-    // If the same choice comes once more, the codecs have changed, and another player goes on with the rest.
+    // If the same `choice` comes again, the codecs have changed, and a new player goes on with the rest.
     if (choice !== this.#choice && (this.#choice || choice.atSeconds > 0)) await this.#readFrom(choice.atSeconds)
     this.#choice = choice
     const from = this.#seconds

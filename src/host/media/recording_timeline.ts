@@ -71,7 +71,7 @@ async function playedBetween(file: FileHandle, from: Reading, to: Reading, secon
   const told = secondsBetween(from, to)
   const bytes = to.byte - from.byte
   const usual = bytes * secondsPerByte
-  // The clock may go on faster than the bytes tell: quiet pictures take few bytes.
+  // The clock hasn't jumped if it is only somewhat ahead of what the bytes suggest: quiet pictures take few bytes.
   if (told < 1.5 * usual + 5) return told
   const middle = bytes < leastCellBytes ? null : await readClock(file, from.byte + bytes / 2, to.byte)
   // Without a reading between the two, the place of the jump can't be found more exactly.
@@ -81,7 +81,10 @@ async function playedBetween(file: FileHandle, from: Reading, to: Reading, secon
   )
 }
 
-/** The seconds from one reading to the next. The clock has 33 bits, so one that goes back counts as far ahead. */
+/**
+ * The seconds from one reading to the next. If the clock has gone back, they are many hours, since it begins anew after
+ * 33 bits.
+ */
 const secondsBetween = (from: Reading, to: Reading) =>
   ((to.ticks - from.ticks + ticksInAll) % ticksInAll) / ticksPerSecond
 

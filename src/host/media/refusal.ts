@@ -7,7 +7,8 @@ import { peek, type PeekedAnswer } from './peek.ts'
 
 /**
  * Returns an answer that holds a stream or a part of it, and fails with `StreamError` if the provider refuses.
- * `isWhole`: a text in its place is a refusal, too. A part, such as a key, may be any text.
+ * `isWhole`: the stream itself was asked for, so a text in its place is a refusal, too. A part, such as a key, may be
+ * any text.
  */
 export async function expectStream(response: HttpResponse, isWhole: boolean): Promise<PeekedAnswer> {
   const { status } = response
@@ -33,7 +34,7 @@ function isRefusingText(start: Buffer): boolean {
 
 /** The reason of a refusal. Some providers give it as a text, whatever the status is. */
 export function refusalKind(status: number, text: string): StreamFailureKind {
-  // 458 is no official status: providers have made it up for this.
+  // 458 is no official status: providers have made it up for too many connections.
   if (status === 458 || connectionLimit.test(text)) return 'concurrent'
   if (status === 200) return 'webPage'
   if (status === 401 || accountTrouble.test(text)) return 'account'

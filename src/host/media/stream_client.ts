@@ -12,9 +12,9 @@ interface Target {
 
 /**
  * Sends all requests of one stream with its headers. If the system can't look up the stream's host, requests go to its
- * IP number, with the name in the header `Host`. A recorder has looked that up already. Only the stream's own host gets
- * this header and those that may log in, whether a redirect or playlist calls it by name or by number. Other hosts are
- * looked up in the same way.
+ * IP number, with the name in the header `Host`. The addresses of recorders come with both already. Only the stream's
+ * own host gets this header and those that may log in, whether a redirect or playlist calls it by name or by number.
+ * Other hosts are looked up in the same way.
  */
 export function streamClient(
   http: HttpClient,
@@ -45,7 +45,7 @@ export function streamClient(
     const ownHeaders = { ...(hosts.some((known) => mayLogIn(known, url)) && login), ...(name && { Host: name }) }
     url.host = host
     const response = await http({ ...request, url: url.href, headers: mergeHeaders(request.headers, ownHeaders) })
-    // Keeps the name in the answer's address, to which its relative addresses are added.
+    // Gives the answer the address with the host's name, since the relative addresses in a playlist are added to it.
     return { ...response, url: request.url }
   })
   // Streams are compressed already, and a server that compresses them once more may send them late.

@@ -2,7 +2,8 @@ const ticksPerSecond = 90_000
 /** Times have 33 bits, and begin anew after so many ticks. */
 const ticksInAll = 2 ** 33
 /**
- * How far times may go back if there are none of decoding: pictures don't come in the order in which they are shown.
+ * How far back a time may go in a stream without decoding times: pictures don't come in the order in which they are
+ * shown.
  */
 const mostReorderedTicks = 0.25 * ticksPerSecond
 /** After so many pictures without a step back, a step back is a jump of the clock, and no other order of pictures. */
@@ -13,7 +14,7 @@ const longestGapTicks = ticksPerSecond
  * The step that replaces a jump. The page's library puts sound at its exact time only after a gap of over three frames.
  */
 const breakTicks = 0.12 * ticksPerSecond
-/** Tracks of one programme are never further apart. */
+/** The times of one programme's tracks are never further apart. */
 const mostApartTicks = 10 * ticksPerSecond
 
 /** A part of the stream whose times all count from the same moment, until its encoder starts again. */
@@ -29,7 +30,9 @@ interface Track {
   step: number
   /** How many pictures have come since their time last went back. */
   ordered: number
-  /** How far the track usually is behind the foremost one. Tracks are sent in turns, and sound up to a second late. */
+  /**
+   * How far the track usually is behind the foremost track. Tracks are sent in turns, and sound up to a second late.
+   */
   lag: number
 }
 
@@ -86,7 +89,8 @@ export class StreamClock {
     const foremost = this.#foremost
     const track = this.#tracks.get(pid) ?? this.#begin(ticks, foremost, isSparse)
     this.#tracks.set(pid, track)
-    // How far the track would be from its usual distance to the others. They tell how long a gap in it has lasted.
+    // How wrong the track's time would be in a run, going by its usual distance to the other tracks. Their times also
+    // tell how long a gap in this one has lasted.
     const errorIn = ({ offset }: Run) => Math.abs(distance(ticks + offset, foremost - track.lag))
     const goesBack = () =>
       distance(ticks + track.run.offset, track.last) < 0 && (isOrdered || track.ordered > mostOrderedPictures)

@@ -55,7 +55,7 @@ export class StreamRelay {
   }
 
   async #pass(url: string, request: IncomingMessage, response: ServerResponse, signal: AbortSignal) {
-    // libmpv asks for everything with this range, and some providers answer oddly to that.
+    // Leaves out "bytes=0-", which libmpv sends with every request: some providers answer oddly to that.
     const range = request.headers.range === 'bytes=0-' ? undefined : request.headers.range
     const stopping = new AbortController()
     const stop = () => stopping.abort()
@@ -71,7 +71,7 @@ export class StreamRelay {
     }
     const { 'content-type': type, 'content-range': part, 'accept-ranges': ranges } = answer.headers
     const length = lengthOf(answer)
-    // libmpv jumps about in a film if the provider knows ranges. `RemoteFile` does that over one connection.
+    // libmpv reads a film at many places if the provider allows that. `RemoteFile` does so over one connection.
     if (url === this.#address && !range && ranges && length !== Infinity) {
       signal.removeEventListener('abort', stop)
       this.#film = new RemoteFile(this.#client, url, length, answer, stopping)
@@ -79,7 +79,7 @@ export class StreamRelay {
     }
     this.failure = null
     response.writeHead(answer.status, {
-      // Some providers declare everything as a playlist.
+      // Leaves out the type of HLS playlists, which some providers declare for everything.
       ...(type && !/mpegurl/i.test(type) && { 'Content-Type': type }),
       ...(length !== Infinity && { 'Content-Length': length }),
       ...(ranges && { 'Accept-Ranges': ranges }),
@@ -95,7 +95,8 @@ export class StreamRelay {
     if (pathname === new URL(this.address).pathname) return this.#address
     const named = searchParams.get('url')
     if (named !== null && this.#named.has(named)) return named
-    // Only HLS playlists are rewritten. Others may name files that lie beside them.
+    // The addresses in HLS playlists are replaced by ours. Playlists of other kinds stay as they are, and may name
+    // files that lie beside them.
     const name = pathname.slice(new URL(this.#ownAddress).pathname.length)
     const beside = URL.parse(name + search, this.#address)
     return beside?.href.startsWith(new URL('.', this.#address).href) ? beside.href : null

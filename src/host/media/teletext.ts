@@ -2,7 +2,7 @@ import { packetBytes } from '../../core/network/transport_packets.ts'
 import type { MediaEvent } from '../../platform/contracts.ts'
 import type { ElementaryStream } from './transport_stream.ts'
 
-/** The length of a line. A packet holds up to four, and the first packet of a unit has its head in place of one. */
+/** The length of a line. A packet holds up to four lines, but the first packet of a unit holds its head and three. */
 const lineBytes = 46
 /** How many ends of texts are remembered, for texts that ffmpeg tells late. */
 const mostEnds = 20

@@ -63,9 +63,9 @@ export async function dropUnplayable(
 }
 
 /**
- * What ffmpeg has to do for these tracks. `areAlone`: it gets no others. `isRefused`: the browser can't decode this
- * picture, though it knows the codec. `teletextPage`: the page with the subtitles, such as "888". By the name
- * "subtitle" ffmpeg finds it itself, if the broadcaster marks it well.
+ * What ffmpeg has to do for these tracks. `areAlone`: ffmpeg gets no other tracks. `isRefused`: the browser can't
+ * decode this picture, though it knows the codec. `teletextPage`: the page with the subtitles, such as "888". With
+ * "subtitle", ffmpeg looks for the page itself, and finds it if the broadcaster marks it well.
  */
 export function conversionOf(
   { video, audio, subtitle }: TrackPlan,

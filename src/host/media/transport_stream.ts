@@ -24,19 +24,19 @@ export interface Programme {
 }
 
 /**
- * After so many pictures and pieces of sound of one programme, those listed before it count as gone if nothing of them
- * has come. It is more than a second.
+ * After this many pictures and pieces of sound, which take more than a second, a programme is chosen that isn't the
+ * first in the list. If anything of the first one were sent, it would have come by then.
  */
 const mostUnitsInVain = 50
 
 /**
- * Where each stream's time begins. Broadcasters' times begin anew after 26.5 hours. ffmpeg takes those of the last
- * minute before for times below zero, and leaves out all pictures that it encodes there. Ten seconds leave room for
- * what is sent late.
+ * The second at which each stream begins, in place of the broadcaster's time. That begins anew every 26.5 hours, and
+ * ffmpeg takes the last minute before for times below zero, whose pictures it leaves out when it encodes. Ten seconds
+ * leave room for what is sent late.
  */
 const usualStartSeconds = 10
 
-/** Mends a transport stream for players: it passes on whole packets, whole pictures and sound, and even times. */
+/** Mends a transport stream for players: passes on whole packets, whole pictures and sound, and continuous times. */
 export class TransportStreamReader {
   /** The programme that plays, or null until its tables have come. */
   programme: Programme | null = null
@@ -255,7 +255,7 @@ const streamTypes: Readonly<Record<number, readonly [kind: ElementaryStream['kin
   0xea: ['video', 'video/vc1'],
 }
 
-/** Where the type says "private", a descriptor tells what it is. */
+/** The kinds of tracks whose type is only "private", by the descriptor that tells what they are. */
 const privateTypes: Readonly<Record<number, readonly [kind: ElementaryStream['kind'], mime: string]>> = {
   0x56: ['subtitle', 'text/teletext'],
   0x59: ['subtitle', 'application/dvbsubs'],
@@ -306,7 +306,10 @@ function elementaryStream(entry: Buffer): ElementaryStream | null {
   return { pid: entry.readUInt16BE(1) & 0x1fff, kind, mime, language, ...(page && { page }), entry }
 }
 
-/** A table's entry for the teletext page that has subtitles, rather the one without noises. Others may precede it. */
+/**
+ * A table's entry for the teletext page with subtitles, if possible the one without descriptions of noises. Entries for
+ * other pages may come before it.
+ */
 function subtitlePage(pages: Buffer): Buffer | null {
   const all = Array.from({ length: Math.floor(pages.length / 5) }, (_, i) => pages.subarray(i * 5, i * 5 + 5))
   return [2, 5].flatMap((type) => all.filter((page) => page[3]! >> 3 === type))[0] ?? null

@@ -4,7 +4,9 @@ export interface Subtitle {
   text: string
 }
 
-/** Reads subtitles out of WebVTT as ffmpeg writes it: what ends with a line break ends with a whole subtitle, too. */
+/**
+ * Reads subtitles out of WebVTT as ffmpeg writes it. A piece that ends with a line break ends with a whole subtitle.
+ */
 export class WebvttReader {
   #rest = ''
 

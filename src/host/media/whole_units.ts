@@ -46,7 +46,7 @@ export class WholeUnits {
   #declaredBytes = 0
   #isOpen = false
   #isBroken = false
-  /** Whether the last packet was filled up, which only a unit's last one is. */
+  /** Whether the last packet was filled up with padding, as only the last packet of a unit is. */
   #isPadded = false
   #counter = -1
   /** Below zero if the packets' counter doesn't go on from one unit to the next. Then it tells nothing about losses. */
@@ -94,7 +94,8 @@ export class WholeUnits {
   /** Ends the present unit when the next one begins, or when what follows it was lost. */
   #complete(to: Packets) {
     const length = this.#unitBytes - 6
-    // Declares the picture's length. Otherwise a player would wait for the next one to know that this is complete.
+    // Writes the picture's length into its head. Otherwise a player would wait for the next picture to know that this
+    // one is complete.
     if (this.#isPicture && this.#unit.length > 0 && this.#declaredBytes === 0 && length <= 0xffff) {
       this.#head.writeUInt16BE(length, 4)
     }
