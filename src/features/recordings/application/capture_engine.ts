@@ -23,7 +23,7 @@ interface RunningCapture {
   /** Aborted with a `HaltReason` to end the capture early. */
   readonly halting: AbortController
   readonly ended: Promise<void>
-  /** The playlist of whose connections the capture holds one, or null while it waits for that. */
+  /** The playlist whose connection the capture uses, or null while it waits for a free one. */
   playlistId: number | null
   /** True after "Record now". The row's times then came from the system's clock, and move when that is set. */
   readonly isUnplanned: boolean
@@ -72,7 +72,10 @@ class EndTime {
     this.#endAt(steadyTime(at))
   }
 
-  /** Moves the end after the system's clock was set. Unless the clock is known to be right now, it only moves later. */
+  /**
+   * Moves the end after the system's clock was set. Unless the clock is known to be right now, the end only moves
+   * later.
+   */
   followClock(isRight: boolean) {
     const at = steadyTime(this.#rowAt)
     if (isRight || at > this.at) this.#endAt(at)
@@ -249,7 +252,8 @@ export class CaptureEngine {
     let failure: CaptureEnd['failure'] = null
     let reason: string | null = 'failure_unusable_media'
     try {
-      // A postponed recording keeps its file: if a wrong clock was the reason, it had begun rightly.
+      // Continues the file of a postponed recording. If a wrong clock was why it was postponed, the file holds a part
+      // of the programme.
       file = await this.#files.open(recordingPath(id), isResumed || filePath !== null)
       capture.file = file
       const mostFileBytes = recording.mostFileBytes ?? (await this.#shareOfDisk(id, file, begun))
@@ -260,7 +264,8 @@ export class CaptureEngine {
         get begunAt() {
           return capture.file?.bytes ? begunAt : null
         },
-        // The programme is over. With its end as the recording's end, nothing counts as missing.
+        // The recording gives up the minutes after its programme. They would count as missing if its end didn't move,
+        // too.
         giveWay: () => end.moveTo(recording.programmeEndAt ?? new Date()),
       }
       const relay = new ChannelRelay(this.#runtime, recording, source, watcher, over.signal)
@@ -322,7 +327,8 @@ export class CaptureEngine {
     let ending: NodeJS.Timeout | undefined
     const follow = (row: RecordingRow | null) => {
       if (!row) return over.abort()
-      // Deleting the playlist marks its recordings so, which the user may undo. A halt ends the capture directly.
+      // Deleting a playlist requests the end of its recordings, and the user may undo that for a while. When he stops a
+      // recording, `halt` ends the capture directly.
       if (row.cancelRequestedAt) ending ??= setTimeout(() => over.abort(), this.#limits.undoMs)
       else {
         clearTimeout(ending)

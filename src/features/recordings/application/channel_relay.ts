@@ -12,7 +12,10 @@ export interface RelayWatcher {
   giveWay(): void
 }
 
-/** Lets the host fetch the recorded channel until the signal aborts: it knows what else is open at the provider. */
+/**
+ * Has the host fetch the recorded channel until the signal aborts, since the host knows what else is open at the
+ * provider.
+ */
 export class ChannelRelay {
   readonly #runtime: WorkerRuntime
   readonly #recording: Recording

@@ -9,8 +9,8 @@ export interface ChannelToRecord {
 }
 
 /**
- * Finds a recording's channel as it is now. Its row counts, even if a refresh has given that another stream. If the row
- * is gone, the channel with the recorded stream counts. Returns a code if there is no such channel.
+ * Finds a recording's channel as it is now: the row that was recorded, even if a refresh has given it another stream.
+ * If the row is gone, it is the channel that now has the recorded stream. Returns a code if there is none.
  */
 export async function findChannelToRecord(
   database: WorkerDatabase,

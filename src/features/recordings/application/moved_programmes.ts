@@ -4,7 +4,7 @@ import type { ChannelProgramme } from '../../../database/epg_dao.ts'
 import { recordingFromRow, type Recording } from '../../../database/records.ts'
 import { planAnew } from './connection_plan.ts'
 
-/** A programme that seems to have moved by more is another showing, which the user didn't choose. */
+/** How far a programme may have moved. If it seems to be more, it is another showing, which the user didn't choose. */
 const mostMovedMs = 6 * 3_600_000
 
 /**
@@ -78,8 +78,8 @@ export function followProgrammes(
 }
 
 /**
- * Whether a programme is the recorded one. At the old times its title may have become longer or shorter: "News", "News:
- * Special".
+ * Whether a programme is the recorded one. If it has the same times, its title may have become longer or shorter, as
+ * from "News" to "News: Special".
  */
 function isSame(programme: Programme, recording: Recording): boolean {
   const shown = foldForSearch(programme.title)

@@ -3,8 +3,8 @@ import type { WorkerDatabase } from '../../../platform/worker_database.ts'
 import { isRecordingPath, type RecordingFiles } from '../data/recording_files.ts'
 
 /**
- * Deletes the files of deleted recordings. The database lists them until they are gone, so that a crash between the two
- * steps leaves no forgotten file.
+ * Deletes the files of deleted recordings. The database lists each file until it is gone, so that none is forgotten if
+ * the program crashes before.
  */
 export async function drainRecordingFileDeletions(
   { recordings }: Pick<WorkerDatabase, 'recordings'>,

@@ -53,7 +53,8 @@ export class HlsCapture {
       this.#isOver = list.isComplete
       if (list.isComplete || signal.aborted) return !signal.aborted
       targetSeconds = list.targetSeconds ?? targetSeconds
-      // Counted from the last request: on a slow line the next segment is there already.
+      // The pause counts from the last request for the list: on a slow line, the next segment is there by the time that
+      // this one is written.
       const nextAt = askedAt + pauseMsAfter(list, hasNew ? targetSeconds : targetSeconds / 2)
       await pause(Math.max(0, nextAt - performance.now()), signal)
       if (signal.aborted) return false
@@ -64,12 +65,13 @@ export class HlsCapture {
 
   /** Writes the segments that are new in the list. False if there were none. */
   async #writeNew(list: HlsList): Promise<boolean> {
-    // An empty list doesn't even tell the next number. Another server of the provider may have a better one.
+    // Fails, so that the stream is asked for anew: an empty list doesn't even tell the next number, and another server
+    // of the provider may have a better one.
     if (list.segments.length === 0 && !list.isComplete) throw new Error('an empty list')
     const addresses = plainSegments(list)
     const number = list.firstNumber
     const end = number + addresses.length
-    // Much lower numbers are those of an encoder that has begun anew. An outdated list overlaps with what was written.
+    // Much lower numbers mean that the encoder has begun anew. Slightly lower ones are those of an outdated list.
     const isAnew = this.#next !== null && end < this.#next - (this.#isOver ? 0 : addresses.length)
     if (isAnew || (this.#next !== null && number > this.#next)) this.#capture.note('partial_gap')
     const first = this.#next === null || isAnew ? number + (await this.#findStart(list, addresses)) : this.#next
@@ -175,7 +177,7 @@ export function plainSegments({ segments }: HlsList): string[] {
 /** The address of the best variant, or null if the list has segments itself. */
 export function bestVariant({ variants, renditions }: HlsList): string | null {
   if (variants.length === 0) return null
-  // The sound of such a variant has an address of its own, so the recording would be silent.
+  // Whether a variant's sound has a playlist of its own. The recording of such a variant would have no sound.
   const isSilent = ({ soundGroup }: HlsVariant) => {
     const sounds = renditions.filter(({ type, group }) => type === 'AUDIO' && group === soundGroup)
     return sounds.length > 0 && sounds.every(({ address }) => address)

@@ -6,7 +6,10 @@ export interface CaptureLimits {
   readonly reconnectDelaysMs: readonly number[]
   /** The pause before each new attempt while the provider answers, but has sent no stream yet. The last one repeats. */
   readonly refusalDelaysMs: readonly number[]
-  /** After a longer silence the user is told that a part is missing. Some providers send pieces of ten seconds. */
+  /**
+   * How long nothing may come before the user is told that a part is missing. Some providers send pieces of ten
+   * seconds.
+   */
   readonly mostSilenceMs: number
   /** How large a file may always become. It may also take half of the room that was free when its recording began. */
   readonly mostFileBytes: number

@@ -133,7 +133,10 @@ const storing = (work: Promise<unknown>) =>
     throw new CaptureFailure('failure_storage', error)
   })
 
-/** Only for a host that hangs: otherwise the host notices silence much earlier. */
+/**
+ * How long the host may send nothing. Only a host that hangs does so: otherwise it notices the provider's silence much
+ * earlier.
+ */
 const longestSilenceMs = 120_000
 /** How much of a stream's beginning is compared. It must reach beyond the tables, which are always the same. */
 const startBytes = 4096

@@ -48,7 +48,8 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure 
     const hasNew = file.bytes > bytesBefore
     isOver = hasEnded || (isOver && !hasNew)
     attempts = hasNew ? 1 : attempts + 1
-    // Segments have numbers, which tell if one is missing. If no other stream follows, `noticeGap` notes the silence.
+    // A stream that isn't HLS has broken off here, and the gap is noted when the next one begins. HLS segments have
+    // numbers, which tell if one is missing.
     hasBrokenOff = !hls.isFollowing && file.bytes > 0
     await pause(limits.reconnectDelaysMs[attempts - 1] ?? limits.reconnectDelaysMs.at(-1)!, signal)
   }
@@ -57,7 +58,7 @@ export async function captureStream(capture: Capture): Promise<RecordingFailure 
   return reason
 }
 
-/** After this many refusals, the provider is asked whether the login is the reason. The pauses grow to minutes. */
+/** Each time after this many refusals, the provider is asked whether the login is the reason. */
 const refusalsPerCheck = 4
 
 /** Whether an answer is an HLS playlist. The host always declares these so, whatever the provider says. */

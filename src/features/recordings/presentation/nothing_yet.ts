@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Recording } from '../../../database/records.ts'
 
-/** If anything comes, the recording's row has a file size by then. */
+/** How long a recording may run before its row has a file size. If anything comes, the size is stored by then. */
 const patienceMs = 12_000
 
 /** Whether a recording has run for some seconds, and its provider has sent nothing. */
