@@ -14,7 +14,7 @@ export interface PlaylistExpiryBanner {
   readonly expiresAt: Date | null
 }
 
-/** A notice that the user has dismissed, with its state and end date. For an ended account it counts for one day. */
+/** The notice that the user has dismissed. When it says that the account has ended, it comes back the next day. */
 interface Dismissal {
   kind: string
   expiresAt: string | null
@@ -44,7 +44,7 @@ export const playlistExpiryBanner = provider('playlistExpiryBanner', (ref): Play
   return { playlistId: id, playlistName: name, state, daysLeft: accountDaysLeft(playlist), expiresAt }
 })
 
-/** Dismisses the notice. False if that couldn't be stored: then the notice stays. */
+/** Dismisses the notice. Returns false, and the notice stays, if that couldn't be stored. */
 export function dismissExpiryNotice(c: Container, { playlistId, state, expiresAt }: PlaylistExpiryBanner) {
   const dismissal: Dismissal = {
     kind: state,

@@ -41,7 +41,7 @@ export async function openAddPlaylist(navigator: Navigator, c: Container) {
   await navigator.showPopup('dialog', () => <AddPlaylistWizard />)
 }
 
-/** Where the cards stand, and how large everything is. */
+/** The arrangement of the wizard, which decides where its cards stand and how large everything is. */
 function wizardMetrics(screen: LayoutScreen): 'landscape' | 'portrait' | 'compact' | 'large' {
   if (isNarrowLayout(screen)) return isNarrowLandscape(screen) ? 'landscape' : 'portrait'
   return isTvLayout(screen) || screen.height >= 900 ? 'large' : 'compact'

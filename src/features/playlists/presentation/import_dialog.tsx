@@ -7,7 +7,7 @@ import { showAppDialog, useClosePopup } from '../../../ui/popups/popups.tsx'
 import { playlistImportState } from '../../catalogue/application/playlist_import_state.ts'
 import { ImportFailurePage, ImportProgressPanel, ImportResultPage } from './import_pages.tsx'
 
-/** Whether the import dialog is in front: then nobody opens it a second time, or tells what it already shows. */
+/** Whether the import dialog is in front. While it is, it isn't opened again, and no notice repeats what it shows. */
 export const isImportDialogOpen = state('isImportDialogOpen', false)
 
 /**

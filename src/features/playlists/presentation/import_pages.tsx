@@ -106,7 +106,8 @@ export function ImportResultPage({ result, close }: { result: AddPlaylistResult;
   ].flatMap(({ count, some }) => (count > 0 ? some(count, formatCount(language, count)) : []))
   const warnings = [
     ...result.warnings.map((error) => text.partlyFailed + userMessageForError(error, context)),
-    // The playlist is added even without films or series. The user would otherwise find out on an empty page.
+    // Names films or series that couldn't be read. The playlist is added without them, and the user would otherwise
+    // find out on an empty page.
     ...(['movies', 'series'] as const)
       .filter((phase) => progress[phase].status === 'failed')
       .map((phase) => `${importPhaseTitle(phase, language)}: ${phaseStatusText(phase, progress[phase], context)}`),

@@ -5,7 +5,10 @@ import { useContainer } from '../../../core/state/react.tsx'
 import { isXtreamFormComplete, xtreamDraft, type XtreamFormValue } from '../../catalogue/application/playlist_drafts.ts'
 import type { XtreamUserInfo } from '../../catalogue/application/playlist_repository.ts'
 
-/** The test of the login in the form. `outcome` is null until the login has been tried as it stands there. */
+/**
+ * The test of the login that the user types. `outcome` is null until the login has been tried as it now stands in the
+ * form.
+ */
 export interface LoginTest {
   outcome: Async<XtreamUserInfo> | null
   run: () => void

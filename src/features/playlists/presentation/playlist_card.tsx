@@ -24,7 +24,7 @@ export function PlaylistCard({
   node: FocusNode
   openActions: () => void
   confirmSwipe: () => Promise<boolean>
-  /** Resolves with whether the playlist is gone. */
+  /** Deletes the playlist. Resolves with false if it is still there. */
   remove: () => Promise<boolean>
 }) {
   const text = texts(useLanguage())

@@ -20,7 +20,7 @@ import { UserAgentPicker } from './user_agent_picker.tsx'
 interface FormProps<Value> {
   value: Value
   onChanged: (changes: Partial<Value>) => void
-  /** The button that the form leads to. */
+  /** The button that adds the playlist. It stands outside the form, and Down leads there. */
   addButton: FocusNode
 }
 
@@ -134,7 +134,7 @@ type AdvancedValue = Pick<XtreamFormValue & M3uFormValue, 'userAgentPreset' | 'c
 
 function AdvancedFields({ value, onChanged, addButton, name }: FormProps<AdvancedValue> & { name: string }) {
   const text = texts(useLanguage())
-  // Down leads to the add button, not to "Back to types", which is just as near.
+  // Makes Down lead to the button that adds the playlist, not to "Back to types", which is just as near.
   const toAddButton: KeyHandler = ({ key, phase }) => key === 'down' && phase !== 'up' && addButton.requestFocus()
   return (
     <CollapsibleSection title={text.advanced} onKey={toAddButton}>

@@ -88,7 +88,7 @@ function PlaylistsListPane() {
   return <PlaylistsList playlists={playlists.value} />
 }
 
-/** What stands in the list, in this order: a running import, the playlists, and the way to another one. */
+/** What stands in the list, in this order: a running import, the playlists, and the button that adds one. */
 type Row = 'import' | Playlist | 'add'
 
 const rowKey = (row: Row) => (typeof row === 'string' ? row : `playlist.${row.id}`)
@@ -195,7 +195,7 @@ function AddRow(press: { node: FocusNode; onSelect: () => void }) {
   )
 }
 
-/** Leads back to the import that was sent to the background. */
+/** Opens the dialog of the running import again. */
 function RunningImportRow({ node }: { node: FocusNode }) {
   const navigator = useNavigator()
   const context = useWatch(messageContext)

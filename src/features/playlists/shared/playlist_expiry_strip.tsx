@@ -9,7 +9,7 @@ import { useLanguage } from '../../../ui/language.ts'
 import { dismissExpiryNotice, playlistExpiryBanner } from '../application/expiry_notice.ts'
 import styles from './playlist_expiry_strip.module.css'
 
-/** The strip's focus zone, for what stands below it. */
+/** The id of the strip's focus zone, for the zone below it. */
 export const expiryStripZone = 'expiryStrip'
 
 /** A notice across the top of a page while the provider's account has ended or soon will. Otherwise takes no room. */

@@ -9,7 +9,7 @@ import { PortalApiException, PortalContentRefusedException } from '../data/porta
 import type { RemotePlaylist } from '../data/remote_playlist.ts'
 import { isAsListed, linkCreated, olderRevision, unlinked } from './server_playlists.ts'
 
-/** What became of one playlist that had to be sent. */
+/** What became of a playlist that had to be sent to the portal. */
 export type PlaylistPushOutcome =
   | 'created'
   | 'sent'
@@ -29,13 +29,13 @@ export interface PlaylistOutboxEntry {
 
 export interface OutboxRun {
   readonly entries: readonly PlaylistOutboxEntry[]
-  /** The time until there is more to send, such as a deletion that is still held back. Null if nothing waits. */
+  /** How long to wait before the next run, for example until a deletion may be sent. Null if nothing waits. */
   readonly nextMs: number | null
   /** The error that kept this run from sending the rest. */
   readonly failure?: unknown
 }
 
-/** How many playlists one run sends. Those that fail aren't counted, so that they keep nothing else from going out. */
+/** How many playlists one run sends. Those that fail aren't counted, or ten of them would block all others. */
 const mostSent = 10
 /** How long a deletion waits before it is sent: the user may still undo it. */
 const holdBackMs = 10_000
@@ -110,7 +110,7 @@ export class PlaylistOutbox {
     return 'created'
   }
 
-  /** Keeps a playlist on this device alone, because the portal holds no more. */
+  /** Takes a playlist off the queue because the portal has no room for more. It stays on this device alone. */
   async #giveUp(sent: PlaylistRow): Promise<PlaylistPushOutcome> {
     return (await this.#settle(sent, {})) ? 'serverFull' : 'retryLater'
   }
@@ -118,8 +118,8 @@ export class PlaylistOutbox {
   async #update(sent: PlaylistRow, remoteId: number, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
     try {
       const entry = await this.#api.update(remoteId, playlistFromRow(sent), signal)
-      // If the portal has stored something else, its next list brings that. A revision of null stays: it means
-      // that the content is still to come.
+      // If the portal has stored other details than were sent, notes an older revision, so that its next list brings
+      // them. A revision of null is kept: it means that the content hasn't been fetched yet.
       const revision = isAsListed(sent, entry) ? entry.updatedAt : olderRevision
       await this.#settle(sent, { remoteUpdatedAt: sent.remoteUpdatedAt && revision })
       return 'sent'
@@ -135,7 +135,7 @@ export class PlaylistOutbox {
         return 'removedOnServer'
       }
       if (!isRefusal(error, 'playlist_locked')) throw error
-      // Gives up the refused change: the portal's next list brings back what the portal has.
+      // Gives up the refused change. The portal's next list then brings back the playlist as it was.
       await this.#change(sent.id, ({ deletedAt, pendingOp, remoteUpdatedAt }) => ({
         pendingOp: deletedAt ? pendingOp : null,
         remoteLocked: true,
@@ -146,7 +146,7 @@ export class PlaylistOutbox {
   }
 
   async #remove(sent: PlaylistRow, signal?: AbortSignal): Promise<PlaylistPushOutcome> {
-    // A playlist without an id may have been created there by a request whose answer was lost.
+    // A playlist without an id may still be on the portal: created by a request whose answer was lost.
     const remoteId = sent.remoteId ?? (await this.#findCreated(sent.clientRef, signal))
     try {
       if (remoteId !== null) await this.#api.delete(remoteId, signal)
@@ -163,7 +163,7 @@ export class PlaylistOutbox {
       if (!isRefusal(error, 'playlist_not_found')) throw error
     }
     await this.#change(sent.id, ({ deletedAt }) =>
-      // If the user has undone the deletion meanwhile, the playlist is created there again.
+      // If the user has undone the deletion meanwhile, the playlist is created on the portal again.
       deletedAt
         ? { ...unlinked, pendingOp: null }
         : { ...unlinked, pendingOp: 'create', pendingSince: new Date(), clientRef: newClientRef() },

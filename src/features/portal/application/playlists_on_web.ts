@@ -15,7 +15,7 @@ declare module '../../../platform/contracts.ts' {
 /** The exchange of playlists with the web portal, done in the `catalogue` worker. */
 export const portalSync = catalogueService('portal')
 
-/** Takes over what changed on the web, and sends what changed here. Does nothing without a portal. */
+/** Fetches what changed on the web, and sends what changed on this device. Does nothing without a portal. */
 export function startPortalSync(c: Container) {
   if (portalApiAddress() === null) return
   c.read(portalSync)
@@ -24,8 +24,8 @@ export function startPortalSync(c: Container) {
 }
 
 /**
- * Ends the onboarding, which has told the user of the web portal. When it was only shown again from the settings, the
- * notice on the hub stays until the user presses its "OK".
+ * To be called when the onboarding ends. It tells of the web portal, so the playlists may go there from now on. If it
+ * was only shown again from the settings, the notice on the hub still has to be confirmed.
  */
 export async function endOnboardingForWeb(c: Container) {
   if (c.read(onboardingReplaySetting)) await writeSettingWithReadBack(c, onboardingReplaySetting, false)

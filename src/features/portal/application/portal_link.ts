@@ -7,7 +7,7 @@ export const deviceIdState = provider('deviceIdState', (ref: Ref<Async<string>>)
   fromPromise(ref, () => ref.read(platform).device.getDeviceId()),
 )
 
-/** An address that signs whoever opens it in to this device's playlists on the portal. */
+/** The address of this device's playlists on the portal. With a key in it, whoever opens it is signed in. */
 export function portalLinkUrl(site: string, deviceId: string, key: string | null): string {
   const signedIn = key?.trim() ? `&k=${encodeURIComponent(key.trim())}` : ''
   return `${site}/portal/link?d=${encodeURIComponent(deviceId)}${signedIn}`

@@ -14,8 +14,8 @@ export type UpdateCheckState = 'idle' | 'checking' | 'loadingPlaylists'
 export type SavedToPortal = 'saved' | 'noRoom' | 'refused' | 'later'
 
 /**
- * Keeps the playlists of this device and those that the user has on the web portal the same, whichever side changes. Lives in
- * the `catalogue` worker. Sending and taking over never overlap: a list fetched before a change was sent would undo it.
+ * Keeps the playlists on this device and on the web portal the same, whichever side changes. Lives in the `catalogue`
+ * worker. Never sends and fetches at once: a list fetched before a change was sent would undo the change.
  */
 export class PortalSync implements PortalSender {
   readonly isOn: boolean
@@ -23,7 +23,7 @@ export class PortalSync implements PortalSender {
   readonly #refreshes: ServerRefreshes
   readonly #api: PortalApi
   readonly #outbox: PlaylistOutbox
-  /** Aborted when the user asks for something: work that nobody waits for gives way, and begins again afterwards. */
+  /** Aborts the work that nobody waits for when the user asks for something. That work begins again afterwards. */
   #ownWork = new AbortController()
   #lastTurn: Promise<unknown> = Promise.resolve()
   #nextRun: Promise<OutboxRun> | null = null
@@ -60,7 +60,7 @@ export class PortalSync implements PortalSender {
     if (entries.some(({ outcome }) => outcome === 'refusedLocked')) await this.pullServerPlaylists()
   }
 
-  /** Sends the changes that wait. Whoever asks before the run has begun shares it. */
+  /** Sends the changes in the queue. All calls before the run begins share one run. */
   requestRun(): Promise<OutboxRun> {
     this.#nextRun ??= this.#byItself((signal) => {
       this.#nextRun = null
@@ -70,8 +70,8 @@ export class PortalSync implements PortalSender {
   }
 
   /**
-   * Sends the changes that wait, then makes this device's list agree with the portal's. Throws when the portal can't be
-   * asked. Whoever asks before the pull has begun shares it.
+   * Sends the changes in the queue, then makes this device's playlists agree with the portal's. Throws when the portal
+   * can't be reached. All calls before the pull begins share one pull.
    */
   async pullServerPlaylists() {
     if (!this.isOn) return
@@ -83,8 +83,8 @@ export class PortalSync implements PortalSender {
   }
 
   /**
-   * Pulls for a user who is waiting: resolves when the content is there too, and rejects with what went wrong first, or
-   * because the user has cancelled.
+   * Pulls the playlists while the user waits. Resolves when their content is there too. Rejects with the first failure,
+   * or when the user cancels.
    */
   async checkNow(onState: (state: UpdateCheckState) => void) {
     if (!this.#check) {
@@ -170,12 +170,12 @@ export class PortalSync implements PortalSender {
     this.#sentWatchers.delete(emit)
   }
 
-  /** Gets this device a new key from the portal, at once: playlists may be on their way there meanwhile. */
+  /** Gets this device a new key from the portal. Doesn't wait for playlists that are just being sent. */
   rotateKey(signal?: AbortSignal): Promise<void> {
     return this.#api.rotateKey(signal)
   }
 
-  /** Queues all playlists of this device for the portal, the one used last first. */
+  /** Queues all playlists of this device for the portal, beginning with the one that was used last. */
   async queueLocalPlaylistsForWeb(): Promise<number> {
     const count = await this.#runtime.database.transaction((db) => {
       const now = Date.now()
@@ -206,8 +206,8 @@ export class PortalSync implements PortalSender {
   }
 
   /**
-   * Sorts out playlists that came with another device's database, before anything is sent: the portal doesn't know them
-   * for this device, and they would count as deleted there.
+   * Runs before anything is sent, for playlists that came with a database copied from another device. They aren't in
+   * this device's list on the portal, and would be deleted here as if the user had deleted them there.
    */
   async #keepFromOtherDevice(signal?: AbortSignal) {
     const { database, platform } = this.#runtime

@@ -8,7 +8,7 @@ import { insertPlaylist } from '../../catalogue/application/playlist_repository.
 import { isSameSource, sourceInForm, type PlaylistSource } from '../../catalogue/application/playlist_source.ts'
 import type { RemotePlaylist } from '../data/remote_playlist.ts'
 
-/** A playlist whose content has to be fetched again. After that this device has the portal's `revision`. */
+/** A playlist whose content has to be fetched again. Once that is done, this device has the portal's `revision`. */
 export interface WantedRefresh {
   readonly id: number
   readonly name: string
@@ -63,7 +63,7 @@ export function keepFromOtherDevice(db: DatabaseTransaction, entries: readonly R
 
 export const remoteSources = ['portal', 'reseller']
 
-/** The portal's columns for a playlist that only this device has. */
+/** What the columns about the portal hold for a playlist that only this device has. */
 export const unlinked = {
   remoteId: null,
   remoteDevice: null,
@@ -94,8 +94,8 @@ function applyEntry(
   const isNew = !isThere || row.deletedAt !== null || differs(row, marks)
   if (isNew) db.playlists.updatePlaylist(id, marks)
   const current = isNew ? db.playlists.findPlaylistRow(id)! : row
-  // What this device has changed goes to the portal first. A reseller's playlist can't be changed there, so it still
-  // gets the reseller's new login.
+  // While a change made on this device waits to be sent, the portal's version isn't taken over. For a reseller's
+  // playlist it is, since the portal refuses changes to it, and the reseller may have sent a new login.
   const isSettled = current.pendingOp === null || !entry.isOwn
   return isSettled && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
 }
@@ -110,7 +110,7 @@ const differs = (row: PlaylistRow, changes: Partial<PlaylistRow>) =>
     return stored !== value && JSON.stringify(stored) !== JSON.stringify(value)
   })
 
-/** Finds the playlist for which this device created the entry, but never got the portal's answer. */
+/** Finds the playlist from which this device has created the entry, if the portal's answer was lost. */
 function adoptByReference(db: DatabaseTransaction, entry: RemoteEntry): PlaylistRow | null {
   if (entry.clientRef === null) return null
   const candidates = [...db.playlists.listUnlinkedWithClientRef()].filter(
@@ -122,11 +122,11 @@ function adoptByReference(db: DatabaseTransaction, entry: RemoteEntry): Playlist
   return db.playlists.selectPlaylistById(found.id)
 }
 
-/** The changes to a playlist that waited to be created, now that the portal has it. */
+/** What to write to a playlist's row once the portal has created the playlist. */
 export function linkCreated(row: StoredPlaylist, entry: RemotePlaylist): Partial<PlaylistRow> {
   const link = { remoteId: entry.remoteId, remoteSource: 'portal', remoteUpdatedAt: olderRevision }
   if (row.deletedAt) return { ...link, pendingOp: row.pendingOp ?? 'delete', pendingSince: row.deletedAt }
-  // If the user has edited the playlist meanwhile, that is sent next.
+  // If the user has edited the playlist meanwhile, the edit is sent next.
   return { ...link, pendingOp: isAsListed(row, entry) ? null : 'update' }
 }
 
@@ -167,7 +167,7 @@ function takeOver(db: DatabaseTransaction, row: PlaylistRow, entry: RemoteEntry)
   return isThere ? null : { id: row.id, name: entry.name, revision: entry.updatedAt }
 }
 
-/** Whether the source stays on the servers that the user has entered. His login is for these alone. */
+/** Whether the source stays on the servers that the user has entered. His login must go to no others. */
 function isOnHostsOf(local: PlaylistSource, source: PlaylistSource): boolean {
   const hostsOf = ({ host, m3uUrl }: PlaylistSource) => [host, m3uUrl].filter((address) => address !== null)
   return hostsOf(source).every((address) => hostsOf(local).some((known) => isSameHost(known, address)))

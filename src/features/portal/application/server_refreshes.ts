@@ -8,14 +8,14 @@ import { getPlaylist, refreshFirst } from '../../catalogue/application/playlist_
 import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
 import type { WantedRefresh } from './server_playlists.ts'
 
-/** How many playlists are fetched at once. The user's own refreshes go on beside them, also on a weak device. */
+/** How many playlists are fetched at once: so few that a weak device can do the user's own refreshes beside them. */
 const mostAtOnce = 3
 
 interface Refresh extends WantedRefresh {
   readonly result: PromiseWithResolvers<PortalPlaylistNotLoaded | null>
 }
 
-/** Fetches the content of playlists that have changed on the web: a few at a time, first the one that the user looks at. */
+/** Fetches the content of playlists that have changed on the web, a few at a time. The selected one comes first. */
 export class ServerRefreshes {
   readonly #runtime: WorkerRuntime
   readonly #refreshes: PlaylistRefreshes
@@ -29,7 +29,9 @@ export class ServerRefreshes {
     this.#refreshes = refreshes
   }
 
-  /** Fetches a playlist's content, once for each revision. Resolves when the channels are in, or with what failed. */
+  /**
+   * Fetches a playlist's content, once for each revision. Resolves when the channels are there, or with the failure.
+   */
   refresh(wanted: WantedRefresh): Promise<PortalPlaylistNotLoaded | null> {
     const { id, revision } = wanted
     const before = this.#newest.get(id)

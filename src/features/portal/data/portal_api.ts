@@ -32,7 +32,7 @@ export class PortalApi {
   readonly #address: string
   readonly #http: HttpClient
   readonly #longestWaitMs: number
-  /** Settles once a new key is stored. Until then the settings hold a key that may be taken back. */
+  /** Settles when a new key is on the disk, or when that has failed and the old key is back in the settings. */
   #storing: Promise<unknown> = Promise.resolve()
 
   constructor(runtime: WorkerRuntime, address: string, options: PortalApiOptions = {}) {
@@ -71,7 +71,7 @@ export class PortalApi {
     return this.#ask(`/playlists/${remoteId}`, { method: 'DELETE', signal }, () => {})
   }
 
-  /** Gets this device its first key. Does nothing when there is one. */
+  /** Gets this device its first key. Does nothing when it has one. */
   async registerDevice(signal?: AbortSignal) {
     if (this.#key !== null) return
     const key = await this.#askForKey(signal)
@@ -98,8 +98,8 @@ export class PortalApi {
   }
 
   /**
-   * Stores a key, or returns false. The portal repeats a new key only until its first use, so a key that would be lost
-   * at the next start must not be used.
+   * Stores a new key, and returns whether that worked. If not, the key must not be used: after its first use the portal
+   * doesn't give it out again, and it would be lost at the next start.
    */
   async #storeKey(key: string): Promise<boolean> {
     const { settings } = this.#runtime
@@ -133,7 +133,7 @@ export class PortalApi {
   /** The key to use after the portal has refused one. If the portal gives no other, throws the refusal. */
   async #keyAfter(refused: string, refusal: PortalApiException, signal?: AbortSignal): Promise<string> {
     await this.#storing
-    // If the keys differ, this one was changed while the request was on its way.
+    // If the keys differ, the key was changed while the request was on its way.
     if (this.#key === refused) {
       const key = await this.#askForKey(signal).catch((error: unknown) => {
         throw error instanceof PortalApiException ? refusal : error

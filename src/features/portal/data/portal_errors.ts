@@ -19,7 +19,7 @@ export const apiErrorCodes = [
 ] as const
 type ApiErrorCode = (typeof apiErrorCodes)[number]
 
-/** The portal answered, and not with a success. */
+/** The portal answered with an error, or with something that can't be read. */
 export class PortalApiException extends Error {
   static {
     sendableError('PortalApiException', this)
@@ -41,7 +41,7 @@ export class PortalContentRefusedException extends Error {
   }
 }
 
-/** The portal took a request, and its answer didn't come or didn't end. */
+/** The portal sent no complete answer in time. */
 export class PortalTooSlow extends Error {
   static {
     sendableError('PortalTooSlow', this)

@@ -17,7 +17,7 @@ import { PortalKeyNotStored } from '../data/portal_errors.ts'
 /** Set while the portal is being asked for a new key. Aborting leaves the old key. */
 export const portalKeyChange = state<AbortController | null>('portalKeyChange', null)
 
-/** Offers to copy the key or to have it changed, and does it. */
+/** Offers to copy or change the key, and does what the user chooses. */
 export async function openPortalKeyActions(c: Container, navigator: Navigator, key: string) {
   const action = await showAppDialog<'copy' | 'change'>(navigator, () => <PortalKeyDialog portalKey={key} />)
   if (action === 'change') await changePortalKey(c, navigator)

@@ -17,7 +17,7 @@ import { PortalPlaylistNotLoaded } from '../data/portal_errors.ts'
 
 const updateCheck = state<UpdateCheckState>('updateCheck', 'idle')
 
-/** Brings the playlists up to date with the web, and tells how that went wherever the user is by then. */
+/** Fetches changed playlists from the web. A notice tells the result on whatever page the user is by then. */
 async function checkForUpdates(c: Container) {
   if (c.read(updateCheck) !== 'idle') return
   c.set(updateCheck, 'checking')
@@ -46,7 +46,7 @@ export function UpdateCheckButton() {
   const text = texts(language)[now]
   const label = now === 'idle' ? text : `${text} · ${buttonTexts.cancel[language]}`
   useEffect(() => {
-    // A check that began before the page was loaded anew goes on, and the user still waits for it.
+    // Joins a check that began before the page was loaded anew: the user still waits for its result.
     c.read(portalSync)
       .isChecking()
       .then((isChecking) => (isChecking ? checkForUpdates(c) : undefined))
