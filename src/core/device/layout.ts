@@ -6,8 +6,8 @@ export interface LayoutScreen {
 }
 
 /**
- * Whether the television's layout is used. A television with a smaller view gets that of a phone or tablet. Below a
- * width of 1920 the layout is scaled down, and so needs less height.
+ * Whether the television's layout is used. On a smaller view, a television gets the layout of a phone or tablet. Below
+ * a width of 1920 the layout is scaled down, and so needs less height.
  */
 export function isTvLayout({ television, width, height }: LayoutScreen): boolean {
   return television && width >= 960 && height / Math.min(width / 1920, 1) >= 540

@@ -1,6 +1,6 @@
 /**
  * A crash report. It is built from allowed fields alone, rather than by cutting secrets out of an error: no error
- * texts, no addresses, nothing of the user's. The receiving service has named the fields.
+ * texts, no addresses, nothing of the user's. The receiving service decides how the fields are named.
  */
 export interface CrashEvent {
   event_id: string
@@ -85,7 +85,7 @@ const exception =
   (mechanism: CrashMechanism) =>
   (error: unknown): CrashException => {
     const { name, message, stack = '' } = error instanceof Error ? error : { name: 'Error', message: '' }
-    // The stack begins with the error's text, whose lines may look like calls.
+    // Skips the error's text, with which the stack begins: its lines may look like calls.
     const text = stack.indexOf(message)
     const frames = stackFrames(text < 0 ? stack : stack.slice(text + message.length))
     return {

@@ -7,15 +7,19 @@ import { failureTable, type StreamFailureKind } from './failure_table.ts'
 export type FormatSupport = 'handled' | 'exceedsCapabilities' | 'unsupportedSubtype' | 'unsupportedType' | 'unknown'
 
 /**
- * Why a stream doesn't open, or doesn't play as it should. Made where that is noticed first (in a provider's answer, by
- * ffmpeg or by a player), and unchanged from there to the screen. What follows from each kind is in `failureTable`.
+ * Why a stream doesn't open, or doesn't play as it should. It is made where the failure is noticed first (in a
+ * provider's answer, by ffmpeg or by a player), and reaches the screen unchanged. What follows from each kind is in
+ * `failureTable`.
  */
 export interface StreamFailure {
   readonly kind: StreamFailureKind
   /** The technical reason, in English, for whoever helps the user. Without addresses and logins. */
   readonly message: string
   readonly httpStatus: number | null
-  /** The failure may pass, whatever its kind says: the provider may still be counting our last stream. */
+  /**
+   * Whether the failure may go away by itself, even if its kind says otherwise: the provider may still be counting our
+   * last stream.
+   */
   readonly mayPass: boolean
   /** Whether the network answered after the failure. */
   readonly reachability: 'unknown' | 'reachable' | 'unreachable'

@@ -22,8 +22,8 @@ export function userMessageForError(error: unknown, context: MessageContext): st
 }
 
 /**
- * The sentence where a playlist is being added, or its login tested. It says more, since the user can correct the
- * address or login there.
+ * The sentence for an error while a playlist is added or its login tested. It says more than elsewhere, since the user
+ * can correct the address or login there.
  */
 export function importFailureMessage(error: unknown, context: MessageContext): string {
   const texts = importTexts(context.language)
@@ -33,7 +33,7 @@ export function importFailureMessage(error: unknown, context: MessageContext): s
 /** What an uncaught error means: the user has cancelled something, the failure may pass, or the program is broken. */
 export type FailureKind = 'cancelled' | 'passing' | 'broken'
 
-/** What an uncaught error means, told by its sentence for the user. An error without one is a fault of ours. */
+/** Tells what an uncaught error means, by its sentence for the user. An error without a sentence is a fault of ours. */
 export function failureKind(error: unknown): FailureKind {
   const texts = failureTexts('en')
   const message = knownMessage(error, texts, { language: 'en', connectTimeoutSeconds: 0, receiveTimeoutSeconds: 0 })
@@ -179,7 +179,7 @@ function platformMessage(error: Error, texts: Texts): string | null {
   return null
 }
 
-/** Gives the other languages the types of the first one, as `defineTexts` does. */
+/** Gives the texts of all languages the types of the first language's, as `defineTexts` does. */
 const inAllLanguages = <Texts extends object>(texts: { [Key in keyof Texts]: Record<Language, Texts[Key]> }) => texts
 
 const messages = inAllLanguages({

@@ -58,7 +58,10 @@ function logBox(level: LogLevel, message: string, error: unknown) {
   for (const line of lines) settings.print(redactLogLine(line))
 }
 
-/** The error's text and those of its causes, since our own errors often name only a kind. */
+/**
+ * The texts of the error and of its causes: many of our own errors name only a kind of failure, and the cause tells
+ * more.
+ */
 function errorTexts(error: unknown, before = '', deeper = 5): string[] {
   const lines = `${before}${String(error)}`.split('\n')
   const cause = error instanceof Error && deeper > 0 ? error.cause : undefined

@@ -141,7 +141,7 @@ function redactHeadersAndQuotedKeys(text: string): string {
 }
 
 const address = /(?<![A-Za-z0-9+.-])([0-9+.-]*)([A-Za-z][A-Za-z0-9+.-]*:\/\/[^\s/?#"'<>][^\s"'<>]*)/g
-// A host that is masked already contains a space: "<host 1a2b3c4d>".
+// A masked host contains a space: "<host 1a2b3c4d>".
 const restUpToBlank = String.raw`\S*(?:(?<=<host) \S*)*`
 const addressUpToBlank = new RegExp(String.raw`(?<![A-Za-z0-9+.-])[A-Za-z0-9+.-]+:\/\/(?=\S)${restUpToBlank}`, 'g')
 

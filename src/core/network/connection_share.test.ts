@@ -3,7 +3,7 @@ import { shareConnections, type ConnectionUse } from './connection_share.ts'
 
 type Share = 'plays' | 'waits' | readonly number[]
 
-/** Numbers are the indexes of the open streams that give way, in this order. */
+/** A `share` with numbers lists the open streams that give way, by their indexes and in this order. */
 test.each<[open: ConnectionUse[], wanted: ConnectionUse, limit: number | null, share: Share]>([
   [['picture'], 'recording', 1, [0]],
   [['picture'], 'recording', 2, 'plays'],

@@ -42,5 +42,5 @@ export function shareConnections<T extends { readonly use: ConnectionUse }>(
   return { waits: false, givesWay }
 }
 
-/** The limit, or null if there is none: then providers write 0 or -1. */
+/** The limit, or null if the account has none, which providers write as 0 or -1. */
 export const knownLimit = (limit: number | null): number | null => (limit !== null && limit >= 1 ? limit : null)

@@ -1,6 +1,9 @@
 import { hasControls, mayOpen } from './allowed_addresses.ts'
 
-/** An HLS playlist, of a stream's variants or of its segments. Addresses are absolute, or empty where there is none. */
+/**
+ * An HLS playlist, which lists either a stream's variants or its segments. Addresses are absolute, or empty if the
+ * playlist names none that may be opened.
+ */
 export interface HlsList {
   /** The playlist's own address. The names in it may be relative to this. */
   readonly address: string
@@ -110,7 +113,7 @@ export function webAddress(named: string, base: string): string {
   return url && mayOpen('host', url.href) ? url.href : ''
 }
 
-/** Tags that hold for one variant or segment only. All others stay in force. */
+/** Tags that hold for one variant or segment only. Other tags stay in force for all that follow. */
 const tagsOfOne = ['#EXT-X-STREAM-INF', '#EXTINF', '#EXT-X-BYTERANGE', '#EXT-X-DISCONTINUITY']
 
 function variantOf(address: string, value: string | undefined): HlsVariant {

@@ -44,14 +44,16 @@ export function withRetries(
   }
 }
 
-/** Whether another try may help. It can't after a refused certificate, a cancelled request or an unusable address. */
+/**
+ * Whether another try may help. It can't help after a refused certificate, a cancelled request or an unusable address.
+ */
 export function isRetryable(error: unknown): error is HttpFailure {
   return error instanceof HttpFailure && [...unreached, 'receiveTimeout'].includes(error.kind)
 }
 
 /**
- * If a request reaches nobody, sends it again to the address that DNS over HTTPS finds. Some networks hide providers'
- * hosts from the system's look-up, or give a wrong address.
+ * If a request reaches no server, sends it again to the address that DNS over HTTPS finds. Some networks hide
+ * providers' hosts from the system's look-up, or give a wrong address.
  */
 export function withDohFallback(client: HttpClient, resolve: (host: string) => Promise<string[]>): HttpClient {
   return async (request) => {
@@ -71,7 +73,7 @@ export function withDohFallback(client: HttpClient, resolve: (host: string) => P
       // The path is left out, since it may hold the login.
       AppLogger.info(`DoH-fallback: retrying ${url.hostname} → ${found} (${request.method ?? 'GET'})`)
       try {
-        // The answer keeps the address with the host's name, so that links in it are resolved against that.
+        // Keeps the address with the host's name, from which relative links in the answer start.
         return { ...(await client({ ...request, url: address, headers })), url: request.url }
       } catch (second) {
         if (request.signal?.aborted) throw second

@@ -83,7 +83,7 @@ export class NetworkHealthMonitor implements NetworkHealthService {
     this.#listeners.delete(changed)
   }
 
-  /** All who ask at the same time share one probe. */
+  /** Callers that ask at the same time share one probe. */
   probeOnce(): Promise<boolean> {
     this.#probing ??= this.#probe().finally(() => (this.#probing = null))
     return this.#probing
@@ -143,8 +143,8 @@ export interface NetworkHealthService {
   /** Probes the network now: true if it answers. */
   probeOnce(): Promise<boolean>
   /**
-   * Stops the probes while nobody looks at the program, until the signal aborts or the caller is gone. Then an offline
-   * network is probed at once.
+   * Stops the probes while nobody looks at the program, until the signal aborts or the caller is gone. Afterwards, an
+   * offline network is probed at once.
    */
   suspendProbes(signal: AbortSignal): Promise<void>
 }

@@ -2,7 +2,10 @@ import { hasControls, mayOpen } from './allowed_addresses.ts'
 import { HttpFailure, type HttpClient, type HttpRequest, type HttpResponse } from './http.ts'
 import { isSameHost, withoutLogin } from './request_headers.ts'
 
-/** Follows redirects. Each is a request of its own, so `client` treats every host on the way like the first one. */
+/**
+ * Follows redirects. Each redirect becomes a request of its own, so that `client` treats every host on the way like the
+ * first one.
+ */
 export function withRedirects(client: HttpClient): HttpClient {
   return async (request) => {
     const { url, maxRedirects = 5 } = request

@@ -38,7 +38,10 @@ export async function* textOf(response: HttpResponse, maxBytes: number): AsyncGe
   yield text.readEnd()
 }
 
-/** The answer's bytes as they arrive. Throws if there are too many: at once if the answer declares its length. */
+/**
+ * The answer's bytes as they arrive. Throws if there are more than `maxBytes`: at once if the answer declares its
+ * length.
+ */
 async function* chunksOf({ headers, body }: HttpResponse, maxBytes: number): AsyncGenerator<Uint8Array> {
   if (Number(headers['content-length']) > maxBytes) {
     await body.cancel()

@@ -14,5 +14,8 @@ export function withScheme(address: string): string {
   return text === '' || /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`
 }
 
-/** The server in an address that no form of ours has checked. A text without a server stays as it is. */
+/**
+ * The server in an address from the database or the web portal, which may never have been checked. A text without a
+ * server stays as it is.
+ */
 export const storedServer = (address: string) => serverOf(withScheme(address)) ?? address

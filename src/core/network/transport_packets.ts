@@ -6,7 +6,7 @@ export const syncByte = 0x47
 const distances = [packetBytes, packetBytes + 4]
 /** How many bytes `findPackets` needs: three packets in a row are no accident. */
 export const bytesToFindPackets = 2 * distances[1]! + 1
-/** How far into a transport stream its first packet may be. Some begin with the rest of something else. */
+/** How far into a transport stream its first packet may be. Some streams begin with the rest of other data. */
 export const mostBytesBeforePackets = 256 * 1024
 
 /** Where packets begin, and how far apart they are. Null if there are none, or too few bytes to tell. */

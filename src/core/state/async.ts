@@ -41,8 +41,8 @@ export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U
 }
 
 /**
- * Adds the value that a provider had before to "loading" or a failure: `withLast(loading, ref.current())`. A last value
- * in `state` itself is dropped, since `state` may come from another source.
+ * Adds a provider's earlier value to "loading" or to a failure: `withLast(loading, ref.current())`. A last value in
+ * `state` itself is dropped, since `state` may come from another source.
  */
 export function withLast<T>(state: Loading<unknown> | Failed<unknown>, before?: Async<T>): Async<T> {
   const last = before?.status === 'data' ? before : before?.last
@@ -50,7 +50,7 @@ export function withLast<T>(state: Loading<unknown> | Failed<unknown>, before?: 
   return last ? { status: 'loading', last } : loading
 }
 
-/** All values together once each is there. Until then, the first state that has none. */
+/** All values together, once every state has one. Until then, the first state without a value. */
 export function allData<const T extends readonly Async<unknown>[]>(states: T): Async<ValuesOf<T>> {
   const missing = states.find((state) => state.status !== 'data')
   if (missing) return withLast(missing as Loading<unknown> | Failed<unknown>)

@@ -32,8 +32,8 @@ export interface Ref<T = unknown> {
   /** Runs before the provider is made again, and when it is dropped. */
   onDispose(action: () => void): void
   /**
-   * Resolves at once if the value is in use, or was some seconds ago, else with its next use. Sources wait for it
-   * before they load anew, so that a covered page costs nothing and keeps what it showed.
+   * Waits until the value is used: not at all if it is in use or was some seconds ago, else until its next use. Sources
+   * wait for this before they load anew, so that a covered page costs nothing and keeps what it showed.
    */
   used(): Promise<void>
 }
@@ -310,7 +310,10 @@ export class Container {
     }
   }
 
-  /** Brings watched values up to date and calls their listeners. What these write is told in the next round. */
+  /**
+   * Brings watched values up to date and calls their listeners. Changes that the listeners make are told in the next
+   * round.
+   */
   #tell() {
     while (this.#changed.size > 0) {
       const changed = [...this.#changed]

@@ -41,7 +41,7 @@ export function rested<T>(ref: Ref<T>, value: T, restMs: number): T {
   return before
 }
 
-/** The wait before a worker that died is followed again. By then it has been restarted. */
+/** How long to wait before a worker that died is followed again. By then it has been restarted. */
 const restartMs = 1500
 
 /** Follows a worker until the provider is made again or dropped. If the worker dies, its successor is followed. */

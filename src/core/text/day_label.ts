@@ -12,7 +12,7 @@ export function formatDayLabel(day: Date, language: Language, now: Date, compact
 /** "Today, 20:15", from a day's name and a time of day. */
 export const joinDayAndTime = (day: string, time: string, language: Language) => `${day}${texts(language).comma}${time}`
 
-/** A date's weekday, day and month in this order, as far as `wanted` names them. */
+/** A date's weekday, day and month, always in this order. `wanted` tells which of them to show, and how. */
 export function formatDate(date: Date, language: Language, wanted: Intl.DateTimeFormatOptions): string {
   const parts = formatOf(language, wanted).formatToParts(dayOf(date) * dayMs)
   const valueOf = (type: string) => parts.find((part) => part.type === type)?.value

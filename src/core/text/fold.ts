@@ -4,7 +4,7 @@
  * change here needs a migration that folds them again.
  */
 export function foldForSearch(text: string): string {
-  // A short cut for plain names: most names are, and imports fold hundreds of thousands.
+  // A short cut for plain names, since imports fold hundreds of thousands of them.
   if (!/[^ -_a-~]/.test(text)) return text.toLowerCase()
   const folded = text
     .replace(/[À-žآ-ئةىٱکی‘’ʼ´`]/g, (letter) => baseLetters.get(letter) ?? letter)

@@ -71,7 +71,7 @@ export function trimSeparators(text: string): string {
   return rest.slice(0, endOfTitle(rest, rest.length))
 }
 
-/** The end of the title in the text before `end`, without the separators behind it. */
+/** Finds where the title ends in the text before `end`. Separators behind it are left out, unless they frame a tag. */
 function endOfTitle(text: string, end: number): number {
   const behind = endBefore(blank, text, end)
   return text[behind - 1] === '|' && framedEnd.test(text.slice(0, behind)) ? behind : endBefore(separator, text, end)
@@ -125,7 +125,7 @@ for (const [kind, characters] of [
   for (let i = 0; i < characters.length; i++) kinds[characters.charCodeAt(i)]! |= kind
 }
 
-/** The end of the text without the characters of this kind at its end. */
+/** Goes back from `end` past all characters of this kind, and returns the place behind the last other character. */
 function endBefore(kind: number, text: string, end = text.length): number {
   while (end > 0 && kinds[text.charCodeAt(end - 1)]! & kind) end--
   return end
