@@ -202,13 +202,16 @@ export type MediaEvent =
   | {
       type: 'source'
       form: MediaForm
-      /** Null for live streams, and where the player finds out by itself. */
+      /** Null for live streams, and where the player finds out the duration by itself. */
       durationSeconds: number | null
-      /** How far jumps can lead in a film that the provider sends from its beginning only. Undefined for all others. */
+      /**
+       * How far jumps can lead in a film that the provider sends from its beginning only. Undefined for all other
+       * streams.
+       */
       reachableSeconds?: number
       /** How much of a stream without a length was left out at its beginning, because the user has seen it. */
       leftOutSeconds?: number
-      /** The tracks that play. */
+      /** The ids of the tracks that play. */
       audio: string | null
       subtitle: string | null
     }

@@ -201,7 +201,7 @@ function failureOf(error: unknown, { url }: HttpRequest): HttpFailure {
   if (code === 'ETIMEDOUT') return new HttpFailure('connectTimeout', message, error)
   if (/CERT|SELF_SIGNED|UNABLE_TO_/.test(code)) return new HttpFailure('badCertificate', message, error)
   if (/^(?:EPROTO$|ERR_SSL_|ERR_TLS_)/.test(code)) return new HttpFailure('tlsError', message, error)
-  // A malformed answer (`HPE_…`) counts as a broken connection: the next one may work.
+  // A malformed answer (`HPE_…`) counts as a broken connection: the next request may work.
   if (/^(?:E[A-Z]+$|HPE_)/.test(code)) return new HttpFailure('connectionError', message, error)
   return new HttpFailure('unknown', message, error)
 }

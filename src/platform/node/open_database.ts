@@ -45,7 +45,7 @@ function openOnce(path: string, use: 'write' | 'read'): Promise<SqliteConnection
     const connection = new SqliteConnection(path, () => markDamaged(path))
     try {
       connection.exec('PRAGMA busy_timeout = 5000;')
-      // This lets a new file give room back to the disk, a little at a time.
+      // Lets a new database file give room back to the disk, a little at a time.
       connection.exec('PRAGMA auto_vacuum = INCREMENTAL;')
       connection.exec('PRAGMA journal_mode = WAL;')
       connection.exec('PRAGMA synchronous = NORMAL;')
@@ -76,7 +76,10 @@ function markDamaged(path: string) {
   }
 }
 
-/** Running openings by file. In one thread they follow one another, since a thread must not wait for its own lock. */
+/**
+ * The openings of databases that are under way, by file. Within a thread they follow one another, since a thread must
+ * not wait for its own lock.
+ */
 const openings = new Map<string, Promise<unknown>>()
 
 async function underOpenLease<T>(databasePath: string, action: () => T): Promise<T> {

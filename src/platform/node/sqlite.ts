@@ -52,7 +52,10 @@ export class SqliteConnection implements Connection {
     this.database.function('fold_for_search', { deterministic: true }, (text) => foldForSearch(String(text ?? '')))
   }
 
-  /** Starts to note what statements read and write. Call it after the schema is made, which it would slow down. */
+  /**
+   * Starts to note what statements read and write. Call it only after the schema is made, since it would slow that
+   * down.
+   */
   noteTables() {
     this.#prepared.clear()
     this.database.setAuthorizer((action, table, column) => {

@@ -28,7 +28,7 @@ export type LossReason = 'gone' | 'takenOver' | 'ended'
  */
 export async function connectToHost(lost: (reason: LossReason) => void = () => {}): Promise<HostConnection> {
   const socket = new WebSocket(`ws://${location.host}/socket`)
-  // This listener comes first, so that the reason is known by the time that calls fail.
+  // This listener comes first, so that the reason is known before open calls fail.
   socket.addEventListener('close', ({ code }) => lost(lossReasons[code] ?? 'gone'))
   await new Promise((resolve, reject) => {
     socket.addEventListener('open', resolve)

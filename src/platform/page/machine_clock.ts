@@ -4,8 +4,8 @@ import type { Remote } from '../calls/peer.ts'
 import type { DeviceService } from '../contracts.ts'
 
 /**
- * Gives the page a clock that nobody sets. The browser's own stands still while the machine sleeps. So it is corrected
- * after each leap of the system's clock, which may mean that the machine has slept.
+ * Gives the page a clock that nobody sets. The browser's own clock stands still while the machine sleeps, so it is
+ * corrected after each leap of the system's clock, which may mean that the machine has slept.
  */
 export async function followMachineClock(device: Pick<Remote<DeviceService>, 'uptimeMs'>) {
   let aheadMs = 0
