@@ -41,7 +41,7 @@ export class PinEntry {
     return () => this.#listeners.delete(changed)
   }
 
-  /** To be called when the pad is shown. Returns a function to be called when it goes. */
+  /** Call this when the pad is shown, and the function that it returns when the pad goes. */
   start(): () => void {
     this.#isShown = true
     this.#followLockout()
@@ -73,7 +73,7 @@ export class PinEntry {
     const { verify, attempts } = this.#question
     if (!verify) return this.#accept(digits)
     this.#publish({ isChecking: true })
-    // The try counts before its answer is known, so that nobody gets it back by ending the program.
+    // Counts the try while the PIN is still being checked, so that ending the program doesn't undo a wrong try.
     const [isPin, hasCounted = true] = await Promise.all([verify(digits), attempts?.countFailure()])
     const isRight = isPin && hasCounted
     if (isRight) attempts?.forget().catch(reportError)
