@@ -74,7 +74,8 @@ export class CategoryDao {
 
   /**
    * Hides the new category that continues a hidden one. `contents` are the ids of the rows that stood in the hidden
-   * one: most of those that are left must be in the new category, and make up most of it. New ids are above `newestId`.
+   * one: most of those that still exist must be in the new category, and make up most of it. A category is new if its
+   * id is above `newestId`.
    */
   hideSuccessor(kind: CategoryKind, contents: readonly number[], newestId: number) {
     const places = `SELECT category_id, count(*) FROM ${contentTables[kind]}`

@@ -55,7 +55,10 @@ export function hiddenOrAdultCategoryIds(
   return adultCategoryIds(pattern, categories, isLockOn, isUnlocked).union(new Set(ids(hidden)))
 }
 
-/** Hidden and adult categories, even while the adult lock is off. Only those without a name need the lock to be on. */
+/**
+ * The ids of hidden and adult categories, even while the adult lock is off. Categories without a name are among them
+ * only while it is on.
+ */
 export function excludedCategoryIds(pattern: NamePattern, categories: Categories, isLockOn = false) {
   return new Set(
     ids(categories.filter(({ name, isHidden }) => isHidden || (name.trim() ? matches(pattern, name) : isLockOn))),

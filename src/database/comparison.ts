@@ -30,7 +30,7 @@ export class Comparison {
   readonly #entries: readonly unknown[]
   /** The columns that a new list doesn't change: the id, the marks, and with `keepsOrder` the `sortOrder`. */
   readonly #kept: ReadonlySet<string>
-  /** All other columns. */
+  /** The columns that a new list decides. */
   readonly #told: readonly string[]
   /** The columns that are read of every row. Marks aren't among them, since a new list doesn't change them. */
   readonly #compared: Table['columns']
@@ -197,11 +197,12 @@ export class Comparison {
   }
 
   /**
-   * Decides where rows stand. A new row gets the `sortOrder` of the entry before it: of rows with the same one, those
-   * with higher ids come later. If that doesn't lead to the provider's order, all rows get new places.
+   * Decides where rows stand. A new row gets the `sortOrder` of the entry before it, and stands behind that, since rows
+   * with the same `sortOrder` stand in the order of their ids. If this doesn't lead to the provider's order, all rows
+   * get new places.
    *
-   * In the user's order, channels that had been missing get their places back, and a new one rather stands behind
-   * another variant of the same channel.
+   * In the user's order, channels that had been missing get their places back. A new channel stands behind another
+   * variant of it ("Sport HD" and "Sport SD"), if there is one.
    */
   #placeRows() {
     const isArranged = this.replacement.keepsOrder === 'users'

@@ -20,6 +20,6 @@ export interface Connection {
   /** Runs the action inside a transaction, or directly when one is already open. */
   transaction<T>(action: () => T): T
   readonly inTransaction: boolean
-  /** The cache for large writes. When a write ends, the disk needs room for all that is still in the cache. */
+  /** The size of the cache for large writes: smaller on a full disk, to which the whole cache is written in the end. */
   readonly largeCacheBytes: number
 }

@@ -43,8 +43,8 @@ export function countOnce(db: Connection, table: 'movies' | 'series', playlistId
 }
 
 /**
- * Returns the `copyNumber` of each entry in a new list. `identityAt` makes one text of an entry's name and number. For
- * all entries that would take a tenth of a refresh, so it is called only for those whose hash comes more than once.
+ * Returns the `copyNumber` of each entry in a new list. `identityAt` makes one text of an entry's name and number. Such
+ * texts for all entries would take a tenth of a refresh, so only entries whose hash comes more than once get them.
  */
 export function numberCopies(
   entries: readonly { readonly stream?: string | null }[],
@@ -72,7 +72,7 @@ function hashOf(text: string): number {
   return hash & (hashCount - 1)
 }
 
-/** The column that differs between titles of one name, but not between copies. In other tables it is the id. */
+/** The column that differs between titles of one name, but not between copies. For episodes and categories, the id. */
 export const numberColumnOf = (table: string) => (isHearted(table) ? identities[table][1] : 'id')
 
 /** SQL for `id IN (…)` that selects the row with this id and its copies. */
@@ -103,7 +103,7 @@ export function shareHearts(db: Connection, table: string, playlistId: number) {
   )
 }
 
-/** Sets `isAmongAdults` in rows outside these adult categories that have a copy in one of them. All others lose it. */
+/** Sets `isAmongAdults` in rows outside these adult categories that have a copy in one, and clears it in all others. */
 export function noteCopiesIn(
   db: Connection,
   table: 'movies' | 'series',
@@ -156,7 +156,7 @@ export function leaveToCopies(db: Connection, table: string, used: readonly numb
     }
   }
   if (table === 'series') {
-    // The copy has no episodes yet if its page was never opened.
+    // Moves the episodes that the copy lacks: all of them if the copy's page was never opened.
     db.runMany(
       `UPDATE episodes SET series_id = ?2 WHERE series_id = ?1 AND NOT EXISTS (
          SELECT 1 FROM episodes copy WHERE copy.series_id = ?2 AND copy.season_number = episodes.season_number

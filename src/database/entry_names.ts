@@ -8,10 +8,11 @@ const commonShare = 0.8
 /** The fewest names in which common words count as the provider's addition. */
 const fewestInCommon = 2
 /**
- * How many old names without an entry must share words before the provider counts as having taken these away. Fewer may
- * just have left the list. In a short list, this share of its length is enough.
+ * How many old rows without an entry it takes to find words that the provider has taken away from all names. Fewer rows
+ * with words in common may just have left the list.
  */
 const fewestDropped = 20
+/** In a short list, this share of its length is enough instead of `fewestDropped`. */
 const fewestDroppedShare = 0.5
 /** How many names, from all over a list, are examined for common words. */
 const sampleSize = 300
@@ -23,8 +24,8 @@ export interface Named {
 }
 
 /**
- * Compares old and new names without the words that the provider has put before or behind all of them since, or has
- * taken away there. If all got "FR: ", then "FR: UK: News" was "UK: News", and is another channel than "FR: News".
+ * Makes old and new names comparable when the provider has put the same words before or behind all names, or has taken
+ * such words away. If he has put "FR: " before all names, "FR: UK: News" is the old "UK: News".
  */
 export class Naming {
   readonly #added: string = ''

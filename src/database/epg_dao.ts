@@ -51,7 +51,7 @@ export class EpgSourceDao {
 
   deleteSource(id: number) {
     this.#outdateGuide(id)
-    // The playlist may name the same address as its own guide, and would go on fetching it.
+    // Also clears the address that came with the playlist if it is this source's, or it would still be fetched.
     this.#db.run(
       'UPDATE playlists SET epg_url = NULL WHERE (id, trim(epg_url)) IN (SELECT playlist_id, url FROM epg_sources WHERE id = ?)',
       [id],
@@ -59,7 +59,7 @@ export class EpgSourceDao {
     this.#db.run('DELETE FROM epg_sources WHERE id = ?', [id])
   }
 
-  /** Has the source's programmes deleted by the next guide refresh, even if that brings nothing new. */
+  /** Makes the next guide refresh delete the source's programmes, even if the guide brings nothing new. */
   #outdateGuide(id: number) {
     const ofSource = 'id = (SELECT playlist_id FROM epg_sources WHERE id = ?)'
     this.#db.run(`UPDATE playlists SET is_epg_outdated = 1 WHERE ${ofSource}`, [id])
@@ -93,7 +93,7 @@ export class EpgChannelDao {
     this.#db = db
   }
 
-  /** The ids of the guide channels that channels of the playlist use. Nobody would see the programmes of others. */
+  /** The ids of the guide channels that the playlist's channels use. Nobody sees programmes of other guide channels. */
   selectWantedIds(playlistId: number): string[] {
     const ids = this.#db.values('SELECT DISTINCT provider_stream_id FROM channels WHERE playlist_id = ?', [playlistId])
     return ids.flat() as string[]
@@ -206,7 +206,7 @@ export class EpgProgrammeDao {
     return times.map(([id, start, stop]) => ({ id, start, stop }))
   }
 
-  /** Copies programmes to a guide channel of another revision. They may end earlier there. */
+  /** Copies programmes to a guide channel of another revision. Each copy ends at the given `stop`. */
   copyProgrammes(programmes: readonly { id: number; stop: number }[], epgChannelId: number, revision: number) {
     this.#db.run(
       `INSERT INTO epg_programs (playlist_id, epg_channel_id, provider_channel_id, start, stop, title, sub_title,
@@ -287,8 +287,8 @@ export class EpgProgrammeDao {
   }
 
   /**
-   * When the guide's first programme starts and its last one ends, in seconds. The end is that of programmes that start
-   * within a day of the last start, since a single wrong date could stretch the guide by weeks.
+   * When the guide's first programme starts and its last one ends, in seconds. Programmes that start more than a day
+   * before the last one don't count for the end: if one of them had a wrong end, it could stretch the guide by weeks.
    */
   findGuideSpan(playlistId: number): { start: number; end: number } | null {
     const edge = (order: 'ASC' | 'DESC') =>

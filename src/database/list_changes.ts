@@ -1,11 +1,11 @@
 /**
- * What the entries whose old rows are known already tell about the others: between which neighbours these stand, and
- * how the provider has moved the numbers of his streams.
+ * Helps to find the old rows of entries in a provider's new list. It learns from the known entries, whose old rows are
+ * found already: which entries are neighbours, and how the provider has moved the numbers of his streams.
  */
 
-/** How many known entries on either side of an entry are asked how its number has moved. */
+/** How many known entries on either side of an entry are used to work out how far its number has moved. */
 const mostAround = 8
-/** The share of these known entries whose numbers must have moved by the same amount. */
+/** The share of known entries around an entry whose numbers must have moved equally far, or they tell nothing. */
 const agreeingShare = 0.8
 /** The share of known entries that must follow one another as before. With fewer, the list counts as arranged anew. */
 const orderedShare = 0.65
@@ -19,7 +19,10 @@ interface Placed {
 }
 type Pair = readonly [old: Placed, entry: Placed]
 
-/** Tells between which known rows an old row stood or an entry stands. If both are the same, they may be a pair. */
+/**
+ * Tells between which two known rows an old row stood, or a new entry stands. An old row and an entry between the same
+ * two rows may belong together.
+ */
 export class Neighbours {
   readonly #oldOf: Int32Array
   readonly #userOrders: readonly number[]
@@ -36,7 +39,7 @@ export class Neighbours {
     this.#oldOf = oldOf
   }
 
-  /** To be called when more entries are known than before. */
+  /** Forgets what was worked out from the known entries. To be called when there are more of them. */
   lookAgain() {
     this.#places = null
   }
@@ -87,7 +90,7 @@ function countAscending(numbers: readonly number[]): number {
 const between = (orders: readonly number[], next: number) =>
   next > 0 && next < orders.length ? `${orders[next - 1]} ${orders[next]}` : null
 
-/** Knows how a provider has moved the numbers of his streams. An entry's number may have been that of another one. */
+/** Knows how a provider has moved the numbers of his streams, and finds the number that an entry had before. */
 export class StreamNumbers {
   readonly #stayUnlessKnown: boolean
   /** By how much the numbers of known entries have moved, by the entries' indexes. NaN if they aren't plain numbers. */
@@ -95,8 +98,8 @@ export class StreamNumbers {
   #places: readonly number[]
 
   /**
-   * `unmoved` are the sorted indexes of entries that surely have their old numbers. `stayUnlessKnown` tells that
-   * numbers count as unmoved as long as no such entry is known.
+   * `unmoved` are the sorted indexes of entries that surely have their old numbers. With `stayUnlessKnown`, all numbers
+   * count as unmoved as long as there is no known entry to learn from.
    */
   constructor(unmoved: readonly number[], stayUnlessKnown: boolean) {
     this.#stayUnlessKnown = stayUnlessKnown

@@ -6,7 +6,10 @@ import { Rows, recordDecoder, type ColumnHeads } from './table.ts'
  * same objects.
  */
 export type ListMessage =
-  /** `value` is a result that is no list. `heads` come first, once, and `steps` then lead to each new list. */
+  /**
+   * `value` is a result that is no list. For a list, its columns (`heads`) are sent once, and then for each change the
+   * `steps` that make the new list. `done` marks the last steps of a change.
+   */
   { value: unknown } | { heads: ColumnHeads } | { steps: ListStep[]; done: boolean }
 /** Copies the old rows from index `from` up to, but not including, `to`, or adds a new row with these values. */
 export type ListStep = { copy: [from: number, to: number] } | { row: readonly unknown[] }

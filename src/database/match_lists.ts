@@ -5,7 +5,7 @@ import { Neighbours, StreamNumbers } from './list_changes.ts'
 
 /** The share of old rows that must be unchanged before the number alone can tell which old row an entry has. */
 const steadyShare = 0.5
-/** How many numbers may seem to belong to another title, for each that surely belongs to the same one as before. */
+/** How many numbers may seem to have gone to another title, as a share of those that surely haven't. */
 const mostDoubtful = 0.1
 /**
  * How many names may share a picture or number, as those of a film in several languages and qualities do. If more names
@@ -276,8 +276,8 @@ class Search {
 
   /**
    * Pairs old rows and entries with the same number in the same category. If most of the list has changed, the provider
-   * may have numbered all streams anew. Then a category's numbers count only if all old ones are still there, and few
-   * new ones.
+   * may have numbered all streams anew. Then a category's numbers count only if it still has all the old ones, and no
+   * more new ones than old ones.
    */
   pairStreams() {
     const isSteady = this.#unchangedCount >= this.#oldCount * steadyShare
@@ -316,7 +316,8 @@ class Search {
       if (!isAlone || form === 'cut') others.push({ olds, entries })
     }
     const telling = (pairs: readonly Pair[]) => (form === 'whole' ? pairs : withSameWords(pairs))
-    // If most numbers have stayed, pairs with the same name and number come first: other entries may have an old name.
+    // If most numbers have stayed, pairs with the same name and number come first. The name alone proves less, since
+    // the provider may have given it to another entry.
     const stayed = alone.filter(([old, entry]) => old.stream === entry.stream)
     const isSteady = this.#unchangedCount + stayed.length >= this.#oldCount * steadyShare
     for (const some of isSteady ? [stayed, alone] : [alone]) {
@@ -459,8 +460,8 @@ class Search {
 const isOpen = ({ isKnown }: Candidate) => !isKnown
 
 /**
- * Selects the pairs that may tell how numbers have moved, among pairs whose names agree only after a cut: "FR: News"
- * isn't "UK: News". Returns none instead of a single pair, which would only confirm itself.
+ * Selects the pairs from which to learn how numbers have moved. They were found by names without countries, so all
+ * their words are compared: "FR: News" isn't "UK: News". A single pair isn't enough, since no other confirms it.
  */
 function withSameWords(pairs: readonly Pair[]): readonly Pair[] {
   const same = pairs.filter(([old, entry]) => haveSameWords(old, entry))

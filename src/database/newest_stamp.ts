@@ -29,8 +29,8 @@ export function lowerStamps(db: Connection, now: Date) {
 export const stampNow = (db: Connection) => new Date(Math.max(Date.now(), newestStamp(db).getTime()))
 
 /**
- * The time to store for something that is used now. It is later than the newest time of all others, which `newestOther`
- * selects and which may be in the future, if the clock was ahead.
+ * The time to store for a playlist, channel or title that is used now, so that it comes first among those last used. If
+ * the clock was ahead, the newest time of the others, which `newestOther` selects, may be in the future.
  */
 export function stampLast(db: Connection, newestOther: string, values: readonly unknown[]): Date {
   const [row] = db.values(newestOther, values)

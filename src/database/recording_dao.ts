@@ -123,7 +123,10 @@ export class RecordingDao {
     )
   }
 
-  /** Makes a running recording a planned one again. Its file stays, in case it didn't begin too early after all. */
+  /**
+   * Makes a running recording a planned one again, since it seems to have begun too early. Its file stays, in case that
+   * only seems so because the clock is wrong.
+   */
   postpone(id: number): boolean {
     return this.#change('started_at = NULL, status = ?', ['pending'], { id, status: 'running' })
   }
@@ -232,7 +235,7 @@ export class RecordingDao {
     insertRow(this.#db, recordingFileDeletions, { relativePath }, 'INSERT OR IGNORE')
   }
 
-  /** Lists the next files to delete. Those that couldn't be deleted before come last, to hold up no others. */
+  /** Lists the next files to delete. Files that couldn't be deleted before come last, and hold up no others. */
   nextFileDeletions(): Rows<RecordingFileDeletionRow> {
     return this.#db.select(
       recordingFileDeletions.columns,

@@ -49,7 +49,7 @@ export type WatchProgress = WatchProgressRow & { kind: WatchProgressKind }
 export type WatchProgressKey = Pick<WatchProgress, 'playlistId' | 'kind' | 'contentId' | 'providerId'>
 export type Recording = RecordingRow & { status: RecordingStatus }
 
-// In these tables no texts need to be checked, so the row itself is the record.
+// Rows of channels, films, series and episodes have no texts that must be checked, so they serve as records themselves.
 export type Channel = Omit<ChannelRow, 'nameFolded'>
 export type Movie = Omit<MovieRow, 'nameFolded'>
 export type Series = Omit<SeriesRow, 'nameFolded'>

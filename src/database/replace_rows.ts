@@ -39,7 +39,7 @@ export async function replaceRows<T extends Table, Entry>(
   })
 }
 
-/** How many times as long it takes to write a row into existing indexes as to include it when they are made anew. */
+/** Writing a row into existing indexes takes this many times as long as including it when the indexes are made anew. */
 const rebuildGain = 2
 
 async function writeDifferences(db: Connection, comparison: Comparison) {

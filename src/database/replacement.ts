@@ -9,8 +9,9 @@ export interface Replacement<T extends Table, Entry> {
   /** Makes the row of an entry, anew whenever it is needed: a list of all rows would take much memory. */
   rowOf: (entry: Entry, index: number) => Omit<NewRow<T>, 'playlistId' | 'kind'>
   traitsOf: (row: Partial<RowOf<T>>) => Traits
-  /** This rule and the next one are explained in `ListRules`. */
+  /** Whether an entry with the old number and quite another name is the same one, as in `ListRules`. */
   outlivesName?: boolean
+  /** Whether names are only places in a category, as in `ListRules`. */
   areNamesPlaces?: boolean
   /** The column of the names. If the table has folded names for search, they are made from it. */
   nameColumn?: 'name' | 'title'

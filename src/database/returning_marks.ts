@@ -18,7 +18,7 @@ export class ReturningMarks {
     for (const [value, id] of db.values(used, [scope.playlistId])) if (!gone.has(id as number)) this.#taken.add(value)
   }
 
-  /** Returns the marks for a row: those that it has at `present`, and else those of its old rows, the latest first. */
+  /** Returns the marks for a row: those that it has at present, or else those of its old rows, the latest first. */
   merge(present: Row, before: readonly Row[]): Row {
     const marks = this.#keys.map((key) => {
       if (isSet(present[key])) return [key, present[key]]

@@ -107,7 +107,7 @@ export class EpisodeDao {
     )
   }
 
-  /** Renews the addresses of the playlist's episodes that don't begin like this, as with an old login. */
+  /** Renews the addresses of the playlist's episodes that don't start with `beginning`, as they hold an old login. */
   renewAddresses(playlistId: number, beginning: string, addressOf: (episodeId: string, extension: string) => string) {
     const old = this.#db.values(
       `SELECT provider_episode_id, container_extension, id FROM episodes

@@ -19,7 +19,7 @@ export const setAsideMs = 90 * 24 * 60 * 60 * 1000
 
 export interface SetAsideRow {
   row: Row
-  /** The highest id when the row was deleted. Rows with higher ids came later, so one of them may be its successor. */
+  /** The table's highest id when the row was deleted. Rows with higher ids are newer, so one may be its successor. */
   newestId: number
   /** Whether there were other titles or channels of the same name when the row was deleted. */
   hadNamesakes: boolean
@@ -49,7 +49,7 @@ export function setAside(db: Connection, table: Table, ids: readonly number[], c
   )
 }
 
-/** Lists the kept rows of a table that belong to the scope, the last to go first. */
+/** Lists the kept rows of a table that belong to the scope. The row that was deleted last comes first. */
 export function listSetAside(db: Connection, table: Table, scope: Row): SetAsideRow[] {
   const shape = pick(setAsideRows, 'fields', 'newestId', 'hadNamesakes', 'isRenumbered', 'since')
   const where = 'FROM set_aside_rows WHERE table_name = ? AND playlist_id = ? ORDER BY since DESC, row_id'
@@ -94,8 +94,8 @@ export function setEpisodesAside(db: Connection, seriesIds: readonly number[]) {
 }
 
 /**
- * Gives series that had been missing their kept episodes back. `series` has the old id of each, and the id of the row
- * that stands for it now.
+ * Restores the kept episodes of series that are in the provider's list again. `series` leads from each series' old id
+ * to the id of the row that stands for it now.
  */
 export function returnEpisodes(db: Connection, playlistId: number, series: ReadonlyMap<number, number>) {
   if (series.size === 0) return

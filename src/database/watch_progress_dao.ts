@@ -65,8 +65,8 @@ export class WatchProgressDao {
       [progress.contentId, playlistId, kind, progress.providerId],
     ) as [number, string | null][]
     this.deleteProgress(playlistId, kind, contentId)
-    // Positions of other titles lose this number, since REPLACE below would delete them for it. Such a title has
-    // another name, or had the number before.
+    // Another title may have the same number, or had it earlier. Its position loses the number here, as REPLACE below
+    // would delete a position with this number.
     this.#db.run(
       `UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = ? AND provider_id = ?
          AND content_id IN (SELECT id FROM ${table})`,
@@ -149,7 +149,7 @@ export class WatchProgressDao {
        WHERE w.playlist_id = ? AND w.kind = ? AND w.provider_id IS NOT c.${column} ORDER BY w.last_watched_at`,
       [playlistId, kind],
     )
-    // No two positions may have the same id. So other titles, which have new ids by now, lose these ids first.
+    // No two positions may have the same provider's id. So a position that still has one of the new ids loses it first.
     this.#db.runMany(
       'UPDATE watch_progress SET provider_id = NULL WHERE playlist_id = ? AND kind = ? AND provider_id = ?',
       renumbered.map(([providerId]) => [playlistId, kind, providerId]),
