@@ -30,7 +30,7 @@ import { whileWanted } from './while_wanted.ts'
 interface Submission {
   playlistId: number | null
   cancelRequested: boolean
-  /** Ends the loading. Set for an import that an earlier start has begun: "Cancel" leaves its playlist as it is. */
+  /** Set only for a resumed import. "Cancel" then ends the loading by this, and the playlist stays. */
   ending?: AbortController
 }
 
@@ -145,7 +145,7 @@ export class AddPlaylistController {
     if (this.#newest === submission) this.#show({ ...this.#shown, result })
   }
 
-  /** Cancels the newest import by removing its playlist. One that an earlier start has added stays as it is. */
+  /** Cancels the newest import by removing its playlist. If the import was resumed, the playlist stays as it is. */
   async requestCancel() {
     if (!this.#newest || this.#newest.cancelRequested) return
     this.#newest.cancelRequested = true
@@ -159,7 +159,7 @@ export class AddPlaylistController {
     const cancelled = new ImportCancelled(true)
     ending.abort(cancelled)
     this.#refreshes.end(playlistId, cancelled)
-    // The refresh of the guide ends when it finds that its claim is gone.
+    // Without `epgRefreshStartedAt`, the running guide refresh has no right to write any more, and ends.
     if (isGuideRunning) await this.#database.playlists.updatePlaylist(playlistId, { epgRefreshStartedAt: null })
   }
 
@@ -209,9 +209,9 @@ export class AddPlaylistController {
     isResumed: boolean,
   ): Promise<AddPlaylistResult> {
     /**
-     * Loads a part of the playlist and notes that before, since a part that fills the memory would otherwise end the
-     * program at each start. If the provider refuses a part to a resumed import, it isn't asked for that again. A part
-     * that couldn't be reached is loaded at the next start.
+     * Notes that a part of the playlist begins to load, and loads it. Without the note, a part that fills the memory
+     * would end the program at each start. A part that the provider refuses to a resumed import isn't loaded again. A
+     * part that couldn't be reached is loaded at the next start.
      */
     const once = async <T>(phase: ImportPhase, load: () => Promise<T>): Promise<T> => {
       const { playlists } = this.#database

@@ -40,7 +40,7 @@ export class ImportCancelled extends Error {
   static {
     sendableError('ImportCancelled', this)
   }
-  /** Whether the playlist stays. That is so if an earlier start of the program has added it. */
+  /** Whether the playlist stays, as it does when a resumed import is stopped. */
   readonly isKept: boolean
 
   constructor(isKept = false) {

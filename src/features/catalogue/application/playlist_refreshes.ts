@@ -57,8 +57,8 @@ export class PlaylistRefreshes {
   }
 
   /**
-   * Refreshes the live step, or joins a running refresh with the same connection details. Then `onProgress` isn't
-   * called. A running refresh with other details is ended first.
+   * Refreshes the live step. If a refresh with the same connection details is running, this joins it, and `onProgress`
+   * isn't called. A running refresh with other details is ended first.
    */
   refresh(
     playlist: Playlist,
@@ -129,7 +129,8 @@ export class PlaylistRefreshes {
     const http: HttpClient = async (request) => {
       const answer = await runtime.http(request)
       homeAddress = homeAddress === null ? null : (answer.homeAddress ?? null)
-      // Stored before the new list's pictures are shown: they may no longer come from this home's network.
+      // Pictures of a list from outside this home may not come from the home's network. So this is stored before the
+      // list is.
       if (homeAddress === null && playlist.homeAddress !== null) {
         await database.playlists.updatePlaylist(id, { homeAddress })
       }

@@ -306,7 +306,7 @@ function changeForm(database: WorkerDatabase, known: Playlist, wanted: Playlist)
   })
 }
 
-/** How long to wait until a large list has told where its streams are. The channels are there already. */
+/** How long an account's loaded channels wait for a large M3U list to tell where its streams are. */
 const listPatienceMs = 5000
 
 /**

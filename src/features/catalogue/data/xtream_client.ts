@@ -51,7 +51,7 @@ export class XtreamClient {
   getVodCategories = async () => readXtreamCategories(await this.getJson('get_vod_categories'))
   getSeriesCategories = async () => readXtreamCategories(await this.getJson('get_series_categories'))
 
-  /** `findFormat` is called when the list is there, since the format may be known later. */
+  /** Loads the channels. `findFormat` is called only after that, since the streams' format may not be known before. */
   getLiveStreams = async (findFormat: () => Promise<LiveFormat>) =>
     readXtreamLiveStreams(await this.getJson('get_live_streams'), this.#credentials, await findFormat())
   getVodStreams = async () => readXtreamVodStreams(await this.getJson('get_vod_streams'), this.#credentials)

@@ -126,7 +126,7 @@ export async function importXtreamSeries(
     })
     renewEpisodeAddresses(db, playlist)
   })
-  // A series with a new number has new numbers for its episodes, too. By the old ones, the user would play others.
+  // If a series has a new number, its episodes have new ones, too. The old numbers may belong to other episodes now.
   for (const { id, providerId } of await listBegun()) {
     if (numbers.get(id) === providerId) continue
     numbers.set(id, providerId)
