@@ -12,10 +12,10 @@ import { platform } from '../../../platform/services.ts'
 
 export const packageName = 'com.qorvane.app'
 
-/** Null until reporting has started, which needs a yes that was given before the program's start. */
+/** What the reports need. Null unless the user had allowed crash reports before the program started. */
 const crashReporter = state<{ readonly build: CrashBuildInfo; eventsSent: number } | null>('crashReporter', null)
 
-/** Whether reports are being sent. A no in the settings ends that at once. */
+/** Whether reports are being sent. It ends at once when the user switches them off in the settings. */
 export const crashReportingActive = provider(
   'crashReportingActive',
   (ref) => ref.watch(crashReporter) !== null && ref.watch(crashReportingOptInSetting),
@@ -31,10 +31,10 @@ export async function startCrashReportingIfAllowed(c: Container) {
   AppLogger.info('crash reports: started')
 }
 
-/** Stops the reports after a no from the user. Another yes counts from the next start on. */
+/** Stops the reports when the user refuses them. If he allows them again, they begin with the next start. */
 export const stopCrashReporting = (c: Container) => c.set(crashReporter, null)
 
-/** Sends a report about the error if the user allows it. Nobody needs to wait for that, and it never throws. */
+/** Sends a report about the error if the user allows it. Never throws, and nobody needs to wait for it. */
 export function reportCrash(c: Container, error: unknown, mechanism: CrashMechanism, level: CrashLevel) {
   sendReport(c, error, mechanism, level).catch(() => {}) // a report about a lost report would be lost, too
 }

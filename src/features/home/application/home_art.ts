@@ -37,11 +37,11 @@ const bestTitles = keyed(
 export interface HomeArt {
   readonly channels: readonly ChannelLogo[]
   readonly movies: readonly string[]
-  /** The large pictures, and the small ones below them. */
+  /** The pictures on the tile of series: `lead` are the large ones, `row` the small ones below them. */
   readonly series: { readonly lead: readonly string[]; readonly row: readonly string[] }
-  /** Posters for the tile on an upright phone. */
+  /** Posters for the tile of series on an upright phone. */
   readonly seriesPosters: readonly string[]
-  /** The picture behind the page while the section's tile has the focus. */
+  /** The picture that fills the page behind the tiles while the tile of films or series has the focus. */
   readonly backdrops: { readonly movies: string | null; readonly series: string | null }
 }
 
@@ -97,7 +97,7 @@ export const homeArt = provider('homeArt', (ref: Ref<Async<HomeArt>>): Async<Hom
     const { lead, row } = splitPosterFan(seriesArt)
     return {
       channels: channels.status === 'data' ? channels.value : (channels.last?.value ?? []),
-      // More pictures than are shown, here and for series, since some fail to load.
+      // Gives each tile more pictures than it shows, since some fail to load.
       movies: pictures([...dated(newMovies), ...bestMovies, ...otherMovies], 16, posterFirst),
       series: { lead, row: [...row, ...seriesArt.slice(lead.length + row.length)] },
       seriesPosters: pictures(recentSeries, 10, posterFirst),
@@ -115,7 +115,7 @@ type Choice = (title: Pick<ListedTitle, 'posterUrl' | 'coverBigUrl'>) => string 
 const posterFirst: Choice = ({ posterUrl, coverBigUrl }) => posterUrl || coverBigUrl
 const coverFirst: Choice = ({ posterUrl, coverBigUrl }) => coverBigUrl || posterUrl
 
-/** The titles' pictures, each address once. */
+/** The addresses of up to `most` different pictures of the titles. */
 function pictures(titles: readonly ListedTitle[], most: number, choose: Choice): string[] {
   const found = new Set<string>()
   for (const title of titles) {

@@ -11,7 +11,7 @@ export type RefreshOutcome =
 /** Whether a refresh that the hub has started is still running. */
 export const homeRefreshBusy = state('homeRefreshBusy', false)
 
-/** The result of the last refresh, until the hub has told it. */
+/** The result of the last refresh, or null once the user has been told of it. */
 export const homeRefreshOutcome = state<RefreshOutcome | null>('homeRefreshOutcome', null)
 
 /** Refreshes the selected playlist, and ends when its films, series and guide are in too. Never fails. */

@@ -4,7 +4,7 @@ import { settingsStore, writeSettingWithReadBack } from '../../../core/settings/
 import { confirmSettingPersisted } from '../../../core/settings/settings_store.ts'
 import type { Container } from '../../../core/state/container.ts'
 
-/** Lets the user into the program, now and at every later start. */
+/** Marks the onboarding as done, so that the program opens now, and skips the onboarding at later starts. */
 export function finishOnboarding(c: Container) {
   const { key } = onboardingCompletedSetting
   // The setting reads as true from here on. If it can't be stored, the user only sees the tour again at the next start.
@@ -13,7 +13,7 @@ export function finishOnboarding(c: Container) {
   })
 }
 
-/** Allows crash reports, unless the user has refused them before. That he can only change in the settings. */
+/** Allows crash reports, unless the user has refused them before. A refusal can be taken back only in the settings. */
 export async function allowCrashReportsUnlessRefused(c: Container) {
   const stored = c.read(settingsStore).get(crashReportingOptInSetting.key)
   if (stored === undefined) await writeSettingWithReadBack(c, crashReportingOptInSetting, true)

@@ -71,7 +71,7 @@ export function AccentPicker({ columns, above, below }: { columns: number; above
   )
 }
 
-/** Shows how the program would look in that colour, and how well it could be read. */
+/** Shows how the program would look in the focused colour, and how well it could be read. */
 function AccentDetail({ name }: { name: AccentName }) {
   const language = useLanguage()
   const text = texts(language)

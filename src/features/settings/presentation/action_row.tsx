@@ -5,7 +5,7 @@ import { Icon } from '../../../ui/icons/icon.tsx'
 import { SettingRow, type SettingRowProps } from './settings_rows.tsx'
 import styles from './settings_rows.module.css'
 
-/** A row that starts something that takes a while. Further presses do nothing until that has ended. */
+/** A row that starts a task which takes a while. Further presses do nothing until the task has ended. */
 export function ActionRow({
   action,
   run,

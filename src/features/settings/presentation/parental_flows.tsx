@@ -19,8 +19,8 @@ import { showPinSheet, type PinSheetOptions } from '../../parental/shared/pin_sh
 import { savePlaylistSetting } from '../../playlists/shared/playlist_setting.ts'
 
 /**
- * What the rows of the parental page do, and ask for first. `title` is the row's title, which the question repeats.
- * While one action runs, further presses do nothing.
+ * What the rows of the parental page do, including the question for the PIN. `title` is the row's title, which the
+ * question repeats. While one action runs, further presses do nothing.
  */
 export class ParentalFlows {
   readonly #c: Container
@@ -32,7 +32,7 @@ export class ParentalFlows {
     this.#navigator = navigator
   }
 
-  /** Whether the lock may be switched on or off. Asks for the PIN, or lets the user choose his first. */
+  /** Whether the lock may be switched on or off. Asks for the PIN, or lets the user choose one if there is none yet. */
   readonly maySwitchLock = (isOn: boolean, title: string): Promise<boolean> =>
     this.#once(async () => {
       if (!isOn) return this.#askForPin(title)
@@ -40,7 +40,7 @@ export class ParentalFlows {
         const { choose, pinFirst } = this.#text
         if (!(await this.#choosePin(choose, pinFirst))) return false
       }
-      // Takes back an earlier unlocking, which would leave everything in sight.
+      // Ends an earlier unlocking, or the lock would hide nothing.
       this.#c.set(adultContentUnlocked, false)
       return true
     })
@@ -80,7 +80,7 @@ export class ParentalFlows {
 
   async #savePattern({ id, kind }: Playlist, pattern: string): Promise<boolean> {
     if (!(await savePlaylistSetting(this.#c, id, { adultRegex: pattern || null }))) return false
-    // Fetches the titles again: one that stands in several categories moves to the adult one only with a new list.
+    // Fetches the titles again. A title that stands in several categories moves to the adult one only with a new list.
     for (const titles of kind === 'xtream' ? (['movies', 'series'] as const) : []) {
       this.#c
         .read(playlistWork)
@@ -118,7 +118,7 @@ export class ParentalFlows {
   }
 
   #ask(question: PinSheetOptions) {
-    // A notice would lie over the number pad.
+    // Hides the notice that may be shown: it would lie over the number pad.
     hideAppSnackBar(this.#c)
     return showPinSheet(this.#navigator, question)
   }

@@ -24,7 +24,7 @@ export function settingsLayout(screen: LayoutScreen, textScale = 1): SettingsLay
     Math.max(clamp(size * share, lowest, highest), television ? size * 0.025 : 0)
   const side = Math.min(edge(width, 0.033, 24, 80), width / 2)
   const inner = width - 2 * side
-  // Room for the longest name of a section, and for what stands beside it.
+  // The width of the longest section name, and of the icon and space beside it.
   const namesWidth = 128 * textScale + 80
   const railWidth = Math.min(clamp(inner * 0.185, namesWidth, 400), inner)
   const gap = clamp(inner * 0.021, 16, 48)

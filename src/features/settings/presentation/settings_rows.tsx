@@ -21,7 +21,7 @@ export const railZone = 'settings.rail'
 export const sectionZone = (section: string) => `settings.section.${section}`
 const choicesZone = 'settings.choices'
 
-/** Key of the row that the pane explains; null while the focus is among the sections. */
+/** The key of the row that the pane explains. Null while the focus is on the list of sections. */
 export const explainedRow = state<string | null>('explainedRow', null)
 
 /** The pane beside the rows; null where there is no room for it. */
@@ -104,9 +104,9 @@ export function LongSettingsRows<Row>({
 type CardProps = Omit<ComponentProps<typeof SettingsRowCard>, 'node'>
 
 export interface SettingRowProps extends CardProps {
-  /** What the setting is for, if there is more to say than the row does. */
+  /** What the setting is for, if the row itself doesn't say enough. */
   help?: string
-  /** The present value, as the explanation tells it. */
+  /** The present value, in the words of the explanation. */
   current?: string
   /** Shown in the pane in place of the explanation. */
   pane?: ReactNode
@@ -159,7 +159,7 @@ export function SettingsSwitchRow({
   value: boolean
   /** What the row says while it is on, and while it is off. */
   states: readonly [on: string, off: string]
-  /** Asked before the new value is saved. False refuses it. */
+  /** Called before the new value is saved. If it resolves with false, the setting stays as it is. */
   askFirst?: (value: boolean) => Promise<boolean>
   onSaved?: (value: boolean) => void
 }) {
@@ -193,7 +193,7 @@ export function SettingsPickerRow<Value>({
   options: readonly PickerOption<Value>[]
   value: Value
   choosesBeside?: boolean
-  /** Called with another value than the present one. */
+  /** Called when the user has chosen a value other than the present one. */
   onChoose: (value: Value) => Promise<unknown>
 }) {
   const navigator = useNavigator()
@@ -246,7 +246,7 @@ export function SettingsPickerRow<Value>({
 
 export const SettingsHeading = ({ children }: { children: ReactNode }) => <h2 className={styles.heading}>{children}</h2>
 
-/** Tells something about the rows around it. */
+/** A line of text between the rows. */
 export const SettingsNote = ({ children }: { children: ReactNode }) => <p className={styles.note}>{children}</p>
 
 const texts = defineTexts({

@@ -42,7 +42,7 @@ export function HomeCaptionLine() {
   )
 }
 
-/** The caption of the focused item. Only what that item tells of is looked up. */
+/** The caption of the focused item. Reads only the data that this one caption needs. */
 const homeCaption = provider('homeCaption', (ref): string => {
   const language = ref.watch(appLanguage)
   const text = texts(language)
@@ -189,7 +189,7 @@ const texts = defineTexts({
       series: 'لا مسلسلات بعد — حدّث قائمتك',
     },
   },
-  // These words follow a number, which the Romance languages make them agree with.
+  // These words follow a number, with which they agree in French and Spanish.
   readyChannels: counted({
     en: 'ready to browse',
     fr: { zero: 'prêtes à parcourir', one: 'prête à parcourir', other: 'prêtes à parcourir' },

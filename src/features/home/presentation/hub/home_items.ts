@@ -17,7 +17,10 @@ export type HomeItem = HomeTile | HomeShortcut | 'search' | 'refresh'
 /** The item that has the focus, or had it when the hub was left. Null while a notice has the focus. */
 export const focusedHomeItem = state<HomeItem | null>('focusedHomeItem', 'movies')
 
-/** The focused item once the keys rest. Colour, backdrop and caption follow it: they cost more than the move itself. */
+/**
+ * The focused item once no key has moved the focus for a moment. Colour, backdrop and caption follow it, since changing
+ * them takes longer than moving the focus.
+ */
 export const restedHomeItem = provider('restedHomeItem', (ref: Ref<HomeItem | null>) =>
   rested(ref, ref.watch(focusedHomeItem), 150),
 )

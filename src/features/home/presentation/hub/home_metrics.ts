@@ -20,7 +20,7 @@ const lowest = {
   captionTextSize: 11,
 } satisfies Partial<LayoutMetrics>
 
-/** Sizes that follow the width of the page, with the least that each may be. */
+/** Sizes that grow with the width of the page, each with its lowest value. */
 const ofWidth = { pageInset: 24, tileGap: 12, railWidth: 200 } satisfies Partial<LayoutMetrics>
 
 /** Sizes of what stands in the rail. */

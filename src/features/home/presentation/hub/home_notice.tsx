@@ -16,13 +16,13 @@ import styles from './home_notice.module.css'
 
 const noticeZone = 'home.notice'
 
-/** Leads the focus from the zones above and below to the notice, while there is one. */
+/** Makes the arrow keys lead from the zones above and below to the notice, while there is one. */
 export const overNotice =
   (side: 'above' | 'below'): FocusNeighbours['resolve'] =>
   (direction) =>
     direction === side && focusRegistry.lookup(noticeZone) ? noticeZone : undefined
 
-/** Tells once that the playlists go to the portal too. They do so once the user presses "OK". */
+/** A notice, shown once, that the playlists go to the web portal too. They go there after the user presses "OK". */
 export function HomeNotice({ ref }: { ref: Ref<HTMLDivElement> }) {
   const c = useContainer()
   const text = texts(useLanguage())

@@ -39,7 +39,7 @@ export function HomeScreen() {
   const upright = useLayout(isUpright)
   const hasRail = useLayout(hasHomeRail)
   const c = useContainer()
-  // The item on which the focus begins. Only read once: later the focus finds its way back by itself.
+  // The item that has the focus when the page opens. Read only once, since the page keeps its focus by itself.
   const [first] = useState(() => c.read(focusedHomeItem) ?? 'movies')
   const cutout = valueOr(useWatch(displayCutout), noCutout)
   const margins = phoneMargins(useWatch(layoutScreen), cutout)
@@ -104,7 +104,10 @@ function FittedToRoom({ taken, children }: { taken: number; children: ReactNode 
   )
 }
 
-/** The backdrop of the focused item. Stands apart, so that nothing else of the page renders when the focus moves. */
+/**
+ * The backdrop of the focused item. A component of its own, so that the rest of the page needn't render when the focus
+ * moves.
+ */
 function HomeBackdrop() {
   const item = useWatch(restedHomeItem)
   const backdrops = valueOr(useWatch(homeArt, latestOf), null)?.backdrops
@@ -134,7 +137,7 @@ function useSelect() {
   }
 }
 
-/** Tells once what a refresh has brought, also if the hub wasn't there when it ended. */
+/** Shows a notice with the result of a refresh, also when the refresh ended while another page was open. */
 function useRefreshNotice() {
   const c = useContainer()
   const language = useLanguage()

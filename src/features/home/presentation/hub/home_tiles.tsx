@@ -23,7 +23,7 @@ import { overNotice } from './home_notice.tsx'
 import styles from './home_screen.module.css'
 import { homeTexts } from './home_texts.ts'
 
-/** Live TV, films and series, with the user's own pictures. */
+/** The tiles of live TV, films and series, with pictures from the selected playlist. */
 export function HomeTiles({ first, onSelect }: { first: HomeItem; onSelect: (item: HomeItem) => void }) {
   const c = useContainer()
   const navigator = useNavigator()

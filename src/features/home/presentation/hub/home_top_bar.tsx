@@ -27,7 +27,7 @@ export function HomeTopBar({ first, onSelect }: { first: HomeItem; onSelect: (it
   const c = useContainer()
   const labels = homeLabels(useLanguage())
   const { topBarHeight, topBarGap, wordmarkSize, buttonSize, buttonGlyphSize } = useLayoutMetrics()
-  // A finger needs a larger button than the eye.
+  // At least as large as a finger needs.
   const size = Math.max(44, buttonSize)
   const isRefreshing = useWatch(homeRefreshBusy)
   const hasPlaylist = useWatch(playlistList, (list) => valueOr(list, []).length > 0)

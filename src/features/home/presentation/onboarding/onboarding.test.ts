@@ -87,7 +87,10 @@ test('the tour can be skipped, by its button above', async () => {
   await expect.poll(() => focusedLabel(page)).toBe(completed)
 })
 
-/** Swipes with a finger that rests before it leaves: the browser would take the next tap for the end of a fling. */
+/**
+ * Swipes with a finger that rests before it leaves. Otherwise the browser would take the next tap for the end of a
+ * fling.
+ */
 async function swipe(page: Page, from: number, to: number) {
   const touch = await page.context().newCDPSession(page)
   const at = (x: number) => [{ x, y: 500 }]

@@ -11,7 +11,7 @@ import { OnboardingTour, tourSlideCount } from './onboarding_tour.tsx'
 import { PrivacyNotePage } from './privacy_note_page.tsx'
 import { WelcomePage } from './welcome_page.tsx'
 
-/** What a new user sees first: a welcome, a note on privacy, a short tour. The start gate moves on when it is done. */
+/** What a new user sees first: a welcome, a note on privacy and a short tour. */
 export function OnboardingScreen() {
   const c = useContainer()
   const { isCurrent } = usePage()
@@ -43,7 +43,7 @@ export function OnboardingScreen() {
   }
   useBackHandler(() => {
     goBack()
-    // Back on the welcome page must not leave the program.
+    // Uses the key also on the welcome page, where it would otherwise leave the program.
     return true
   })
   return (
@@ -76,7 +76,7 @@ function useSwipe({ goForwards, goBack }: { goForwards: () => void; goBack: () =
     onPointerDown(event: PointerEvent) {
       start.current = event.pointerType === 'mouse' ? null : event.clientX
     },
-    // A finger that scrolls the page up or down ends in a cancel instead.
+    // When a finger scrolls the page up or down, the browser sends `pointercancel` instead of this.
     onPointerUp(event: PointerEvent) {
       if (start.current === null) return
       const forwards = (start.current - event.clientX) * (isRightToLeft() ? -1 : 1)

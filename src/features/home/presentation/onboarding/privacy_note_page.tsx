@@ -8,7 +8,7 @@ import { allowCrashReportsUnlessRefused } from '../../application/onboarding.ts'
 import { PrivacyDrawing } from './onboarding_drawings.tsx'
 import styles from './onboarding.module.css'
 
-/** Tells what leaves the device. "Continue" is the user's yes to crash reports. */
+/** Explains which data leaves the device. By pressing "Continue" the user agrees to crash reports. */
 export function PrivacyNotePage({ onContinue }: { onContinue: () => void }) {
   const c = useContainer()
   const text = texts(useLanguage())

@@ -4,8 +4,8 @@ import styles from './screen_corridor.module.css'
 const colours = ['#ff5c8a', '#8b6dff', '#2dd4a4', '#ffb14d', '#3f8cff', '#ff7847']
 
 /**
- * Lit screens that lead from the edges of the page towards its middle, where the words stand: two walls, or on an upright
- * page a ceiling and a floor.
+ * Draws lit screens that lead from the edges of the page towards its middle, where the words stand. They form two
+ * walls, or on an upright page a ceiling and a floor.
  */
 export function ScreenCorridor({ upright }: { upright: boolean }) {
   const id = useId()

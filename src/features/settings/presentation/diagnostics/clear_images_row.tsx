@@ -11,7 +11,7 @@ import { showAppSnackBar } from '../../../../ui/popups/snack_bar.tsx'
 import { clearImageCaches, storedLogos } from '../../../diagnostics/application/image_caches.ts'
 import { ActionRow } from '../action_row.tsx'
 
-/** Clears the stored pictures. A row below tells how many logos there are. */
+/** A row that clears the stored pictures, and below it one that tells how many logos are stored. */
 export function ClearImagesRow() {
   const c = useContainer()
   const language = useLanguage()

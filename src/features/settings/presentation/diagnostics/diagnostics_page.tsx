@@ -11,7 +11,7 @@ import { ExportRow } from './export_row.tsx'
 import { GuideTimingsRow } from './guide_timings_row.tsx'
 import { NetworkProbeRow, ProbeResultsRow } from './network_probe_rows.tsx'
 
-/** Helps with faults: what can be done, what is known about network and guide, and the latest errors of the player. */
+/** The page that helps with faults: actions to try, facts about network and guide, and the player's latest errors. */
 export function DiagnosticsPage() {
   const [results, setResults] = useState<readonly ProbeResult[] | null>(null)
   const hasErrors = useWatch(errorLog, (entries) => entries.length > 0)

@@ -24,7 +24,10 @@ export function entryText({ time, channelId, channelName, message }: ErrorLogEnt
   return `[${localIsoTime(time).replace('T', ' ')}] ${channel}\n${message}`
 }
 
-/** The keys of the entries. Where some have the same time, the older ones keep their keys when a new one comes. */
+/**
+ * The keys of the entries, made from their times. Where some have the same time, a new entry doesn't change the keys of
+ * the older ones.
+ */
 export function entryKeys(entries: readonly ErrorLogEntry[]): string[] {
   const seen = new Map<number, number>()
   const keys = entries.toReversed().map(({ time }) => {

@@ -58,7 +58,7 @@ function LogActions({ entries }: { entries: readonly ErrorLogEntry[] }) {
       <ConfirmDialog title={text.clearTitle} message={text.clearMessage} yes={text.clear} isDestructive />
     ))
     if (isSure !== true || !(await saveSettingWithNotice(c, errorLog, []))) return
-    // The button that had the focus has gone with the list.
+    // Moves the focus to the page's rows, since the button that had it has gone with the list.
     await focusRegistry.focusZone(sectionZone('diagnostics'))
   }
   return (

@@ -60,7 +60,7 @@ function Timings({ title, timings, language }: { title: string; timings: EpgRefr
       <p className={styles.faint}>
         {steps.map(([step, ms]) => `${step}: ${localizations(language).milliseconds(Math.trunc(ms))}`).join(' · ')}
       </p>
-      {/* A refresh that failed leaves the guide as it was. */}
+      {/* Shown only after a success, since a failed refresh leaves the guide as it was. */}
       {success && (
         <p className={styles.faint}>
           {text.written(formatCount(language, programmesWritten), formatCount(language, channelsMatched))}
