@@ -23,7 +23,7 @@ async function openPosters(options?: Record<string, string>) {
 async function hold(page: Page, key: string, repeats: number) {
   await page.keyboard.down(key)
   for (let i = 0; i < repeats; i++) {
-    // Only one repeat counts in each frame.
+    // Waits for the next frame, since the program handles only one key repeat in each frame.
     await page.evaluate(() => new Promise(requestAnimationFrame))
     await page.keyboard.down(key)
   }
@@ -98,7 +98,7 @@ test('far down in a grid the focus is in view, and coming back finds it again', 
 
 test('a key that comes before the next row is drawn does not draw it twice', async () => {
   const { page } = await openPosters({ device: 'phone' })
-  // The window is so low that the next row is never in view yet.
+  // Makes the window so low that the next row is out of view until the focus reaches it.
   await page.setViewportSize({ width: 800, height: 330 })
   const titles = await page.locator('[data-focused]').evaluate(async (poster) => {
     let scroller = poster.parentElement!

@@ -44,8 +44,8 @@ export interface PressableProps {
   focusScale?: number
   tvFocusScale?: number
   /**
-   * How the focus is shown: `fill` for rows, buttons and icons, `picture` for a frame. With `own` something inside the
-   * surface shows it.
+   * How the surface shows the focus: `fill` inverts the colours of a row, button or icon, and `picture` draws a frame
+   * around a picture. With `own`, something inside the surface shows the focus.
    */
   highlight?: keyof typeof highlights
   /** Shrinks slightly under the finger. */

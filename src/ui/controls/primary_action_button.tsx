@@ -7,7 +7,7 @@ import { ActionButtonFace } from './action_button_face.tsx'
 import { PressableSurface } from './pressable_surface.tsx'
 import styles from './primary_action_button.module.css'
 
-/** The large button that leads on from a full page. */
+/** The large button that leads to the next step, on a page that fills the screen. */
 export function PrimaryActionButton({
   label,
   onSelect,

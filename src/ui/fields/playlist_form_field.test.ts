@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-// Machines that run tests are busy.
+// Gives each test more time, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 90_000 })
 const focusedField = (page: Page) => page.locator('input[data-focused]').getAttribute('name', { timeout: 15_000 })
 

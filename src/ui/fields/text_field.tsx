@@ -41,8 +41,8 @@ export interface TextFieldProps {
 }
 
 /**
- * A field for one line of text. The focus passes over it like over any control, until OK or a tap opens it for typing.
- * A real keyboard types into the field whenever it has the focus.
+ * A field for one line of text. It gets the focus like any other control, and OK or a tap opens it for typing. A real
+ * keyboard types into the field whenever it has the focus.
  */
 export function TextField(props: TextFieldProps) {
   const { label, value, onChanged, kind = 'text', obscure = false, hint, error, autofill, name, autofocus } = props

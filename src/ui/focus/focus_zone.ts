@@ -109,7 +109,7 @@ export class FocusZone {
    */
   #gap: Partial<Record<FocusDirection, string>> | null = null
   isMounted = false
-  /** Plays the nudge at an edge; set by the control that draws the zone. */
+  /** Shows that there is nothing beyond the edge, by a small movement. Set by the control that draws the zone. */
   bump: ((direction: FocusDirection) => void) | null = null
   /** Set by the enclosing page: gives the focus to the page's header. */
   shellHeaderFocus: ((zone: FocusZone) => boolean) | null = null
@@ -178,8 +178,8 @@ export class FocusZone {
         const lost = this.nodeFor(this.currentKey!)
         queueMicrotask(() => {
           if (!this.isMounted) return
-          // While the user taps, this waits for the first key. Otherwise he would see the list scroll to the
-          // replacement.
+          // While the user taps, the replacement gets the focus only with the next key press. Otherwise he would see
+          // the list scroll to it.
           if (replacement !== undefined && focusTree.highlightMode === 'touch') return
           if (replacement !== undefined) settle(this.#requestItem(replacement))
           else {
@@ -205,8 +205,8 @@ export class FocusZone {
     if (!node) {
       if (this.#nodes.size > this.#nodesToKeep) {
         this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
-        // While a finger scrolls fast, most nodes are too young to be forgotten. So the limit grows, or each new node
-        // would cost another look at all of them.
+        // Nodes that were used in the last two seconds are kept, and a finger that scrolls fast makes many. So the
+        // limit grows: otherwise each new node would cost another look at all of them.
         this.#nodesToKeep = Math.max(nodesToKeep, 2 * this.#nodes.size)
       }
       node = new FocusNode(`${this.config.zoneId}:${key}`)

@@ -70,7 +70,7 @@ export function keyPressOf(event: KeyboardEvent): KeyPress {
 /** One row of a table that says what keys do. For each key press, the first row that fits is run. */
 export interface KeyRow<Target> {
   readonly key: KeyName
-  /** By default `down`. */
+  /** When the row applies: as the key goes down (the default), repeats while it is held, or comes up. */
   readonly phase?: KeyPress['phase']
   readonly when?: (target: Target) => boolean
   /** Returning `false` leaves the key to other handlers. */

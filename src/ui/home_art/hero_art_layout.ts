@@ -6,7 +6,7 @@ export interface HeroArtLayout {
   readonly maxLift: number
   /** The height that the art wants below the text. */
   readonly artHeadroom: number
-  /** How far the stage reaches beyond the box on each side. */
+  /** How far the background reaches beyond the box of the text and the art, on each side. */
   readonly stageBleed: { readonly left: number; readonly top: number; readonly right: number; readonly bottom: number }
 }
 
@@ -112,7 +112,10 @@ interface FanAttempt {
   area: Size
   slots: number[]
   overlap: number
-  /** Where the text ends. A poster that is higher than the room below the text must not begin before this. */
+  /**
+   * The right edge of the text, or 0 for posters below the text. A poster that is higher than the room below the text
+   * must not begin before it.
+   */
   left: number
   textFloor: number
   height: number

@@ -59,6 +59,7 @@ const colours = [
 function avatarColorFor(name: string): string {
   let hash = 0
   for (let i = 0; i < name.length; i++) hash = (hash * 31 + name.charCodeAt(i)) | 0
-  // Not quite opaque: Chromium draws texts on an opaque background in layers of their own, and a list has dozens.
+  // Not quite opaque, which saves a list dozens of layers: Chromium draws texts on an opaque background in layers of
+  // their own.
   return colours[Math.abs(hash % colours.length)]! + 'fe'
 }

@@ -11,7 +11,7 @@ afterAll(() => gallery.close())
 
 const keyboard = (page: Page) => page.locator('[role=group][data-open]')
 const field = (page: Page, name: string) => page.locator(`input[name=${name}]`)
-// Machines that run tests are busy.
+// Gives each test more time, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 90_000 })
 const focusedName = (page: Page) => page.locator('input[data-focused]').getAttribute('name')
 

@@ -3,8 +3,8 @@ import { classNames } from '../controls/class_names.ts'
 import styles from './page_cross_fade_stack.module.css'
 
 /**
- * Shows one of several pages, which fade over. The hidden pages keep their state, but nothing in them runs or has the
- * focus.
+ * Shows one of several pages. When another page is selected, the old one fades over to it. The hidden pages keep their
+ * state, but nothing in them runs or has the focus.
  */
 export function PageCrossFadeStack({ selected, pages }: { selected: number; pages: readonly ReactNode[] }) {
   return pages.map((page, index) => (

@@ -118,7 +118,8 @@ export class RowPool<T> {
     const isResized = before !== null && before.rowHeight !== rowHeight
     const isOther = before?.list !== config.list
     if (isOther) this.#scrollTo(this.#placeAmid(Math.max(0, config.beginsAt?.() ?? 0)))
-    // On a phone that was turned, the row at the top stays there, whole. The browser may have scrolled the list by now.
+    // After a phone has been turned, the list still begins with the same row, and shows it whole. The browser may have
+    // scrolled the list by now.
     else if (isResized) this.#scrollTo(Math.round(this.#scrollTop / before.rowHeight) * rowHeight, true)
     else if (!before?.rows.length || before.rows === rows) this.#scrollTop = viewport.scrollTop
     else this.#followRows(before.itemKeys)
@@ -141,11 +142,11 @@ export class RowPool<T> {
     const { content } = this.#focused() ?? {}
     if (content && this.isInView(content.index) && focusTree.highlightMode === 'traditional') {
       const index = placeNow(content.index)
-      // A row that has gone hands the focus to its neighbour, which is brought into view then.
+      // If the focused row has gone, its neighbour gets the focus, and is brought into view then.
       if (index >= 0) return this.#scrollTo(this.#placeOf(index, from + (index - content.index) * rowHeight), true)
     } else if (from > 0) {
-      // Follows where at least two of three rows in view have moved: a row that moves alone doesn't take the others
-      // with it.
+      // Looks at three rows in view, and scrolls along if at least two have moved by the same number of rows. A row
+      // that moves alone doesn't take the others with it.
       const moves = [0, 1, 2].map((part) => {
         const index = Math.min(firstInView + Math.floor((shown * part) / 2), keysBefore.length - 1)
         const now = placeNow(index)

@@ -64,8 +64,8 @@ export const motionOf = (): MotionSpec => (reducedMotion() ? calmMotion : standa
 const longestMoveMs = 320
 
 /**
- * Finishes all pages and popups that are coming or going. Otherwise a finger would hit what is just passing by, or
- * nothing.
+ * Ends the transitions of all pages and popups at once. Otherwise a finger would tap something that is just passing by,
+ * or nothing.
  */
 export function finishMoves() {
   for (const animation of document.getAnimations())

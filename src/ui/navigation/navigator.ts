@@ -7,7 +7,7 @@ export interface Route {
   readonly path: string
   readonly build: (match: RouteMatch) => ReactNode
   readonly transition: Transition
-  /** The branch of the shell that the route belongs to. The first route of a branch is where the branch starts. */
+  /** The branch (main section) of the shell that the route belongs to. A branch starts at the first of its routes. */
   readonly branch?: number
 }
 
@@ -24,7 +24,9 @@ export type PopupKind = 'sheet' | 'dialog'
 /** One page or popup on the stack. It stays the same object for as long as it is open. */
 export interface Entry {
   readonly id: number
-  /** Null for a popup, since the address stays that of the page below. Changed by `setLocation` alone. */
+  /**
+   * The page's address; null for a popup, which leaves the address of the page below. Changed by `setLocation` alone.
+   */
   location: string | null
   readonly transition: Transition
   readonly popup: PopupKind | null
@@ -34,7 +36,7 @@ export interface Entry {
    * Called before Back closes the page or popup, the newest first; true means that Back was used for something else.
    */
   readonly backHandlers: (() => boolean)[]
-  /** Only the shell's page has it. Each change replaces the state. */
+  /** The branches of the shell, on its own page; null on every other page. Each change replaces `state`. */
   readonly shell: { state: ShellState } | null
 }
 
@@ -54,7 +56,7 @@ export interface NavigatorOptions {
   /** Draws the shell around its branches. */
   buildShell: () => ReactNode
   notFound: () => ReactNode
-  /** May send a location elsewhere, for example while the program still starts. */
+  /** May return another location, which is opened instead, for example while the program still starts. */
   redirect?: (location: string) => string | null
   /** Where Back leads when there is nothing to go back to. */
   home?: string
@@ -212,7 +214,7 @@ export class Navigator {
     for (const gone of withBranches(pages.slice(at)).reverse()) gone.answer(gone === entry ? result : undefined)
   }
 
-  /** Closes all sheets and dialogs, also those below other pages. Whoever opened them gets no answer. */
+  /** Closes all sheets and dialogs, also those below other pages. Whoever opened them gets undefined as the answer. */
   closePopups() {
     const { stack } = this.state
     const popups = stack.filter(({ popup }) => popup)

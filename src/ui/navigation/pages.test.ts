@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-// Machines that run tests are busy.
+// Gives each test more time, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 90_000 })
 
 async function press(page: Page, ...keys: string[]) {

@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => gallery.close())
 
-// Machines that run tests are busy.
+// Gives each test more time, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 90_000 })
 const answer = (page: Page) => page.locator('[data-answer]').innerText()
 const keyboard = (page: Page) => page.locator('[role=group][data-open]')
@@ -57,7 +57,7 @@ test('what lies behind a sheet gets the focus when the sheet has gone, not befor
   const page = await gallery.open('popups')
   await open(page, 'Sheet')
   await expect.poll(() => page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
-  // As if a button had appeared behind the sheet, and asked for the focus.
+  // Acts like a button that appears behind the sheet and asks for the focus.
   await page.evaluate("focusRegistry.focusZone('gallery.popups', 'Toast')")
   expect(await page.locator('[role=dialog] input[data-focused]').count()).toBe(1)
   await page.keyboard.press('Escape')
