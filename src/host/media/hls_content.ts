@@ -33,7 +33,7 @@ import { TransportStreamReader, type Programme } from './transport_stream.ts'
  * segment that is asked for again.
  */
 const leastJumpSeconds = 30
-/** How long a segment must have been coming until it tells how long the rest will take. */
+/** How long a segment must have been loading before we conclude from its speed how long the rest will take. */
 const leastMeasuredMs = 1500
 /** A film has ended if no more than this is missing: some lack their last segment. */
 const mostMissingSeconds = 30
@@ -77,7 +77,7 @@ export class HlsContent implements MediaContent {
   #isOver = true
   /** A reader for each playlist that ffmpeg reads in its present run. It makes the times of the segments continuous. */
   readonly #readers = new Map<string, TransportStreamReader>()
-  /** The number of the segment that the browser's library got last, and the time at which that ended. */
+  /** The number of the segment that the browser's library got last, and the time stamp at its end. */
   #last: { number: number; endSeconds: number } | null = null
   #isUneven = false
   /** Whether the segments are transport streams. */
@@ -340,7 +340,7 @@ export class HlsContent implements MediaContent {
       line?.(0)
     }
     if (isPlain) response.write(reader!.end())
-    // Only now the reader can tell the bit rates.
+    // Takes the tracks over once more, since the reader only knows their bit rates now.
     if (programme) this.#takeTracks(tracksOfStream(programme, reader!))
     if (reader && run === null) this.#checkTime(reader, url)
     response.end()

@@ -72,7 +72,7 @@ const mostWidth = 1920
 /** How much of the line a variant may take on average. Some scenes take more, and the picture would halt there. */
 const usableShare = 0.8
 
-/** The place of the best variant for a line of so many bits per second. */
+/** The index of the best variant for a line that carries `lineBits` per second. */
 export function bestVariantPlace({ variants }: HlsList, lineBits: number): number {
   const byQuality = variants.toSorted((a, b) => b.bandwidth - a.bandwidth)
   const best = byQuality.find(

@@ -9,7 +9,7 @@ export function isInterlacedH264(unit: Buffer): boolean | null {
   let at = unit.indexOf(startCode)
   while (at >= 0 && (unit[at + 3]! & 31) !== 7) at = unit.indexOf(startCode, at + 3)
   if (at < 0) return null
-  // A 3 after two zeros is no content: it keeps the start code from appearing there.
+  // Takes out each 3 after two zeros: encoders add it, so that the content never looks like a start code.
   const content = unit
     .subarray(at + 4)
     .toString('latin1')

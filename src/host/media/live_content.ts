@@ -36,7 +36,7 @@ export class LiveContent implements MediaContent {
   readonly #context: SessionContext
   readonly #live: LiveStream
   readonly #isJoined: boolean
-  /** How much of the page's stream was made of earlier programmes. */
+  /** How many seconds of the page's stream came from earlier programmes. */
   #joinedSeconds = 0
   #programme: Programme | null = null
   #tracks: Tracks = noTracks

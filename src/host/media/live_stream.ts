@@ -135,7 +135,10 @@ export class LiveStream {
     this.#early = []
   }
 
-  /** The programme with the tracks that really come: players wait for all that are named. Null until that is clear. */
+  /**
+   * The programme with only the tracks that really come, since players wait for all that are named. Null until it is
+   * known which ones come.
+   */
   #findProgramme(): Programme | null {
     const { programme, seconds } = this.reader
     if (!programme) return null

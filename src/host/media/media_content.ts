@@ -25,14 +25,14 @@ export interface MediaContent {
 
 export interface Choice extends TrackChoice {
   readonly atSeconds: number
-  /** The browser has refused what `present` said before. */
+  /** Whether the browser has refused to play what `present` gave before. */
   readonly isRefused?: boolean
 }
 
 export interface Presentation extends TrackPlan {
   readonly form: 'transportStream' | 'hls' | 'file'
   readonly durationSeconds: number | null
-  /** How far jumps lead. Undefined if they lead everywhere. */
+  /** The last second to which the user can jump. Undefined if he can jump everywhere. */
   readonly reachableSeconds?: number
   /** How much of the stream's beginning was left out. */
   readonly leftOutSeconds?: number

@@ -13,7 +13,8 @@ export class Pace {
     this.#pausedAt = performance.now()
     this.#first ??= { atMs: this.#pausedAt, seconds, waitedMs }
     const workedMs = this.#pausedAt - this.#first.atMs - this.#pausedMs - (waitedMs - this.#first.waitedMs)
-    // Live streams come no faster than they play, and sometimes late. So a little less isn't too slow.
+    // Live streams come no faster than they play, and sometimes late. So a speed slightly below that isn't too slow
+    // yet.
     return workedMs > longEnoughMs && (seconds - this.#first.seconds) * 1000 < 0.85 * workedMs
   }
 

@@ -60,9 +60,14 @@ export const noticedMs = 2000
 const noticedAtLastMs = 30_000
 /** How soon a recorder asks again after its stream has ended. */
 const turnMs = 5000
-/** After a recording has lost its stream to a newer one this often, that counts as the account's limit. */
+/**
+ * How often a recording must lose its stream to a newer one, before the number of streams is taken for the account's
+ * limit.
+ */
 const mostLostTurns = 2
-/** How long the others keep their connections after they have given way in vain. Doubles each time. */
+/**
+ * How long other streams keep their connections after they have given way to a recording in vain. Doubles each time.
+ */
 const firstPatienceMs = 2 * 60_000
 /**
  * How long a refused recording waits before it asks again, while a recording that goes first has a connection. It also
@@ -85,7 +90,10 @@ export class ProviderAccount {
   leftAt: number
   /** The address that was last open. */
   lastAddress: string | null = null
-  /** The limit that the provider itself tells, or null. It holds even if a channel is refused below that. */
+  /**
+   * The limit that the provider itself tells, or null. It holds even if a channel is refused while fewer streams are
+   * open.
+   */
   toldLimit: number | null = null
   readonly #streams = new Map<AccountStream, Fate>()
   /** The stream that began last, and how many others were open then. */
@@ -127,7 +135,7 @@ export class ProviderAccount {
 
   /**
    * Ends the streams that give way to a new one. `waits`: recordings need all connections, so the new stream can't be
-   * opened. `ended` resolves when it can be asked for, and is null if nothing had to end.
+   * opened. `ended` resolves when the provider can be asked for the new stream, and is null if nothing had to end.
    */
   makeRoom(wanted: AccountStream | 'launch', limit = Infinity): { waits: boolean; ended: Promise<unknown> | null } {
     const found = this.#limitsBeside(wanted).map((fate) => fate.limit)
@@ -194,7 +202,7 @@ export class ProviderAccount {
     const now = performance.now()
     const joined =
       this.#joined && this.#joined.at > fate.openedAt && now - this.#joined.at < turnMs ? this.#joined : null
-    // The stream also breaks off when no other begins, so the limit that was concluded from that is wrong.
+    // The stream also breaks off when no other stream begins, so the limit that was concluded from that is wrong.
     if (!joined && now - fate.openedAt < turnMs) fate.provenLimit = Infinity
     fate.hasEnded = true
     fate.lostTurns = joined ? fate.lostTurns + 1 : 0
@@ -226,7 +234,7 @@ export class ProviderAccount {
       if (fate.turnAt !== null && now - fate.turnAt > noticedAtLastMs) endTurn(fate)
       if (mayBeOthers && now >= fate.nextTurnAt) this.#takeTurn(stream, fate, others)
     } else if (mayBeOthers && stream.state !== 'open') {
-      // Less urgent streams end. Unlike that of a recording, this refusal isn't kept as the account's limit.
+      // Ends less urgent streams. A recording's refusal is kept as a sign of the account's limit, but this one isn't.
       await this.makeRoom(stream, Math.max(others, this.#countRecordings())).ended
     }
     return fate.turnAt ?? 0
@@ -263,7 +271,10 @@ export class ProviderAccount {
       .catch(() => {}) // never fails
   }
 
-  /** Whether a recording was refused lately beside one that goes first. The provider would probably refuse it again. */
+  /**
+   * Whether a recording was refused lately beside another recording that goes first. The provider would probably refuse
+   * it again.
+   */
   #wasRefused(recording: AccountStream): boolean {
     const isRecent = performance.now() - (this.#streams.get(recording)?.lastRefusedAt ?? -Infinity) < asksEachMs
     return isRecent && this.turnIn(recording) < Infinity
@@ -310,7 +321,10 @@ export class ProviderAccount {
     return [...recordings.sort((a, b) => (this.#goesFirst(a, b) ? 1 : -1)), ...rest]
   }
 
-  /** What has happened to the new stream and those beside it. The limits that this has shown hold for all of them. */
+  /**
+   * What has happened to the new stream and those that are open beside it. A limit that one of them has shown holds for
+   * all.
+   */
   #limitsBeside(wanted: AccountStream | 'launch'): Fate[] {
     const own = wanted === 'launch' ? [] : [wanted]
     return [...own, ...this.#counted(wanted)].flatMap((stream) => this.#streams.get(stream) ?? [])

@@ -14,7 +14,7 @@ import { expectStream } from './refusal.ts'
 export interface ProviderStream {
   /** Fetches the stream with all its parts. Fails with `StreamError` if the provider doesn't send what is asked for. */
   readonly client: HttpClient
-  /** Opens a stream that `client` can't fetch. If `open` fails with `StreamError`, that may be tried again. */
+  /** Opens a stream that `client` can't fetch. If `open` fails with `StreamError`, it may be called again. */
   open<T>(open: () => Promise<T>): Promise<T>
 }
 
@@ -41,8 +41,8 @@ const provesEachMs = 60_000
 
 /**
  * All streams that we have open at providers, by account. Many accounts allow one connection, and their providers
- * notice late that it has ended. Until then they refuse the next stream, with the same words as a wrong login. So that
- * is tried again for some seconds. Who may use a connection is decided by `ProviderAccount`.
+ * notice late that it has ended. Until then they refuse the next stream, with the same words as a wrong login. So a
+ * refused stream is tried again for some seconds. Who may use a connection is decided by `ProviderAccount`.
  */
 export class ProviderConnections {
   readonly #http: HttpClient
@@ -169,7 +169,7 @@ export class ProviderConnections {
     const { waits, ended } = account.makeRoom('launch')
     if (waits) return false
     await ended
-    // One more, for a stream that has just ended and may still count.
+    // Counts one stream more than are open, since the provider may still count one that has just ended.
     const hasRoom = (account.toldLimit ?? 0) > account.openStreams.length + 1
     if (!hasRoom)
       await pause(Math.max(0, noticedMs - (performance.now() - account.leftAt)), new AbortController().signal)
@@ -226,7 +226,8 @@ async function openPatiently<T>(
       }
       const { failure } = error
       if (stream.state === 'asked') stream.state = 'closed'
-      // If another stream plays with this login, it is right, whatever the provider says. Then the limit is the reason.
+      // If another stream plays with this login, the login is right, whatever the provider says. Then the limit is the
+      // reason.
       const mayBeLimit = failure.kind !== 'account' || (isRecording && account.countOthers(stream) > 0)
       if (isAboutLogin(failure) && mayBeLimit) {
         startedAt = Math.max(startedAt, await account.noteRefused(stream, failure.kind === 'concurrent'))
@@ -287,7 +288,7 @@ function explained(
 ): StreamFailure {
   const { kind } = failure
   const { address, login, state, use } = stream
-  // If another stream plays with this login, it is right: then there is one stream too many.
+  // If another stream plays with this login, the login is right. Then there is one stream too many.
   const hasRightLogin = login !== null && (playsAnother || (isProven && kind === 'auth'))
   if (use === 'recording') {
     if (kind === 'auth' && account.isRefusedAlone(stream)) return { ...failure, kind: 'refused' }

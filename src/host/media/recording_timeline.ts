@@ -64,8 +64,8 @@ export class RecordingTimeline {
 }
 
 /**
- * The seconds that were recorded between two readings. If the clock has jumped between them, the place is looked for in
- * ever smaller parts, and the jump left out.
+ * The seconds that were recorded between two readings. If the clock has jumped between them, the place of the jump is
+ * looked for in ever smaller parts, and the jump left out.
  */
 async function playedBetween(file: FileHandle, from: Reading, to: Reading, secondsPerByte: number): Promise<number> {
   const told = secondsBetween(from, to)

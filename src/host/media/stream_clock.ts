@@ -1,12 +1,15 @@
 const ticksPerSecond = 90_000
-/** Times have 33 bits, and begin anew after so many ticks. */
+/** Times have 33 bits, and begin anew after this many ticks. */
 const ticksInAll = 2 ** 33
 /**
  * How far back a time may go in a stream without decoding times: pictures don't come in the order in which they are
  * shown.
  */
 const mostReorderedTicks = 0.25 * ticksPerSecond
-/** After so many pictures without a step back, a step back is a jump of the clock, and no other order of pictures. */
+/**
+ * After this many pictures whose times only went forward, a step back is a jump of the clock, and no other order of
+ * pictures.
+ */
 const mostOrderedPictures = 50
 /** A longer gap in all tracks at once is left out, so that the picture goes on. */
 const longestGapTicks = ticksPerSecond
@@ -37,8 +40,8 @@ interface Track {
 }
 
 /**
- * Gives all tracks of a programme one even time. If a channel is looped or its encoder starts again, times jump, and
- * for each track at another place of the stream. Players would stop there for ever.
+ * Gives all tracks of a programme one continuous time. If a channel is looped or its encoder starts again, times jump,
+ * and for each track at another place of the stream. Players would stop there for ever.
  */
 export class StreamClock {
   #run: Run = { offset: 0 }
@@ -69,7 +72,10 @@ export class StreamClock {
     return last / ticksPerSecond
   }
 
-  /** Corrects the encoder's own clock in this part of a packet. Leaves it out while no track's time is near. */
+  /**
+   * Corrects the encoder's own clock in this part of a packet. Takes the clock out while it is far from the times of
+   * all tracks.
+   */
   evenReference(field: Buffer) {
     const ticks = field.readUInt32BE(2) * 2 + (field[6]! >> 7) + this.#run.offset
     const isAlone = this.#foremost === null || Math.abs(distance(ticks, this.#foremost)) > mostApartTicks

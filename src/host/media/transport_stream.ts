@@ -11,7 +11,7 @@ export interface ElementaryStream {
   readonly language: string | null
   /** The page of teletext that has the subtitles, if the table names it. */
   readonly page?: string
-  /** What the table says of the track, as it came. */
+  /** The track's entry in the table, as it was sent. */
   readonly entry: Buffer
   /** Undefined for an H.264 track until its first complete picture has come. */
   readonly isInterlaced?: boolean
