@@ -25,7 +25,9 @@ interface RunningCapture {
   readonly ended: Promise<void>
   /** The playlist whose connection the capture uses, or null while it waits for a free one. */
   playlistId: number | null
-  /** True after "Record now". The row's times then came from the system's clock, and move when that is set. */
+  /**
+   * True after "Record now". The row's times then came from the system's clock, and move when somebody sets the clock.
+   */
   readonly isUnplanned: boolean
   end: EndTime | null
   file: RecordingFile | null

@@ -68,7 +68,9 @@ export function planConnections(wanted: PendingWindow, active: readonly Recordin
   }
 }
 
-/** Gives recordings back the last minutes that they had given up for one that is gone, unless others need them. */
+/**
+ * Gives recordings back the last minutes that they had given up for a recording that is gone, unless others need them.
+ */
 export function returnedMinutes(active: readonly Recording[], limit: number): Handover[] {
   /**
    * The new ends so far, by the recordings' ids. These minutes count as taken when the next recordings get theirs back.
@@ -91,7 +93,10 @@ export function returnedMinutes(active: readonly Recording[], limit: number): Ha
   })
 }
 
-/** Plans an account's recordings anew after programmes have moved, as if added now in the order of their start. */
+/**
+ * Plans an account's recordings anew after programmes have moved, as if each were added now, in the order in which they
+ * start.
+ */
 export function planAnew(active: readonly Recording[], limit: number): Recording[] {
   let planned: Recording[] = []
   for (const recording of active.toSorted((a, b) => Number(a.scheduledStartAt) - Number(b.scheduledStartAt))) {

@@ -59,7 +59,8 @@ export function followProgrammes(
     }))
   })
   const taken = new Set<number>()
-  // The nearest pairs come first, so of several parts with one title each recording keeps its own.
+  // The pairs with the nearest times are matched first. So if several parts have the same title, each recording keeps
+  // its own part.
   for (const { recording, programme, byMs } of pairs.sort((a, b) => a.byMs - b.byMs)) {
     if (found.has(recording) || (byMs > 0 && taken.has(programme.id))) continue
     found.set(recording, programme)

@@ -129,7 +129,8 @@ export function planRecording(
     missedWindowCutoffAt: null,
     mostFileBytes: null,
   }
-  // If an older recording of this channel is in the minutes after its programme, it ends now: the new one has them.
+  // An older recording of this channel may still run in the minutes after its programme. It ends now, since the new one
+  // records them.
   const past = isToCome ? [] : ofChannel.filter((one) => isOverAt(one, now) && one.scheduledEndAt > now)
   return { row, displacedIds, handovers: [...handovers, ...past.map((one) => ({ id: one.id, endAt: now }))] }
 }

@@ -7,7 +7,7 @@ export function recordingOutcomeText(stored: string, language: Language): string
   return Object.hasOwn(outcomes, code) ? outcomeTexts(language)[code as OutcomeCode] : null
 }
 
-/** What older versions stored in place of a code. */
+/** The sentences that older versions stored in place of a code. */
 const oldMessages: Record<string, OutcomeCode> = {
   'Channel was deleted before scheduled start': 'failure_channel_deleted',
   'Channel or playlist missing at fire time': 'failure_source_missing',

@@ -9,14 +9,17 @@ const usualTargetSeconds = 6
 const leastPauseSeconds = 1
 const mostPauseSeconds = 10
 /**
- * How long before the present a recording begins: players are that far behind, and it begins with what the user sees.
- * That also makes up for inexact times in the list.
+ * How long before the present a recording begins. Players are that far behind, so it has what the user sees. That also
+ * makes up for inexact times in the list.
  */
 const leadSeconds = 30
-/** A segment that is refused this often is skipped, if the provider does send the newest one. */
+/** A segment that is refused this often is skipped, if the provider does send the newest segment. */
 const mostRefusals = 3
 
-/** Writes a live playlist's segments one after another. Their numbers stay the same when the connection breaks. */
+/**
+ * Writes a live playlist's segments one after another. Their numbers tell where to go on after the connection has
+ * broken.
+ */
 export class HlsCapture {
   readonly #capture: Capture
   /** The number of the next segment to write, or null before the first. */
@@ -150,7 +153,7 @@ export class HlsCapture {
 const secondsFrom = (segments: readonly HlsSegment[], place: number) =>
   segments.slice(place).reduce((sum, { seconds }) => sum + seconds, 0)
 
-/** The index of the segment that was on so many seconds ago, or the first or last one if the list has none for that. */
+/** The index of the segment that was on `secondsAgo`, or of the first one if the list doesn't reach back so far. */
 function placeOf(segments: readonly HlsSegment[], secondsAgo: number): number {
   let place = segments.length - 1
   // Some providers give 0 as the duration.
@@ -159,7 +162,9 @@ function placeOf(segments: readonly HlsSegment[], secondsAgo: number): number {
   return Math.max(0, place)
 }
 
-/** The pause until the list is read again: the claimed time, but at most until half of the list is gone. */
+/**
+ * The pause until the list is read again: the claimed time, but at most half of the time that the listed segments last.
+ */
 function pauseMsAfter({ segments }: HlsList, claimedSeconds: number): number {
   const listedSeconds = secondsFrom(segments, 0)
   const seconds = Math.min(claimedSeconds, listedSeconds / 2 || mostPauseSeconds, mostPauseSeconds)

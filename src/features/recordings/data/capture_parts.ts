@@ -9,7 +9,7 @@ import type { RecordingFile } from './recording_files.ts'
 export interface Capture {
   /** The recording's id, for the log. */
   readonly id: number
-  /** The address for a new connection. It is the host's, which fetches the stream from the provider. */
+  /** Gives the address for a new connection. It leads to the host, which fetches the stream from the provider. */
   connect(): Promise<string>
   /** Asks the provider whether the login is why there is no stream. Never fails. */
   isLoginRefused(): Promise<boolean>

@@ -7,8 +7,8 @@ import { captureStream } from './capture_stream.ts'
 export const hostAddress = 'http://127.0.0.1/'
 
 /**
- * Records for so many seconds of a fake clock. The recording should have begun at `startAt`. Gives the second byte of
- * each recorded piece, the notes, and the code with which it ended.
+ * Records for this many seconds of a fake clock. The recording should have begun at `startAt`. Gives the second byte of
+ * each recorded piece, the notes, and the code with which the recording ended.
  */
 export async function recordFor(seconds: number, http: HttpClient, startAt = new Date(), isLoginRefused = false) {
   const caught: number[] = []
@@ -43,7 +43,7 @@ export async function recordFor(seconds: number, http: HttpClient, startAt = new
   return { caught, notes: [...notes].join(' '), reason }
 }
 
-/** A piece of a stream. Its second byte is its name. */
+/** A piece of a stream, whose second byte is `name`. */
 export function packetsOf(name: number): Uint8Array<ArrayBuffer> {
   const packets = new Uint8Array(5000)
   packets[0] = packets[188] = packets[376] = 0x47

@@ -36,8 +36,8 @@ export function announceFailedRecordings(c: Container) {
 
 const texts = defineTexts({
   told: inEveryLanguage((language) => {
-    // The first letter decides whether a notice reads from the left or the right. That would be the title's, so a mark
-    // for the app's language comes before it.
+    // The first letter decides whether a notice reads from the left or the right. A title may be in another language,
+    // so a mark for the app's language comes before it.
     const direction = language === 'ar' ? '\u200f' : '\u200e'
     return (title: string, state: string, time: string) => `${direction}${title}: ${state} · ${time}`
   }),

@@ -29,7 +29,10 @@ export function recordingTitle(
   return isMasked ? states(language).locked : (programTitleAtRecordTime ?? channelNameAtRecordTime)
 }
 
-/** When a recording began or will begin. It begins some seconds before its programme, whose start counts then. */
+/**
+ * When a recording began or will begin. It begins some seconds before its programme, but then the start of the
+ * programme is shown.
+ */
 export const beginsAt = ({ startedAt, scheduledStartAt }: Recording): Date =>
   startedAt && startedAt > scheduledStartAt ? startedAt : scheduledStartAt
 

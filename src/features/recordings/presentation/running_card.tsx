@@ -13,7 +13,9 @@ import row from './recording_row.module.css'
 import { recordingStateText, recordingTitle } from './recording_texts.ts'
 import styles from './running_card.module.css'
 
-/** How long the card ignores presses once it has the focus. The second of two quick ones must not stop a recording. */
+/**
+ * How long the card ignores presses once it has the focus. The second of two quick presses must not stop a recording.
+ */
 const restMs = 500
 /** How long a new card ignores presses that may have been meant for the card before it. */
 const nextRestMs = 2000
