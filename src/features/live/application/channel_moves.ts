@@ -9,7 +9,7 @@ import { changeEditMode, editMode, stopEditing, type Lift } from '../../library/
 
 const longestWaitMs = 3000
 
-/** The channels of the chosen category, with the lifted one at the place to which the user has moved it. */
+/** The channels of the chosen category. While one is lifted, it stands where the user has moved it. */
 export const arrangedChannels = provider(
   'arrangedChannels',
   (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {
@@ -28,7 +28,7 @@ export const canMoveChannels = provider('canMoveChannels', (ref) =>
   ['defaultOrder', 'manual'].includes(ref.watch(channelSortMode)),
 )
 
-/** Lifts a channel once the edited list has loaded: unlike the list before, that one also has the hidden channels. */
+/** Lifts a channel once the list for editing has loaded, which also has the hidden channels. */
 export async function liftChannel(c: Container, channelId: number) {
   const channels = await untilData(c, categoryChannels, AbortSignal.timeout(longestWaitMs))
   const { isOn, lift } = c.read(editMode)
@@ -36,7 +36,9 @@ export async function liftChannel(c: Container, channelId: number) {
   if (isOn && !lift && index >= 0) changeEditMode(c, { lift: { channelId, index, isKept: false } })
 }
 
-/** Moves the lifted channel towards a place, but favourites stay before the others. False when it doesn't move. */
+/**
+ * Moves the lifted channel as near to a place as it may go, since favourites stay in front. False when it doesn't move.
+ */
 export function moveLiftedTo(c: Container, wanted: number): boolean {
   const { lift } = c.read(editMode)
   const list = valueOr(c.read(arrangedChannels), [])
@@ -89,7 +91,10 @@ export function finishEditing(c: Container) {
 const indexOf = (channels: readonly ListedChannel[], { channelId }: Lift) =>
   channels.findIndex(({ id }) => id === channelId)
 
-/** Waits until the list from the database has the channel at its new place, or it would jump back for a moment. */
+/**
+ * Waits until the list from the database has the channel at its new place. Without that, the channel would jump back
+ * for a moment.
+ */
 function untilListed(c: Container, lift: Lift): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {

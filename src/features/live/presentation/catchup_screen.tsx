@@ -14,7 +14,7 @@ import { LiveChannelRow } from '../shared/live_channel_row.tsx'
 import styles from './catchup_screen.module.css'
 import { OwnListPage } from './own_list_page.tsx'
 
-/** The channels with an archive. Their guides lead to the past programmes. */
+/** The channels that have an archive. Choosing one opens the guide, which leads to its past programmes. */
 export function CatchupScreen() {
   const navigator = useNavigator()
   const language = useLanguage()

@@ -37,7 +37,8 @@ export function CategoriesColumn() {
     )
   }
   if (categories.status === 'loading') {
-    // This placeholder has the focus while the categories load. Otherwise the channels would get it if they came first.
+    // Gives the focus to this placeholder while the categories load. Otherwise the channels would get it if they came
+    // first.
     return (
       <PanelZone {...zone} status="loading" autofocus>
         {() => (

@@ -43,8 +43,8 @@ import { LiveErrorPanel } from '../shared/live_error_panel.tsx'
 import { ChannelsEmptyState } from './status_panels.tsx'
 
 /**
- * Keeps the last rows while new ones load, if they are of the same playlist. An upright phone shows little but the
- * list, so another playlist's rows would look like the new ones.
+ * Keeps the last rows while new ones load, if they belong to the same playlist. Those of another playlist would look
+ * like the new ones on an upright phone, which shows little else.
  */
 const ofPlaylist = (playlistId: number) => (channels: Async<ListedChannel[]>) =>
   channels.status === 'loading' && channels.last?.value[0]?.playlistId === playlistId ? channels.last : channels
@@ -92,7 +92,7 @@ export function ChannelsPane({ playlistId }: { playlistId: number }) {
     neighbours: isEdited ? editedNeighbours : neighbours,
   }
   if (channels.status === 'loading') {
-    // The focus zone is there while the list loads, so that an arrow key can lead to it and wait for the channels.
+    // Has a focus zone while the list loads, so that an arrow key can lead to it and wait for the channels.
     return (
       <PanelZone {...zone} status="loading">
         {() => <SkeletonRowList rowHeight={rowHeight} />}

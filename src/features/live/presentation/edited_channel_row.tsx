@@ -40,7 +40,7 @@ export function EditedChannelRow({
   const select = () => {
     if (drag.hasJustEnded()) return
     if (isLifted) keepLifted(c).catch(reportError)
-    // Sorted by name or category, channels can't be moved. The user may choose another order here.
+    // Lets the user choose another order: channels sorted by name or category can't be moved.
     else if (!c.read(canMoveChannels)) chooseChannelOrder(c, navigator).catch(reportError)
     else if (!c.read(editMode).lift) liftChannel(c, id).catch(reportError)
   }
@@ -72,7 +72,7 @@ export function EditedChannelRow({
         leading={
           <span
             className={styles.mark}
-            // Hides the press from the row. When the tick box is held, the row would undo what the box does.
+            // Keeps the press from the row. When the tick box is held, the row would undo what the box does.
             onPointerDown={(event) => event.stopPropagation()}
             onClick={(event) => {
               event.stopPropagation()

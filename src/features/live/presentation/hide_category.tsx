@@ -12,8 +12,8 @@ import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 import styles from './hide_category.module.css'
 
 /**
- * Hides a category with its channels, once the user has confirmed how many these are. If the category is hidden
- * already, shows it again: while the channels are edited, the list has the hidden categories, too.
+ * Hides a category with its channels, after telling the user how many they are. If it is hidden already, as categories
+ * may be while the channels are edited, shows it again.
  */
 export function toggleCategoryHidden(c: Container, navigator: Navigator, category: Category) {
   if (category.isHidden) return showCategories(c, [category])

@@ -15,7 +15,7 @@ export function useLiftedDrag(node: FocusNode, rowHeight: number, isLifted: bool
     clearInterval(drag.timer)
     drag.timer = 0
   }
-  // The row may disappear under the finger, and then no event tells that the finger has left.
+  // Stops the scrolling if the row disappears under the finger: no event tells then that the finger has left.
   useEffect(() => () => clearInterval(drag.timer), [drag])
   const handlers = useDrag({
     axis: 'y',

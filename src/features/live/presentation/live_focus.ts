@@ -12,13 +12,16 @@ import { focusedChannelId, pendingChannelFocus } from '../../playback/applicatio
 import { categoryKey } from '../shared/category_key.ts'
 
 const longestWaitMs = 3000
-/** Counted in frames, since the list needs some to be built, and a hidden window draws none. */
+/**
+ * How long to wait for the list of channels, in frames: the list needs some to be built, and a hidden window draws
+ * none.
+ */
 const longestWaitFrames = 180
 
 /**
  * Moves the focus to the channel that the player showed last, in its own category. If the player wasn't open, the focus
- * goes to the channel that had it before, or that was watched last in an earlier run. Returns a function that cancels
- * this.
+ * goes to the channel that had it before, or else to the one that was watched last. Returns a function that cancels the
+ * move.
  */
 export function focusLastChannel(c: Container): () => void {
   const run = untilUserActs()
@@ -31,7 +34,7 @@ export function focusLastChannel(c: Container): () => void {
     const left = shown === null ? byId(c.read(focusedChannelId)) : undefined
     if (left) {
       const category = c.read(activeLiveCategoryId)
-      // If another category was chosen since, the focus stays among the categories.
+      // If the user has chosen another category since, the focus stays on the categories.
       if (category === null || category === left.categoryId) await focusChannel(c, left, category, run.signal)
       return
     }

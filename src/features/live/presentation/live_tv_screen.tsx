@@ -55,7 +55,8 @@ export function LiveTvScreen() {
 function LiveTvBody() {
   const playlist = useWatch(effectivePlaylistId, latestOf)
   const isUpright = useLayout(isNarrowPortrait)
-  // With a guide the preview is higher. The buttons below it must not move, so they wait until this is known.
+  // The preview is higher with a guide. Waits until it is known whether there is one, since the buttons below must not
+  // move.
   const isGuideKnown = useWatch(lacksGuide, (answer) => latestOf(answer).status !== 'loading')
   if (isUpright && !isGuideKnown) return <UprightSkeleton />
   if (playlist.status === 'loading') return <SkeletonRowList rowHeight={72} />
@@ -64,7 +65,7 @@ function LiveTvBody() {
 }
 
 function UprightSkeleton() {
-  // Watching the list lets it load meanwhile.
+  // Watches the list of channels so that it loads meanwhile.
   useWatch(categoryChannels, ({ status }) => status)
   return (
     <div className={styles.panes} data-arrangement="upright">

@@ -23,7 +23,7 @@ export function visitLiveTv(c: Container, { movesFocus }: { movesFocus: boolean 
   ]
   return () => {
     for (const stop of stops) stop()
-    // Ends the editing with the visit: until then, all lists of the program have the hidden channels, too.
+    // Ends the editing too. Otherwise all lists of the program would go on showing the hidden channels.
     finishEditing(c)
     c.read(channelPreview).release()
   }

@@ -19,7 +19,7 @@ import { hideChannels } from '../shared/hide_channels.ts'
 import { markedBarZone } from './leave_editing.ts'
 import styles from './marked_bar.module.css'
 
-/** Lists leave this height free below their last row. */
+/** The height that lists leave free below their last row, so that the bar covers none. */
 export const markedBarHeight = 72
 
 /** The buttons for marked channels. They show while any channel is marked. */
@@ -34,7 +34,7 @@ export function MarkedBar() {
     valueOr(channels, []).some(({ id, isHidden }) => !isHidden && marked.has(id)),
   )
   if (marked.size === 0) return null
-  // The bar disappears with the marks, so the focus goes from it to the list first.
+  // Moves the focus to the list first, since the bar disappears with the marks.
   const toList = () => focusRegistry.backToZone('liveTv.channels')
   const unmark = () => changeEditMode(c, { marked: new Set() })
   const markAll = () =>
@@ -91,7 +91,7 @@ export function MarkedBar() {
   )
 }
 
-/** About as many channels as fit a screen. Before more are hidden, the user is asked: he doesn't see them all. */
+/** The user is asked before more channels than this are hidden. It is about a screenful, so he doesn't see them all. */
 const screenful = 10
 
 const texts = defineTexts({

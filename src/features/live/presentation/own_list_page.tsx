@@ -36,7 +36,7 @@ export function OwnListPage({
   /** What a screen reader says of a row. */
   labelOf: (channel: ListedChannel) => string
   onSelect: (channel: ListedChannel) => void
-  /** Stands over the rows, in a focus zone of its own. */
+  /** What stands above the rows, and the id of its focus zone. */
   above?: { zoneId: string; content: ReactNode }
   /** Draws a row. */
   children: (channel: ListedChannel) => ReactNode

@@ -99,7 +99,7 @@ function CategoryRow({
           className={category.isHidden ? styles.show : styles.hide}
           role="button"
           aria-label={category.isHidden ? undefined : text.hideCategory}
-          // Hides the press from the row. When the button is held, the row would also call `onLongPress`.
+          // Keeps the press from the row. When the button is held, the row would also call `onLongPress`.
           onPointerDown={(event) => event.stopPropagation()}
           onClick={(event) => {
             event.stopPropagation()

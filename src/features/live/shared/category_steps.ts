@@ -1,6 +1,6 @@
 import { afterNextFrame } from '../../../ui/motion/frames.ts'
 
-/** Steps that follow each other faster than this come from a held key. */
+/** Steps of the focus that follow each other faster than this come from a held key. */
 const restMs = 120
 
 /** Shows a category as soon as the focus is on it. Of those that a held key passes, only the last one is shown. */
@@ -32,7 +32,8 @@ export class CategorySteps {
     this.#waiting = null
     if (key === null) return
     this.#show(key)
-    // Counts from the next frame: showing a category takes a slow device so long that a held key would seem to rest.
+    // Measures the pause from the next frame on: a slow device takes so long to show a category that a held key would
+    // seem to rest.
     afterNextFrame(() => (this.#lastAt = performance.now()))
   }
 }

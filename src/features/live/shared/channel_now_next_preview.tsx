@@ -26,7 +26,7 @@ export function ChannelNowNextPreview({
   children,
 }: {
   channel: ListedChannel
-  /** For an upright phone, which has a list below. */
+  /** True on an upright phone, where a list stands below. */
   compact?: boolean
   /** The channel's playing picture, shown between its name and its programmes. */
   children?: ReactNode
@@ -78,7 +78,7 @@ function NowNextPanel({
   keepsRoom,
 }: {
   channel: ListedChannel
-  /** Keeps the panel's height without a programme, or the list below would move under the finger. */
+  /** Keeps the panel's height when there is no programme. Otherwise the list below would move under the finger. */
   keepsRoom: boolean
 }) {
   const key = { playlistId, providerChannelId: providerStreamId }

@@ -5,7 +5,7 @@ import { appDatabase } from '../../../platform/services.ts'
 import { appLanguage } from '../../../ui/language.ts'
 import { showAppSnackBar } from '../../../ui/popups/snack_bar.tsx'
 
-/** Hides channels from every list. A notice offers to show those again that weren't hidden before. */
+/** Hides channels from every list. A notice offers to undo that, except for channels that were hidden before. */
 export async function hideChannels(c: Container, ids: readonly number[]) {
   const { channels } = c.read(appDatabase)
   const hidden = await channels.setHidden(ids, true)

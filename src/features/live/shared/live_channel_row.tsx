@@ -36,8 +36,8 @@ export function useChannelRowHeight(density: ChannelRowDensity): number {
 }
 
 /**
- * A live channel as every list shows it, with what is on now or else its category. Focus, keys and taps belong to the
- * element around the row.
+ * A live channel as every list shows it, with the programme on air or else the category. Focus, keys and taps belong to
+ * the element around the row.
  */
 export function LiveChannelRow({
   channel,
@@ -50,7 +50,7 @@ export function LiveChannelRow({
 }: {
   channel: ListedChannel
   density: ChannelRowDensity
-  /** A text in place of what is on now. */
+  /** A text that is shown in place of the programme on air. */
   about?: string
   /** The category's name, where the list doesn't tell it already. */
   category?: string | undefined
@@ -90,8 +90,8 @@ const arrangementOf = (screen: LayoutScreen) =>
 
 /**
  * The lines that tell what is on now. The programme is read once the list rests, since most rows only fly past. If the
- * playlist has a guide, the lines keep their place until it is known that nothing is on, or all names would jump when
- * programmes come.
+ * playlist has a guide, the lines keep their room until it is known that nothing is on. Otherwise all names would jump
+ * when programmes come.
  */
 function OnAirLines({
   channel,

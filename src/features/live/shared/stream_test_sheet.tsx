@@ -26,7 +26,10 @@ declare module '../../../platform/contracts.ts' {
 
 const streamProbes = catalogueService('streamProbes')
 
-/** Tests whether a channel can be reached and played here. Tells it in a sentence, and in a report for the provider. */
+/**
+ * Tests whether a channel can be reached and played here. Shows the result as a sentence, and as a report for the
+ * provider.
+ */
 export function StreamTestSheet({ playlist, channel }: { playlist: Playlist; channel: Channel }) {
   const c = useContainer()
   const close = useClosePopup()

@@ -3,7 +3,7 @@ import { useWatch } from '../../../core/state/react.tsx'
 import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 
-/** Tells how long a programme still runs, as "5m left"; new with each minute. */
+/** Gives a function that says how long a programme still runs, such as "5m left". Renders anew each minute. */
 export function useTimeLeft(): (stop: Date) => string {
   const now = useWatch(minuteClock)
   const text = texts(useLanguage())

@@ -24,11 +24,11 @@ export const browseRules = {
 } satisfies Record<
   BrowseSection,
   {
-    /** Names the section's focus zones. */
+    /** The first word in the ids of the section's focus zones. */
     word: string
     categoryKind: CategoryKind
     topRated: number
-    /** By how many titles a category's rail grows. */
+    /** How many titles a category's rail begins with, and then grows by. */
     railStep: number
     /** A category's rail has a button that leads to all its titles. */
     hasSeeAll: boolean

@@ -4,7 +4,7 @@ import { playlistWork } from '../../catalogue/application/playlist_work.ts'
 import type { Shelf } from './browse_section.ts'
 import { readTitlesAgain } from './title_lists.ts'
 
-/** Asks the provider for the section's titles anew. What was there stays when that fails. */
+/** Fetches the section's titles from the provider again. If that fails, the old ones stay. */
 export async function refreshTitles(c: Container, shelf: Shelf): Promise<void> {
   readTitlesAgain(c, shelf)
   try {

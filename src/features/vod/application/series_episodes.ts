@@ -9,7 +9,7 @@ export const seriesEpisodes = keyed('seriesEpisodes', (ref, seriesId: number) =>
   fromDatabase<[number], ListedEpisode[]>(ref, (db) => db.episodes.listSeriesEpisodes, [seriesId]),
 )
 
-/** The episode whose picture was seen last. */
+/** The id of the episode that the player has shown last. */
 export const lastSeenEpisode = state<number | null>('lastSeenEpisode', null)
 
 /** The episode after the given one, if need be in a later season. Null after the very last. */
@@ -33,7 +33,8 @@ export function episodeAfter(episodes: readonly ListedEpisode[], current: Placed
     episodes.filter((one) => one.seasonNumber === of.seasonNumber && one.episodeNumber === of.episodeNumber)
   const copies = copiesOf(next)
   if (copies.length === 1) return next
-  // The title tells the language or quality, or else the order does.
+  // Episodes whose titles share the most words are taken for the same language or quality. If the titles tell nothing,
+  // the order decides.
   const words = wordsIn(current.title)
   const likeness = copies.map(({ title }) => wordsIn(title).intersection(words).size)
   const likely = copies.filter((_, i) => likeness[i] === Math.max(...likeness))

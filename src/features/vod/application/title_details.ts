@@ -77,7 +77,10 @@ export const moviePosition = keyed('moviePosition', (ref, { playlistId, id }: { 
 
 const mostAlike = 12
 
-/** The best films of the category, or of the playlist if that has too few. They stay while the page is open. */
+/**
+ * The best films of the category, or of the playlist if the category has too few. They stay the same while the page is
+ * open.
+ */
 export const moreLikeThis = keyed(
   'moreLikeThis',
   (

@@ -14,7 +14,10 @@ import { browseRules, type Shelf } from './browse_section.ts'
 export const unsuitableIds = ({ section, playlistId }: Shelf) =>
   unsuitableCategoryIds({ kind: browseRules[section].categoryKind, playlistId })
 
-/** A list of mixed categories. `method` gets the playlist, the categories to leave out, and `rest`. */
+/**
+ * A list of titles from several categories. `method` gets the playlist, the ids of the categories to leave out, and
+ * `rest`.
+ */
 export function mixedList<T extends Pick<ListedTitle, 'categoryId'>, Rest extends unknown[]>(
   ref: Ref<Async<T[]>>,
   shelf: Shelf,
@@ -88,7 +91,7 @@ export const allTitles = keyed(
 )
 const fewestInRail = 4
 
-/** A category's titles, shown a step at a time. */
+/** Some titles of a category: `step` of them at first, and as many more each time the user comes near the end. */
 interface CategoryPart extends Shelf {
   readonly categoryId: number
   readonly step: number
@@ -150,7 +153,7 @@ export function openCategoryPage(c: Container, shelf: Shelf, categoryId: number 
   selectCategory(c, shelf, categoryId)
 }
 
-/** The category that was opened by the button of its rail, so that Back leads to the rails. Null otherwise. */
+/** The category that the user opened with the button of its rail, so that Back leads to the rails. Null otherwise. */
 const categoryOfRail = byKey((shelf: Shelf) => state<number | null>(`categoryOfRail(${JSON.stringify(shelf)})`, null))
 
 export function openRail(c: Container, shelf: Shelf, categoryId: number) {
@@ -158,7 +161,7 @@ export function openRail(c: Container, shelf: Shelf, categoryId: number) {
   c.set(categoryOfRail(shelf), categoryId)
 }
 
-/** Shows all rails again, and returns the category that was opened from its rail. Without one, it only returns null. */
+/** If a category was opened from its rail, shows all rails again and returns its id. Otherwise only returns null. */
 export function closeRail(c: Container, shelf: Shelf): number | null {
   const categoryId = c.read(categoryOfRail(shelf))
   if (categoryId === null || valueOr(c.read(openCategory(shelf)), null)?.id !== categoryId) return null

@@ -35,7 +35,7 @@ type Row =
 /** The name of a category's rail in `BrowseFocus`. */
 export const rowOfCategory = (id: number) => `row.cat-${id}`
 
-/** Rails for begun titles, for new ones, for the best ones, and for each category. */
+/** One rail for begun titles, one for new ones, one for the best, and one for each category. */
 export function AllTitles(props: { shelf: Shelf; entries: readonly ContinueEntry[]; focus: BrowseFocus }) {
   const { shelf, focus } = props
   const all = useWatch(allTitles(shelf), latestOf)

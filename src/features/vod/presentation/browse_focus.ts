@@ -6,7 +6,7 @@ import { focusRegistry } from '../../../ui/focus/focus_registry.ts'
 import { focusTree } from '../../../ui/focus/focus_tree.ts'
 import { browseRules, type BrowseSection, type Shelf } from '../application/browse_section.ts'
 
-/** The title that the focus rests on, and the one that is likely to be next. */
+/** The title on which the focus rests, and the one that is likely to get it next. */
 export const titleAtRest = byKey((section: BrowseSection) =>
   state<{ title: ListedTitle; next: ListedTitle | undefined } | null>(`titleAtRest(${section})`, null),
 )
@@ -53,11 +53,14 @@ export class BrowseFocus {
     return this.#awaited !== undefined
   }
 
-  /** Learns the zones of the content. Called after it was drawn, and whenever its rows change. */
+  /**
+   * Tells this object which zones the content has. Called after the content was drawn, and whenever its rows change.
+   */
   showContent(content: ContentZones) {
     const last = this.#lastZone ?? ''
     const lastIndex = this.#content.ids.indexOf(last)
-    // The row in which the focus was has gone, such as "Continue watching" with its only entry.
+    // If the row that had the focus has gone, such as "Continue watching" with its only entry, the row at its place
+    // gets the focus.
     if (lastIndex >= 0 && !content.ids.includes(last) && !focusTree.primary?.isAttached)
       this.#awaited ??= content.ids[Math.min(lastIndex, content.ids.length - 1)]
     this.#content = content
@@ -83,7 +86,7 @@ export class BrowseFocus {
   /** Moves the focus back to the last title when the section is in view again, from the menu, for instance. */
   comeBack() {
     const last = this.#content.ids.find((id) => id === this.#lastZone)
-    // After scrolling with a finger, the page would jump back to that title.
+    // Does nothing on a touch screen: the page would jump back from where the finger has scrolled.
     if (last === undefined || focusTree.highlightMode === 'touch') return
     this.#awaited = last
     this.#focusAwaited()

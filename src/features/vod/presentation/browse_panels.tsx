@@ -52,7 +52,7 @@ export function NoTitlesPanel({ shelf, focus, error }: { shelf: Shelf; focus: Br
     focus.showContent({ ids, reveal: () => {}, startAt: () => {} })
   }, [focus, section, zoneId])
   const refresh = () => {
-    // Otherwise the focus would go to the categories when this button disappears.
+    // Lets the titles have the focus when they come. Otherwise the categories would get it when this button disappears.
     focus.await()
     refreshTitles(c, shelf).catch(reportError)
   }

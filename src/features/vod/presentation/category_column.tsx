@@ -17,14 +17,15 @@ import styles from './category_column.module.css'
 
 const settleMs = 250
 
-/** The categories beside the titles. One is opened once the focus rests on it. */
+/** The categories beside the titles. A category is opened once the focus rests on it. */
 export function CategoryColumn({ shelf, focus }: { shelf: Shelf; focus: BrowseFocus }) {
   const c = useContainer()
   const rowHeight = useLayout(isTvLayout) ? 52 : 44
   const { pageInsetTop } = useLayoutMetrics()
   const categories = useWatch(browseCategories(shelf), latestOf)
   const isLoading = categories.status === 'loading'
-  // Empty until all categories are there: the focus would go to "all", and stay there when the open category comes.
+  // Stays empty until all categories are there. Otherwise the focus would begin on "all", and stay there when the open
+  // category comes.
   const rows = useMemo(() => (isLoading ? [] : [null, ...valueOr(categories, [])]), [isLoading, categories])
   const waiting = useRef<{ key: string; timer: ReturnType<typeof setTimeout> } | null>(null)
   const settle = (key: string | undefined = waiting.current?.key) => {
@@ -51,7 +52,7 @@ export function CategoryColumn({ shelf, focus }: { shelf: Shelf; focus: BrowseFo
       }}
       onEdge={(direction) => {
         if (direction !== 'end') return false
-        // Until the focused category is open, the focus stays here: the titles beside it are about to go.
+        // Keeps the focus here until the focused category is open: the titles beside it are about to be replaced.
         const isSettled = !waiting.current && c.read(openPage(shelf)).status !== 'loading'
         settle()
         return !isSettled

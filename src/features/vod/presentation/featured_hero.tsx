@@ -21,7 +21,7 @@ export function FeaturedHero({ shelf, isLow }: { shelf: Shelf; isLow: boolean })
   const height = useLayout(isLow ? lowHeroHeight : heroHeight)
   const candidate = useWatch(featuredTitle(shelf))
   const atRest = useWatch(titleAtRest(shelf.section))
-  // Another category begins with its own featured title, until the focus moves.
+  // When another category opens, its own featured title is shown until the focus moves.
   const [begun, setBegun] = useState({ candidateId: candidate?.id, atRest })
   if (begun.candidateId !== candidate?.id) setBegun({ candidateId: candidate?.id, atRest })
   if (candidate === null) return null

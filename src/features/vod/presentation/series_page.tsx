@@ -25,7 +25,8 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
   const stored = useWatch(seriesEpisodes(id), latestOf)
   const episodes = valueOr(stored, noEpisodes)
   const next = pickNextEpisode(episodes)
-  // The provider's episodes may be stored, but not yet in the watched list.
+  // True once the database has the provider's episodes. `episodes` may still be empty then, until the watched list
+  // brings them.
   const isAwaited = valueOr(told, null)?.hasEpisodes === true
   const isLoading = !next && (status === 'loading' || stored.status === 'loading' || isAwaited)
   const play = useCallback(

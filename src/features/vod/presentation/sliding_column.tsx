@@ -6,8 +6,8 @@ import { reducedMotion, standardMotion } from '../../../ui/motion/motion.ts'
 import styles from './sliding_column.module.css'
 
 /**
- * A column that shows when it gets the focus, and hides when a key moves the focus into the content. Touches leave it
- * as it is. Each change lays the page out only once, and then only moves what is drawn.
+ * A column that opens when it gets the focus, and closes when a key moves the focus into the content. Touches leave it
+ * as it is. Each change lays the page out once, and then only moves what is drawn.
  */
 export function SlidingColumn({
   column,

@@ -49,7 +49,7 @@ export function TitleFrame({
   facts?: readonly string[]
   /** True if `children` draws the focus zone `titleZones.below`. */
   hasBelow: boolean
-  /** Draws the content below the frame. Its argument is the focus zone above that. */
+  /** Draws the content below the frame. `above` is the id of the frame's lowest focus zone. */
   children: (above: string) => ReactNode
 }) {
   const language = useLanguage()

@@ -64,7 +64,10 @@ export function TitleScreen({ title: wanted }: { title: TitleRef }) {
   )
 }
 
-/** Goes home when the title of an open page is locked. A page that is opened later says that nothing was found. */
+/**
+ * Leads to the hub when the title of the open page gets locked. A page that is opened later says that nothing was
+ * found.
+ */
 function useGoHomeWhenLocked(entry: CatalogueEntry | null) {
   const navigator = useNavigator()
   const [shown, setShown] = useState(entry)
@@ -75,7 +78,7 @@ function useGoHomeWhenLocked(entry: CatalogueEntry | null) {
   }, [navigator, isLocked])
 }
 
-/** Has the title's missing details fetched while the page is open. The page gets them from the database. */
+/** Fetches the title's missing details while the page is open. The page gets them from the database. */
 function Enrichment(title: Parameters<typeof titleEnrichment>[0]) {
   useWatch(titleEnrichment(title))
   return null

@@ -26,7 +26,7 @@ import { PosterRail } from './poster_rail.tsx'
 import { continueCardWidth, posterTileWidth, useTileWidth } from './rail_sizes.ts'
 import { formatRatingText } from './rating_text.ts'
 
-/** A rail of begun films or episodes. OK goes on with one, a held OK opens its menu. */
+/** A rail of begun films or episodes. OK plays one from where the user left it, a held OK opens its menu. */
 export function ContinueRail({
   section,
   entries,
@@ -75,7 +75,7 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
       {...press}
       title={displayName}
       label={`${displayName}, ${episode}`}
-      // The episode isn't part of the title, where it could be cut off and which televisions don't show.
+      // Shows the episode in the place of the quality. The title could be cut off, and televisions show none.
       quality={episode}
       poster={entry.posterUrl}
       rating={formatRatingText(entry.rating)}

@@ -10,7 +10,10 @@ import { TileRail, useTileWindow } from '../../../ui/lists/windowed_items.tsx'
 
 type PosterRailProps<T> = Omit<ComponentProps<typeof TileRail<T>>, 'window'> &
   Pick<ComponentProps<typeof SectionHeader>, 'title' | 'subtitle' | 'count'> & {
-    /** Shows "See all ›", which Up reaches from the tiles below it and Down from those above. */
+    /**
+     * Called by the button "See all ›", which is shown only with this. Up reaches it from the tiles below, Down from
+     * those above.
+     */
     onSeeAll?: () => void
   }
 

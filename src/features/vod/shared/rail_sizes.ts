@@ -34,7 +34,10 @@ export function posterTileWidth(screen: LayoutScreen, count: number, lowRoom = I
 export const continueCardWidth = (screen: LayoutScreen, lowRoom = Infinity) =>
   isNarrowLandscape(screen) ? between(160, (lowRoom * 16) / 9, 340) : 340
 
-/** One of these widths on the present screen. `lowRoom` is the height for a rail's tiles on a phone on its side. */
+/**
+ * The width of a rail's tiles on the present screen. `widthOn` works it out; its `lowRoom` is the height for the tiles
+ * on a phone held sideways.
+ */
 export function useTileWidth(widthOn: (screen: LayoutScreen, lowRoom: number) => number): number {
   const lowRoom = useShellContentHeight() - aroundRail
   return useLayout((screen) => widthOn(screen, lowRoom))
@@ -42,9 +45,9 @@ export function useTileWidth(widthOn: (screen: LayoutScreen, lowRoom: number) =>
 
 const captionHeight = 40
 const headingHeight = 102
-/** The height of a poster for each pixel of its width, including its growth under the focus. */
+/** The height of a poster divided by its width, with room to grow under the focus. */
 const heightWithFocus = 1.6
-/** The height of the categories' chips, the rail's heading and some space. */
+/** The height that a rail's tiles can't use: that of the categories, the rail's heading and some space. */
 const aroundRail = 60 + 68 + 16
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))

@@ -1,4 +1,4 @@
-/** A provider's rating as it is shown: "8,5" is "8.5". Above 10 it is no score, and neither are "N/A" and "PG". */
+/** A provider's rating as it is shown: "8,5" becomes "8.5". Null for "N/A", "PG" and numbers above 10. */
 export function formatRatingText(rating: string | null): string | null {
   const text = rating?.trim()
   if (!text) return null

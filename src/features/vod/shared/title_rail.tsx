@@ -28,7 +28,7 @@ export function TitleRail({
   )
 }
 
-/** Draws the titles of a rail or grid; those near its end ask for more. */
+/** Gives a function that draws the titles of a rail or grid. Titles near its end call `onNearEnd`. */
 export function useDrawTitle(
   section: BrowseSection,
   titles: readonly ListedTitle[],

@@ -8,7 +8,7 @@ import { titleLocation, type BrowseSection } from '../application/browse_section
 import { departFrom } from './poster_flight.ts'
 import { formatRatingText } from './rating_text.ts'
 
-/** A film or series in a rail or grid; it leads to its page. */
+/** A film or series in a rail or grid. A press opens its page. */
 export const TitleTile = memo(
   ({
     section,
@@ -19,7 +19,7 @@ export const TitleTile = memo(
     section: BrowseSection
     title: ListedTitle
     node: FocusNode
-    /** The title's page replaces the one in front, so that Back leads to where that was opened. */
+    /** The title's page replaces the present one, so that Back skips that. */
     replacesPage?: boolean
   }) => {
     const navigator = useNavigator()
