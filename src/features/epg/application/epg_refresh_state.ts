@@ -26,7 +26,7 @@ export const guideRefreshingPlaylists = provider('guideRefreshingPlaylists', (re
   followWorker(
     ref,
     (signal) => service.watchRefreshing((all) => ref.set(new Map(all.map((one) => [one.playlistId, one]))), signal),
-    // A worker that has died takes its refreshes with it.
+    // Empties the list when the worker has died, and its refreshes with it.
     () => ref.set(new Map()),
   )
   return new Map()

@@ -20,7 +20,7 @@ export interface EpgRefreshReport {
   durationMs: number
   /** What went wrong without stopping the refresh, such as a source that failed. */
   errors: string[]
-  /** Nothing was done: another worker is refreshing this guide. */
+  /** True if nothing was done, because another worker is refreshing this guide. */
   skipped: boolean
 }
 

@@ -23,7 +23,7 @@ interface GuideChannel {
   id: number
   revision: number
   programmes: number
-  /** The times that earlier sources have filled. */
+  /** The times for which earlier sources have given a programme. */
   taken: Times
   /** The programmes that the present source has sent for this channel. */
   timetable: SourceTimetable<XmltvProgramme> | null
@@ -209,7 +209,7 @@ export class GuideWriter {
       return withLargeCache(db.connection, () => action(db))
     })
     this.spentMs += performance.now() - startedAt
-    // The thread also has to answer other calls, and to take in the rest of the feed.
+    // Lets the thread answer other calls in between, and take in the rest of the feed.
     await yieldToEventLoop()
     return result
   }

@@ -15,8 +15,8 @@ export interface Times {
 
 /**
  * Decides which programmes of a source are kept for one channel, and when each ends. A programme ends at the latest
- * where the next one begins, so it is decided only once the next one is known. `taken` holds the times that earlier
- * sources have filled.
+ * where the next one begins, so it is decided only once the next one is known. `taken` holds the times for which
+ * earlier sources have given a programme.
  */
 export class SourceTimetable<S extends Slot> {
   readonly #taken: Times
@@ -24,7 +24,7 @@ export class SourceTimetable<S extends Slot> {
   /** The times of all programmes that the source has sent. For those that aren't kept, `stop` equals `start`. */
   readonly #own: Times = { starts: [], stops: [] }
   #latest: S | null = null
-  /** How many programmes found their time taken. */
+  /** How many programmes were left out because their time was taken. */
   refused = 0
 
   /** `onShortened` is called when a programme that `add` has already returned must end earlier. */

@@ -64,7 +64,7 @@ export class XmltvParser implements XmlReceiver {
     this.#xml.push(chunk)
     const entry = this.#programme ?? this.#channel
     this.#entryLength = entry && entry === before ? this.#entryLength + chunk.length : 0
-    // An entry that never closes would fill the memory, since each tag inside takes some.
+    // Gives up when an entry never closes. It would fill the memory, since each tag inside takes some.
     if (this.#entryLength > longestPiece) throw new EndlessXml()
   }
 
@@ -102,7 +102,7 @@ export class XmltvParser implements XmlReceiver {
         case 'composer':
           if (this.#context === 'credits') this.#capture(name)
           return
-        // A person's element may also hold the addresses of a picture and a page. They don't belong to the name.
+        // Skips the addresses of pictures and pages in a person's element, since they don't belong to the name.
         case 'image':
         case 'url':
           this.#xml.skipsText = this.#context === 'credits'

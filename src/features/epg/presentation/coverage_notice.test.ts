@@ -5,7 +5,7 @@ import { TestProgram } from '../../../host/test_program.ts'
 import { serveForTest } from '../../../platform/node/fixture_server.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
-// Machines that run tests are busy.
+// Longer than usual, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 60_000 })
 
 let program: TestProgram

@@ -8,7 +8,7 @@ import { openConnection } from '../../../platform/node/open_database.ts'
 import { writeSourceError } from '../application/source_errors.ts'
 import { EpgFetchException } from '../data/epg_exceptions.ts'
 
-// Machines that run tests are busy.
+// Longer than usual, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 60_000 })
 
 let program: TestProgram

@@ -129,7 +129,7 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
     // Moves the focus on to the source's switch: in the first place, the button that moves a source up is disabled.
     if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
   }
-  /** Removed sources stay in the list until the database has answered. */
+  /** The ids of removed sources. These stay in the list until the database has answered. */
   const leaving = useRef(new Set<number>())
   const removeSource = (zone: FocusZone, id: number) => {
     leaving.current.add(id)

@@ -61,7 +61,7 @@ export function EditStrip() {
       run: () => changeEditMode(c, { showsHiddenCategories: !showsHidden }),
     },
   ]
-  // An upright phone has this button in its toolbar.
+  // Leaves "Done" out on an upright phone, which has that button in its toolbar.
   if (!isUpright)
     tools.push({ key: 'done', label: text.doneEditing, text: text.done, isMain: true, run: () => leaveEditing(c) })
   return (

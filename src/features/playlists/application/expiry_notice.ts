@@ -63,5 +63,5 @@ function readDismissal(stored: string | null): Dismissal | null {
   }
 }
 
-/** "2026-03-07", in the device's time zone. */
+/** Gives the date as "2026-03-07", in the device's time zone. */
 const localDateText = (time: Date) => localIsoTime(time).slice(0, 10)

@@ -22,7 +22,7 @@ export function ConnectionTestCard({
   retry,
 }: {
   isFormComplete: boolean
-  /** Null while there is nothing to test, or the test is about to start. */
+  /** The result of the login's test. Null while there is nothing to test, or the test is about to start. */
   outcome: Async<XtreamUserInfo> | null
   keepsRetry: boolean
   retry: () => void

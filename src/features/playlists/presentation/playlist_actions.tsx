@@ -171,7 +171,7 @@ async function renamePlaylist({ c, navigator }: Place, playlist: Playlist) {
     await c.read(playlistWork).renamePlaylist(playlist.id, nameOrHost(name, playlist.host ?? playlist.m3uUrl))
   } catch (error) {
     AppLogger.warn(`manage_playlists: rename refused for id=${playlist.id}: ${String(error)}`)
-    // If the playlist has been locked meanwhile, its card shows that already.
+    // Shows no notice if the playlist has been locked meanwhile: its card says so already.
     if (!(error instanceof PlaylistLocked)) tellFailure(c, error)
   }
 }

@@ -101,7 +101,7 @@ function applyEntry(
 }
 
 /**
- * Whether the changes would change anything. There may be thousands of playlists, usually with nothing new, and each
+ * Whether the row differs from the changes. There may be thousands of playlists, usually with nothing new, and each
  * write wakes whoever watches them.
  */
 const differs = (row: PlaylistRow, changes: Partial<PlaylistRow>) =>

@@ -74,7 +74,7 @@ export class ServerRefreshes {
       await this.#refreshes.untilIdle(id)
       await this.#stamp(refresh, connectionFingerprint(playlist))
     } catch (error) {
-      // The playlist was deleted meanwhile.
+      // If the playlist was deleted meanwhile, nothing has failed.
       if (error instanceof PlaylistNotFound) return result.resolve(null)
       AppLogger.warn(`server playlist ${id}: refresh failed: ${String(error)}`)
       result.resolve(new PortalPlaylistNotLoaded(name, error))

@@ -64,7 +64,7 @@ export function PairingPanel() {
   )
 }
 
-/** Opens the panel in a sheet, for pages where it has no room. */
+/** A button that opens the `PairingPanel` in a sheet, for pages where the panel has no room. */
 export function ManageOnWebButton() {
   const navigator = useNavigator()
   const isUpright = useLayout(isNarrowPortrait)

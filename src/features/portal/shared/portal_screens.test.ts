@@ -11,7 +11,7 @@ import { TestProgram } from '../../../host/test_program.ts'
 import type { DeviceService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
-// Machines that run tests are busy.
+// Longer than usual, since machines that run tests are busy.
 vi.setConfig({ testTimeout: 120_000 })
 
 let provider: SampleProvider

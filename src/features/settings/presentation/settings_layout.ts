@@ -19,7 +19,7 @@ export function settingsLayout(screen: LayoutScreen, textScale = 1): SettingsLay
   const television = isTvLayout(screen)
   const scale = televisionCanvasScale(screen)
   const [width, height] = [screen.width / scale, screen.height / scale]
-  // Televisions may cut off the edges of the picture.
+  // Keeps a distance from the edges of the screen, since a television may cut them off.
   const edge = (size: number, share: number, lowest: number, highest: number) =>
     Math.max(clamp(size * share, lowest, highest), television ? size * 0.025 : 0)
   const side = Math.min(edge(width, 0.033, 24, 80), width / 2)

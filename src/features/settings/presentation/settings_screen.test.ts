@@ -81,7 +81,8 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   await press(page, 'ArrowRight')
   await focus(page, '19 ث')
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 19')
-  // An open page would go on looking for the host, and might take the program from the next page.
+  // Closes the pages first. An open one would go on looking for the host, and might take the program from the next
+  // page.
   await program.closePages()
   await program.host.close()
   await program.startHostAgain()

@@ -134,7 +134,7 @@ function SectionHeader({ section }: { section: SettingsSection }) {
   )
 }
 
-function SectionPage({ section, width }: { section: SettingsSection; /** Width of its rows. */ width: number }) {
+function SectionPage({ section, width }: { section: SettingsSection; /** Width of the rows. */ width: number }) {
   switch (section) {
     case 'appearance':
       return <AppearancePage swatchColumns={swatchColumns(width)} />

@@ -37,7 +37,7 @@ export const browseRules = {
   }
 >
 
-/** The page of a film or series. */
+/** The address of a film's or a series' page. */
 export function titleLocation(section: BrowseSection, { id, playlistId, providerId }: Identity): string {
   return section === 'movies'
     ? movieDetailLocation({ movieId: id, playlistId, providerStreamId: providerId })

@@ -112,7 +112,10 @@ export class BrowseFocus {
     if (index >= 0) this.#content.reveal(index)
   }
 
-  /** Props for a row's focus zone: it remembers its title, and shows that in the large picture above. */
+  /**
+   * Props for a row's focus zone. The zone remembers which title had the focus, and shows it in the large picture
+   * above.
+   */
   titleZone<T extends ListedTitle>(
     row: string,
     titles: readonly T[],

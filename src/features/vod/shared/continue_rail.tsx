@@ -84,7 +84,7 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
   )
 }
 
-/** "Winter Letters", or "Copper Coast · S1E2". */
+/** The name of a begun film or episode, such as "Winter Letters" or "Copper Coast · S1E2". */
 function entryTitle(entry: ContinueEntry, language: Language): string {
   const { displayName } = parseChannelNameTags(entry.title)
   return isEpisode(entry) ? `${displayName} · ${episodeLabel(entry, language)}` : displayName
