@@ -30,7 +30,7 @@ const labels: Readonly<Record<string, string>> = {
   'audio/g711-mlaw': 'pcm',
 }
 
-/** Codecs for which Chromium has no decoder of its own, but this machine has: their MIME types. */
+/** The MIME types of those codecs that Chromium can't decode by itself, but this machine's own decoders can. */
 export function extraCodecs(): string[] {
   const types = {
     'video/hevc': 'video/mp4; codecs="hvc1.1.6.L120.90"',

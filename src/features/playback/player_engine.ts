@@ -1,17 +1,20 @@
 import type { StreamFailure } from '../../core/errors/stream_failure.ts'
 import type { Stream } from '../../core/state/emitter.ts'
 
-/** Plays a stream. Player, preview and stream test know nothing else of an engine, so one can replace another. */
+/**
+ * Plays a stream. The player, the preview and the stream test use an engine only through this interface, so that one
+ * engine can replace another.
+ */
 export interface PlayerEngine {
   /**
    * Starts loading and playing. Throws if that fails. `seenMs` says how much the user has already seen of a stream
-   * without a length: an engine that can leaves this out, and begins at that position.
+   * without a length: the engine may leave that part out and begin behind it.
    */
   open(address: string, headers: Readonly<Record<string, string>>, seenMs?: number): Promise<void>
   play(): Promise<void>
   pause(): Promise<void>
   seek(positionMs: number): Promise<void>
-  /** A stream without a length can only go where it is buffered. */
+  /** Whether `seek` can reach this position. In a stream without a length, that is only the part that is buffered. */
   canSeekTo(positionMs: number): boolean
   /** From 0, which is silent, to 1. */
   setVolume(level: number): Promise<void>
@@ -19,7 +22,7 @@ export interface PlayerEngine {
   setSubtitleTrack(trackId: string): Promise<void>
   /** Pins adaptive streams to their lowest bit rate. */
   setLowestRendition(lowest: boolean): Promise<void>
-  /** Tells whether somebody looks at the statistics. Without him, the engine needn't collect all of them. */
+  /** Tells the engine whether anybody looks at the statistics. If not, it needn't collect all of them. */
   setStatsEnabled(enabled: boolean): void
   /** Sets how much of a stream is loaded in advance. */
   setBufferSeconds(seconds: number): Promise<void>
@@ -27,7 +30,9 @@ export interface PlayerEngine {
   applyLiveOpenTuning(): Promise<boolean>
   /** Undoes `applyLiveOpenTuning`. False if there was nothing to undo; never throws. */
   restoreDefaultOpenTuning(): Promise<boolean>
-  /** The picture as it is now, for a still while another player has the connection. Null while there is no picture. */
+  /**
+   * The picture as it is now, or null if there is none. A still of it shows while another player uses the connection.
+   */
   captureFrame(): Promise<ImageBitmap | null>
   /** Shows the picture in a window of its own, above all others. Fails unless a key or a tap has just asked for it. */
   enterPictureInPicture(): Promise<void>
@@ -59,18 +64,18 @@ export interface PlayerEngine {
   readonly pictureInPictureChanges: Stream<boolean>
 }
 
-/** How the picture fills its element. The settings hold these texts, and a key goes through them in this order. */
+/** How the picture fills its element. The settings store these texts, and the user steps through them in this order. */
 export const aspectModes = ['fit', 'fill', '16x9', '4x3', 'stretch'] as const
 export type AspectMode = (typeof aspectModes)[number]
 
 export const playerBackends = ['libmpv', 'media3', 'platformPlayer'] as const
 export type PlayerBackend = (typeof playerBackends)[number]
 
-/** What an engine is built for. */
+/** What an engine is built for: the player (`fullScreen`), the preview (`lean`) or the stream test (`probe`). */
 export type EngineProfile = 'fullScreen' | 'lean' | 'probe'
 
 export interface Track {
-  /** Never empty. */
+  /** The engine's id for the track, which is never an empty text. */
   readonly id: string
   readonly title: string | null
   readonly language: string | null
@@ -107,7 +112,7 @@ export interface PlaybackStats {
   readonly droppedFrames: number | null
   readonly framesPerSecond: number | null
   readonly decoder: string | null
-  /** Null if the engine doesn't count frames. They tell when a picture stands still. */
+  /** How many frames have been shown, which tells whether the picture moves. Null if the engine doesn't count them. */
   readonly renderedFrames: number | null
   readonly renderedAudioFrames: number | null
 }

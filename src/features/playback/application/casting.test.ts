@@ -8,7 +8,8 @@ import { contentKey, type PlaybackSource } from './playback_source.ts'
 
 type Sources = Awaited<ReturnType<typeof fixturePlayer>>['sources']
 
-// The channel "news" and the film are for adults. This page has sent nothing: it may have been loaded anew since.
+// The channel "news" and the film are adult content. Nothing is sent from this page, as after a reload, so it knows
+// only the keys of what the receiver plays.
 test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: boolean }>([
   { plays: 'an adult channel', played: ['news'], ends: true },
   { plays: 'an adult channel since a crash', played: ['news'], ends: true, isLeft: true },
@@ -35,7 +36,7 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: bo
     tv.casting.tell({ ...fixtureCastSession, isLeft, content: { key: contentKey(source), startMs: 0 } })
   for (const name of played) tell(tv.sources[name])
   tv.c.set(adultContentUnlocked, false)
-  // Now an adult channel ends. It must be the first one that does.
+  // If the receiver goes on as it should, an adult channel follows. Only this one may end the session.
   if (!ends) tell(tv.sources.news)
   await expect.poll(() => endSession.mock.calls.length).toBeGreaterThan(0)
   expect(endSession).toHaveBeenCalledOnce()

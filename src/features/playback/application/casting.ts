@@ -22,10 +22,10 @@ import {
 } from './playback_source.ts'
 import { saveProgress } from './viewing_record.ts'
 
-/** How far the receiver was in what it played last. Null once that has gone on here. */
+/** The content that a receiver played last, and how far. Null once that content goes on here. */
 const placeOnReceiver = state<{ key: string; positionMs: number } | null>('placeOnReceiver', null)
 
-/** What plays on a receiver, whether in place of this screen or beside it. */
+/** The session with a receiver. After it was left (`isLeft`), the receiver plays on, but so does the player here. */
 const receiverSession = provider(
   'receiverSession',
   (ref: Ref<Async<CastSession | null>>): Async<CastSession | null> => {
@@ -42,7 +42,7 @@ const receiverSession = provider(
       if (content && !isLeft && (media?.state === 'playing' || media?.state === 'paused')) {
         const positionMs = content.startMs + media.atSeconds * 1000
         c.set(placeOnReceiver, { key: content.key, positionMs })
-        // Stored here, since perhaps no page shows the film.
+        // The progress is stored here, since the film's page may be closed.
         if (content.progressKey) saveProgress(c, content.progressKey, positionMs, (media.durationSeconds ?? 0) * 1000)
       }
       if (session?.isLost) showAppSnackBar(c, texts(c.read(appLanguage)).lost(session.device.name))
@@ -57,7 +57,7 @@ const receiverSession = provider(
   },
 )
 
-/** The receiver that plays in place of this screen, if there is one. */
+/** The session with the receiver that plays in place of the player here, or null. */
 export const castSession = provider('castSession', (ref): Async<CastSession | null> => {
   const session = ref.watch(receiverSession)
   return valueOr(session, null)?.isLeft ? data(null) : session
@@ -92,7 +92,7 @@ export const castDevices = provider(
   { keepMs: 0 },
 )
 
-/** The sleep timer has stopped the receiver. What played there waits here until the user wants it. */
+/** True after the sleep timer has stopped the receiver. What it played then waits here, paused. */
 export const isAsleep = state('isAsleep', false)
 
 export function endForTheNight(c: Container) {
@@ -100,7 +100,9 @@ export function endForTheNight(c: Container) {
   c.read(platform).casting.endSession().catch(reportError)
 }
 
-/** Sends the source to the receiver. False if that refuses it: then what the receiver plays already goes on. */
+/**
+ * Sends the source to the receiver. False if it isn't accepted: the receiver then goes on with what it already plays.
+ */
 export async function playOnReceiver(c: Container, source: PlaybackSource, positionMs = 0): Promise<boolean> {
   c.set(isAsleep, false)
   const stream = foreignStream('cast', source, positionMs)
@@ -115,7 +117,7 @@ export async function playOnReceiver(c: Container, source: PlaybackSource, posit
   })
 }
 
-/** A film that ends on a receiver with no more than this left was played to its end. With more, it broke off. */
+/** A film that stopped on a receiver with no more than this left counts as played to its end. */
 const endsWithinMs = 10_000
 
 /**
@@ -166,7 +168,10 @@ export function findReachedMs(c: Container, { source, positionMs }: WaitingPlaye
   return source && place?.key === contentKey(source) ? place.positionMs : positionMs
 }
 
-/** How far the receiver has played the source, which goes on here now. Null if the receiver hasn't played it. */
+/**
+ * Returns how far the receiver has played the source, and forgets it, since the source goes on here. Null if the
+ * receiver hasn't played it.
+ */
 export function takeFromReceiver(c: Container, source: PlaybackSource): number | null {
   const place = c.read(placeOnReceiver)
   if (place?.key !== contentKey(source)) return null

@@ -28,7 +28,7 @@ const statuses = () => states.map(({ status, channelId }) => [status, channelId]
 const write = (sql: string) => tv.db.transaction(({ connection }) => connection.run(sql))
 const news = 1
 const sport = 2
-/** Waits in real time until so many streams were opened: the database doesn't follow the test's clock. */
+/** Waits in real time until this many streams were opened: the database doesn't follow the test's clock. */
 const untilOpened = (times: number) =>
   vi.waitFor(() => expect(tv.engines.flatMap(({ opened }) => opened)).toHaveLength(times))
 

@@ -21,7 +21,7 @@ import { sourceHeaders, type LiveChannelSource } from './playback_source.ts'
 import { PreviewRetries } from './preview_retries.ts'
 
 export interface ChannelPreviewState {
-  /** Also `loading` while a picture stands still that has played before. */
+  /** `loading` also means that a picture which has played stands still. */
   readonly status: 'idle' | 'loading' | 'playing' | 'error'
   readonly channelId: number | null
   /** Null unless `status` is `error`. */
@@ -36,9 +36,9 @@ export class ChannelPreviewController extends PicturePlayer {
   readonly #states = new Emitter<ChannelPreviewState>()
   readonly stateChanges: Stream<ChannelPreviewState> = this.#states
   readonly #runs = new NewestRun()
-  /** What the engine plays. */
+  /** The channel that the engine plays or is about to play. */
   #source: LiveChannelSource | null = null
-  /** Whether the engine plays the channel that is wanted now. If not, what it tells is ignored. */
+  /** Whether the engine plays the channel that is wanted now. If not, its events are ignored. */
   #isHeard = () => false
   #progress = new PlaybackProgress()
   readonly #retries = new PreviewRetries()
@@ -52,7 +52,7 @@ export class ChannelPreviewController extends PicturePlayer {
     this.slot.setAspect('fill')
     this.slot.setMuted(true)
     this.slot.setLowestRendition(true)
-    // Built in advance for the first picture. If it fails, the first channel that needs the engine tells so.
+    // Builds the engine in advance. If that fails, the first channel that needs the engine reports it.
     this.slot.ensure().catch(() => {})
     container.listen(networkHealth, () => container.read(networkHealth) === 'online' && this.#retryFailed())
   }
@@ -68,23 +68,23 @@ export class ChannelPreviewController extends PicturePlayer {
     await this.#show(channelId)
   }
 
-  /** Opens the channel again, now. */
+  /** Opens the channel again at once, without waiting for the next automatic try. */
   async retry() {
     if (this.#state.channelId !== null) await this.#show(this.#state.channelId)
   }
 
-  /** Resolves once the connection to the provider is closed. */
+  /** Ends the preview. Resolves once the connection to the provider is closed. */
   async stop() {
     this.#leaveChannel()
     await this.slot.release()
   }
 
-  /** Stops, for callers who needn't wait. */
+  /** Ends the preview, for callers that needn't wait for it. */
   release() {
     this.stop().catch(() => {}) // never fails
   }
 
-  /** Goes on with the channel that the player shows, over the same connection. */
+  /** Goes on with the channel that the player shows, over the same connection. False if that isn't possible. */
   takeOver(player: PicturePlayer, isMuted: boolean): boolean {
     this.slot.setMuted(isMuted)
     const source = player.giveTo(this.slot)
@@ -173,8 +173,8 @@ export class ChannelPreviewController extends PicturePlayer {
     let before = valueOr(this.container.read(mask), undefined)
     const isRecording = isPlaylistRecording(playlist.id)
     const stops = [
-      // Closes a channel that the lists leave out from now on. One that was hidden before stays: while the lists are
-      // edited, the user may look at it.
+      // Closes the channel when it becomes hidden or locked. A channel that was hidden before stays open, since the
+      // user may look at it while editing the lists.
       this.container.listen(mask, () => {
         const now = valueOr(this.container.read(mask), undefined)
         const leaves = now === 'locked' || (now === 'hidden' && before === null)
@@ -238,13 +238,13 @@ export class ChannelPreviewController extends PicturePlayer {
       case 'lost':
       case 'frozen':
         this.#fail(streamFailure('frozen', 'the picture stands still'))
-        // The stream may come after all: then its sound would play without a picture.
+        // Closes the stream: it might still come, and its sound would play without a picture.
         if (this.#state.status === 'error') this.slot.release().catch(() => {}) // never fails
     }
   }
 
   #onError(failure: StreamFailure) {
-    // A picture without sound is better than none.
+    // A picture without its sound plays on, since that is better than none.
     if (failure.kind !== 'soundLeftOut') this.#fail(failure)
   }
 

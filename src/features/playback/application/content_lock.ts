@@ -21,11 +21,16 @@ export function entryOf(source: CatalogueSource): CatalogueEntry {
 export const lockOf = (source: PlaybackSource): Provider<boolean> =>
   source.kind === 'recording' ? isRecordingLocked(lockKeyOf(source.recording)) : isLockedAway(entryOf(source))
 
-/** Whether the source is locked now. Asked before it is opened or handed on: the lock may have closed just before. */
+/**
+ * Whether the adult lock hides the source at this moment. Asked before the source is opened or sent elsewhere, since it
+ * may have been locked just before.
+ */
 export const isLockedNow = async (c: Container, source: PlaybackSource): Promise<boolean> =>
   source.kind === 'recording' ? c.read(lockOf(source)) : (await findMask(c, entryOf(source))) === 'locked'
 
-/** Whether the source with this `contentKey` is locked. After a reload, no more is known of what a receiver plays. */
+/**
+ * Whether the source with this `contentKey` is locked. After a reload, only the key of what a receiver plays is known.
+ */
 export const isKeyLocked = keyed('isKeyLocked', (ref, key: string): boolean => {
   const lock = valueOr(ref.watch(lockOfKey(key)), null)
   return lock !== null && ref.watch(lock)

@@ -21,7 +21,9 @@ export function contentKind({ movieId, episodeId, recordingId, catchupProgrammeI
   return catchupProgrammeId === null ? 'live' : 'catchup'
 }
 
-/** The source that a player page's address names. Null if gone, hidden or locked: links open only what lists show. */
+/**
+ * Finds the source that a player page's address names. Null if it is gone, hidden or locked, so that no link opens it.
+ */
 export function findContent(c: Container, args: PlayerRouteArgs, signal: AbortSignal): Promise<PlaybackSource | null> {
   return args.recordingId === null ? findInCatalogue(c, args, signal) : findRecording(c, args.recordingId, signal)
 }
@@ -41,8 +43,8 @@ async function findInCatalogue(c: Container, args: PlayerRouteArgs, signal: Abor
   const playlist = playlists?.find(({ id }) => id === args.playlistId)
   if (!playlist) return null
   selectPlaylist(c, playlist.id)
-  // The mask is read along with the source, so that a channel opens sooner. An episode has the mask of its series,
-  // which isn't known yet.
+  // Reads at the same time whether the entry is hidden or locked (its mask), so that a channel opens sooner. An episode
+  // has the mask of its series, which isn't known yet.
   const entry = args.episodeId === null && ({ kind: args.movieId === null ? 'live' : 'vod', id: args.itemId } as const)
   const [source, mask] = await Promise.all([findIn(c, playlist, args), entry && findMask(c, entry)])
   return source && (mask === false ? await findMask(c, entryOf(source)) : mask) === null ? source : null
@@ -79,8 +81,8 @@ async function findIn(c: Container, playlist: Playlist, args: PlayerRouteArgs): 
 const longestWaitMs = 5000
 
 /**
- * Asks a server for its time zone, once in a run of the program. Undefined if it doesn't answer: then the archive is
- * asked in the device's time.
+ * Finds the time zone of the provider's server, and keeps it until the program ends. Undefined if the server doesn't
+ * answer: archive addresses then use the device's time zone.
  */
 async function findServerTimeZone(c: Container, { id, kind, host }: Playlist): Promise<string | undefined> {
   if (kind !== 'xtream') return undefined

@@ -13,7 +13,7 @@ import { keepLastStats, warn } from './playback_reports.ts'
 export class EngineSlot {
   readonly #container: Container
   readonly #factory: Provider<EngineFactory>
-  /** Starts listening to an engine. Returns the functions that end it. */
+  /** Starts listening to an engine. Returns the functions that stop the listening. */
   readonly #connect: (engine: PlayerEngine) => (() => void)[]
   #engine: PlayerEngine | null = null
   #connections: (() => void)[] = []
@@ -55,7 +55,10 @@ export class EngineSlot {
     return this.#engine
   }
 
-  /** The engine, built if none is there that fits. Null if the slot was emptied meanwhile; throws if building fails. */
+  /**
+   * Returns an engine that fits the present settings, and builds one if necessary. Null if the slot is emptied
+   * meanwhile; throws if building fails.
+   */
   ensure(): Promise<PlayerEngine | null> {
     const isFit = !this.#isOutdated && this.#suits === this.#container.read(this.#factory)
     if (this.#engine && isFit) return Promise.resolve(this.#engine)
@@ -63,7 +66,9 @@ export class EngineSlot {
     return this.#build
   }
 
-  /** Takes over another slot's engine while it plays. False if there is none, or if it decodes in another way. */
+  /**
+   * Takes over another slot's playing engine. False if there is none, or if its hardware decoding is set differently.
+   */
   takeOver(other: EngineSlot): boolean {
     const factory = this.#container.read(this.#factory)
     if (!other.#engine || other.#suits?.hardwareDecoding !== factory.hardwareDecoding) return false
@@ -79,7 +84,7 @@ export class EngineSlot {
     this.#isOutdated = true
   }
 
-  /** Resolves once the engine has left its provider. */
+  /** Empties the slot. Resolves once the engine's connection to the provider is closed. */
   async release() {
     await disposeEngine(this.#takeOut())
   }
@@ -105,8 +110,8 @@ export class EngineSlot {
   }
 
   /**
-   * Shows the picture in this element. Returns a function, to be called before the element goes. After a take-over the
-   * picture stays in its old element until the new slot has one, so that no frame is without it.
+   * Shows the picture in this element. Returns a function to call before the element is removed. If another slot takes
+   * over the engine, the picture stays here until that slot has an element, so that it never disappears.
    */
   showIn(place: HTMLElement): () => void {
     this.#place = place
@@ -181,7 +186,7 @@ export class EngineSlot {
   }
 }
 
-/** Never throws: nobody could do anything about the failure. */
+/** Disposes the engine. A failure is only logged, since nobody could do anything about it. */
 async function disposeEngine(engine: PlayerEngine | null) {
   try {
     await engine?.dispose()

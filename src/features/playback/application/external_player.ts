@@ -10,8 +10,8 @@ import { channelOf, isSameContent, type PlaybackSource } from './playback_source
 import { channelPreview, panePlayers } from './players.ts'
 
 /**
- * Starts another program with the source. All that plays here ends first, since many accounts have one connection. It
- * goes on if the other program doesn't start, unless `goesOn` is false: then the caller opens something itself.
+ * Starts another program with the source. Everything that plays here is closed first, since many accounts allow only
+ * one connection. If the other program doesn't start, it is opened again, unless `goesOn` is false.
  */
 export async function launchExternalPlayer(
   c: Container,

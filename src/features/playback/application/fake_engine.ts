@@ -16,7 +16,7 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   leavesOut = false
   isDisposed = false
   onOpen = () => {}
-  /** The error of all opens and seeks from now on. */
+  /** If set, every `open` and `seek` fails with this error. */
   refusal: Error | null = null
 
   buffering = false

@@ -28,7 +28,7 @@ export const fixtureCastSession: CastSession = {
 /** For tests: a container with a real database of a few things to play, and fake engines to play them on. */
 export async function fixturePlayer() {
   const runtime = await fixtureRuntime()
-  // Fake timers move `Date.now()`, and so this clock, too.
+  // Makes the steady clock follow `Date.now()`, which fake timers move.
   setSteadyClock(() => Date.now())
   const db = runtime.database
   const settings = await fixtureSettings()

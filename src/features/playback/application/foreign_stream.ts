@@ -21,7 +21,7 @@ export function foreignStream(
   const isFilm = source.kind !== 'live' && source.kind !== 'catchup'
   let address: string
   try {
-    // An archive is told by its address where to begin.
+    // The address of a past programme itself says where to begin.
     address = resolvePlaybackUrl(source.kind === 'catchup' ? startingLater(source, positionMs) : source)
   } catch (error) {
     if (!(error instanceof CatchupUrlError)) throw error

@@ -12,13 +12,15 @@ export class FrozenPictureCheck {
   #isExpected = false
   #wasBuffering = false
 
-  /** Called after anything that makes the counters stand still or jump. */
+  /**
+   * Forgets the frames counted so far. Called after a seek, and whatever else makes the counters stand still or jump.
+   */
   startOver() {
     this.#video = this.#audio = null
     this.#wasSteady = false
   }
 
-  /** Set when a frozen stream is opened again. Then a picture that never moves counts as frozen, too. */
+  /** Called with true when a frozen stream is opened again. A picture that never moves then counts as frozen, too. */
   expectFrozen(expected: boolean) {
     this.#isExpected = expected
     this.startOver()

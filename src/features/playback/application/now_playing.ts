@@ -6,8 +6,8 @@ import { isOpen, nextState, type PlayerEvent } from './player_phases.ts'
 import type { PlayerState } from './player_state.ts'
 
 /**
- * What a player plays and how that goes. Each open, retry and stop starts a new run. What timers, answers and the
- * engine still bring from an older run is dropped.
+ * The source and the state of a player. Each opening, retry and stop starts a new run. Timers, answers and engine
+ * events that belong to an older run are ignored.
  */
 export class NowPlaying {
   readonly states = new Emitter<PlayerState>()
@@ -21,14 +21,14 @@ export class NowPlaying {
 
   readonly #runs = new NewestRun()
   isNewest = this.#runs.start()
-  /** Whether the engine has the current source already. Until then, what it tells is about the last one. */
+  /** Whether the engine already has the current source. Until then, its events are about the previous one. */
   isHeard = () => false
 
   get state() {
     return this.#state
   }
 
-  /** Takes the player to its next state, as nothing else may. False if the event means nothing in the present phase. */
+  /** Changes the player's state, as nothing else may. False if the event means nothing in the present phase. */
   happened(event: PlayerEvent): boolean {
     const state = nextState(this.#state, event)
     if (state === this.#state) return false
@@ -62,7 +62,9 @@ export class NowPlaying {
     }
   }
 
-  /** Tells of a trouble that leaves the picture playing, once for each content. */
+  /**
+   * Reports a problem that doesn't stop the picture, such as missing sound. Each kind is reported once for each source.
+   */
   notice(kind: StreamFailureKind) {
     if (!this.#noticed.has(kind)) this.notices.emit(kind)
     this.#noticed.add(kind)

@@ -9,7 +9,7 @@ import { PlayerTracks } from './track_preferences.ts'
 export abstract class PicturePlayer {
   protected readonly container: Container
   protected readonly slot: EngineSlot
-  /** The preview plays the preferred tracks, too: to change them in full screen would interrupt the picture. */
+  /** The tracks that play. The preview has the preferred ones too, since a later change would interrupt the picture. */
   readonly tracks: PlayerTracks
 
   constructor(container: Container, factory: Provider<EngineFactory>) {
@@ -18,15 +18,15 @@ export abstract class PicturePlayer {
     this.tracks = new PlayerTracks(container, () => this.slot.engine)
   }
 
-  /** Starts listening to an engine. Returns the functions that end it. */
+  /** Starts listening to an engine. Returns the functions that stop the listening. */
   protected abstract connect(engine: PlayerEngine): (() => void)[]
 
   /** Hands the live channel to another player's slot, with the engine that plays it. Null if that isn't possible. */
   abstract giveTo(slot: EngineSlot): LiveChannelSource | null
 
   /**
-   * Shows the picture in this element, whichever engine plays it. Returns a function, to be called before the element
-   * goes. Screens use `PlayerPicture`.
+   * Shows the picture in this element, whichever engine plays it. Returns a function to call before the element is
+   * removed. Screens use the component `PlayerPicture` instead.
    */
   showIn(place: HTMLElement) {
     return this.slot.showIn(place)

@@ -4,7 +4,7 @@ import type { PlaybackPlace } from './playback_place.ts'
 import type { PlaybackSource } from './playback_source.ts'
 import type { PlayerTracks } from './track_preferences.ts'
 
-/** Notes in the player's state how the engine plays. What goes wrong there is for `PlaybackRecovery`. */
+/** Notes in the player's state how the engine plays. Failures are handled by `PlaybackRecovery`. */
 export class PlaybackEvents {
   readonly #now: NowPlaying
   readonly #place: PlaybackPlace
@@ -16,7 +16,7 @@ export class PlaybackEvents {
     this.#tracks = tracks
   }
 
-  /** Starts listening to an engine. Returns the functions that end it. */
+  /** Starts listening to an engine. Returns the functions that stop the listening. */
   connect(engine: PlayerEngine) {
     const now = this.#now
     const place = this.#place

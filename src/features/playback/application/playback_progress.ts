@@ -4,7 +4,10 @@ import { FrozenPictureCheck } from './frozen_picture.ts'
 const stalledAfterMs = 2000
 const jumpMs = 2000
 
-/** `stalled`: nothing moves, which may pass. `lost`: it won't pass. `frozen`: there is sound, but no new picture. */
+/**
+ * `stalled`: nothing moves, which may pass. `lost`: nothing has moved for so long that the stream counts as broken.
+ * `frozen`: there is sound, but no new picture.
+ */
 export type Trouble = 'stalled' | 'lost' | 'frozen'
 
 /** Tells whether playback moves, by its position and by the frames of engines that count them. */
@@ -16,7 +19,10 @@ export class PlaybackProgress {
   #audioFrames: number | null = null
   /** How much has played since the source was opened, or since the last pause. */
   playedMs = 0
-  /** Whether a live stream was said to end while it played. Then only frames and positions prove that it goes on. */
+  /**
+   * True after the engine has reported the end of a live stream that still played. Then only new frames and positions
+   * prove that it goes on.
+   */
   isEndSuspected = false
 
   get positionMs() {
@@ -41,7 +47,7 @@ export class PlaybackProgress {
     this.startAt(this.#positionMs)
   }
 
-  /** True if playback has moved on by itself. A jump proves nothing. */
+  /** Notes the position. True if playback has reached it by itself, not by a jump. */
   notePosition(positionMs: number): boolean {
     const step = positionMs - this.#positionMs
     if (step === 0) return false
@@ -70,7 +76,10 @@ export class PlaybackProgress {
     return hasGrown
   }
 
-  /** What is wrong, or null. To be asked every second while the engine should play. `patienceSeconds` is a setting. */
+  /**
+   * What is wrong, or null. Called every second while the engine should play. After `patienceSeconds` without movement
+   * the stream counts as lost.
+   */
   trouble({ buffering }: Pick<PlayerEngine, 'buffering'>, patienceSeconds: number): Trouble | null {
     if (this.frozen.isFrozen(buffering)) return 'frozen'
     const stillMs = performance.now() - this.#movedAt

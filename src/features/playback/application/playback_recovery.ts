@@ -25,9 +25,9 @@ import { isReasonClear, remedyFor, SecondChances } from './remedy.ts'
 const leastOpenSeconds = 12
 /** How long the first picture may take after the provider's answer. */
 const pictureSeconds = 2
-/** A channel that fails before it has played for so long counts as never seen. */
+/** How long a channel must play to count as seen. One that fails earlier may be given up. */
 const seenMs = 3000
-/** After so much playing, the next failure of the decoder is worth a quick try again. */
+/** How long a stream must play before another failure of the decoder gets a quick try again. */
 const provenMs = 10_000
 const stillMovingMs = 3000
 const recoveryMs = 6000
@@ -53,7 +53,7 @@ export class PlaybackRecovery {
     this.#opening = opening
   }
 
-  /** Starts listening to an engine. Returns the functions that end it. */
+  /** Starts listening to an engine. Returns the functions that stop the listening. */
   connect(engine: PlayerEngine) {
     return [
       engine.errors.listen(this.#now.heard((error, source) => this.#onError(source, error))),
@@ -186,7 +186,7 @@ export class PlaybackRecovery {
     this.#giveUp({ what: 'failed', error })
   }
 
-  /** Ends playback with a message. No sound goes on behind that, and the next source gets a new engine. */
+  /** Stops playback, also its sound, and shows a message. The next source gets a new engine. */
   #giveUp(event: PlayerEvent) {
     this.#place.flush()
     this.#slot.outdate()
@@ -194,12 +194,12 @@ export class PlaybackRecovery {
     this.#slot.engine?.pause().catch(warn('player.pause failed'))
   }
 
-  /** Opens the source once more where it was, without a message. */
+  /** Opens the source once more at the same position, without a message. */
   #openAgain(source: PlaybackSource) {
     if (!this.#waitsInPause()) this.open(source, this.#place.here).catch(warn('player.open failed'))
   }
 
-  /** True during a pause. A lost stream is then opened again by the end of the pause, or it would play by itself. */
+  /** True during a pause. Only its end opens a lost stream again, since the new stream plays at once. */
   #waitsInPause(): boolean {
     const isPaused = this.#now.state.phase === 'paused'
     if (isPaused) this.#now.startRun()
@@ -208,7 +208,8 @@ export class PlaybackRecovery {
 
   #reconnect(source: PlaybackSource, failure: StreamFailure) {
     if (this.#waitsInPause()) return
-    // An unclear failure counts as one of the network. The decoder isn't at fault: the channel has played before.
+    // Failures of an unknown kind or of the decoder are shown as network failures: the decoder has played this channel
+    // before, so it isn't at fault.
     const isUnclear = failure.kind === 'unknown' || failure.kind === 'decode'
     const error: StreamFailure = isUnclear ? { ...failure, kind: 'network' } : failure
     const { state } = this.#now
@@ -245,7 +246,7 @@ export class PlaybackRecovery {
     switch (progress.trouble(engine, patienceSeconds)) {
       case null:
         if (source.kind === 'live' && progress.playedMs >= seenMs) this.#seen = source
-        // A stream may be damaged again and again. Each time it gets a quick try, if it has played well before.
+        // A damaged stream may fail again and again. Each time it gets a quick try, if it has played well in between.
         if (progress.playedMs >= provenMs) this.#chances.giveBack('transient')
         if (this.#cascade.settle()) this.#chances.giveBack('frozen')
         break

@@ -18,7 +18,7 @@ export function keepLastStats(c: Container, stats: PlaybackStats) {
 
 export interface PlaybackReport {
   readonly message: string
-  /** A fixed word for the reason, and a number that belongs to it. */
+  /** A fixed word for the reason. `number` belongs to it, such as an HTTP status. */
   readonly code?: string
   readonly number?: number
   /** Null if the failure has nothing to do with a channel. */
@@ -39,7 +39,7 @@ export function reportPlaybackError(c: Container, { message, code, number, chann
   }).catch(warn('error log record failed'))
 }
 
-/** Whether the network answers. It tells the user whether a failure is the provider's fault. */
+/** Whether the internet can be reached, so that the user sees whether a failure is the provider's fault. */
 export async function askForReachability(c: Container): Promise<StreamFailure['reachability']> {
   const answer = c.read(platform).networkHealth.probeOnce()
   const isReachable = await within(probeTimeoutMs, answer).catch(() => null)

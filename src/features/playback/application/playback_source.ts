@@ -70,7 +70,7 @@ export function contentId(source: PlaybackSource): number {
 
 export const isSameContent = (one: PlaybackSource, other: PlaybackSource) => contentKey(one) === contentKey(other)
 
-/** Null for a recording: it stays when its channel and playlist go. */
+/** The source's playlist. Null for a recording, which is kept when its playlist is deleted. */
 export function playlistOf(source: PlaybackSource): Playlist | null {
   return source.kind === 'recording' ? null : source.playlist
 }
@@ -83,7 +83,10 @@ export function channelOf(source: PlaybackSource): Channel | null {
 export const startsLaterByMs = (source: CatchupSource, byMs: number) =>
   startingLater(source, byMs).programme.start.getTime() - source.programme.start.getTime()
 
-/** The programme from `byMs` on, or somewhat earlier if the archive can't name that time. At least its last minute. */
+/**
+ * The programme without its first `byMs`. It begins somewhat earlier if the archive's addresses can't express that
+ * time, and keeps at least its last minute.
+ */
 export function startingLater(source: CatchupSource, byMs: number): CatchupSource {
   const { start, stop } = source.programme
   const stepMs = archiveStepMs(source.playlist, source.channel)
@@ -93,8 +96,8 @@ export function startingLater(source: CatchupSource, byMs: number): CatchupSourc
 }
 
 /**
- * The position at which to open a source for a jump. If an archive can't name it, a jump forwards leads to the next one
- * that it can name, so that each jump gets on. Null if there is none.
+ * The position at which to open a source for a jump from `fromMs` to `toMs`. If an archive's addresses can't express
+ * it, a jump forwards goes to the next position that they can. Null if there is none.
  */
 export function reachableByOpening(source: PlaybackSource, fromMs: number, toMs: number): number | null {
   if (source.kind !== 'catchup' || toMs <= fromMs) return toMs
@@ -109,7 +112,7 @@ export function scheduledMs(source: PlaybackSource): number {
   return source.kind === 'catchup' ? source.programme.stop.getTime() - source.programme.start.getTime() : 0
 }
 
-/** Where to start when nothing else is asked for. */
+/** The position at which a film or episode goes on. Null if the source starts at its beginning. */
 export function resumePosition(source: PlaybackSource): number | null {
   return (source.kind === 'movie' || source.kind === 'episode') && source.resumeAtMs ? source.resumeAtMs : null
 }
@@ -156,7 +159,7 @@ function streamAddress(source: Exclude<PlaybackSource, RecordingSource>): string
   }
 }
 
-/** A text that stands for this content alone, also after its playlist was refreshed. */
+/** A text that identifies this content, even after its playlist was refreshed. */
 export function contentKey(source: PlaybackSource): string {
   return JSON.stringify([source.kind, playlistOf(source)?.id, ...providerKeys(source)])
 }

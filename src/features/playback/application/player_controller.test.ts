@@ -103,7 +103,7 @@ test('a lost channel is tried again after 1, 2, 4, 8 and 16 s, then every 30 s f
   expect(player.state).toMatchObject({ error: { kind: 'network', reachability: 'unreachable' } })
   expect(states.findLast(({ phase }) => phase === 'opening')).toMatchObject({ slowRetry: true })
 
-  // Back for good: after 30 s the next failure begins with a short wait again.
+  // The stream is back: once it has played for 30 s, the next failure begins with a short wait again.
   tv.engine.refusal = null
   await seconds(30)
   tv.engine.start()
@@ -293,7 +293,7 @@ test('of two quick openings only the second one counts', async () => {
   await Promise.all([first, player.open(tv.sources.sport)])
   expect(tv.engines).toHaveLength(1)
   expect(tv.engine.opened).toEqual(['http://tv.test/sport.ts'])
-  // What the engine still tells of the channel before isn't about the new one.
+  // An event about the previous channel must not count for the new one.
   const third = player.open(tv.sources.news)
   tv.engine.fail('auth')
   await third
@@ -512,7 +512,7 @@ test('in the background nothing plays; back again it goes on, unless the user ha
   await player.onAppResumed()
   expect(player.state.phase).toBe('paused')
 
-  // The sleep timer may run out meanwhile.
+  // The program may also be paused while it is out of sight, such as by the sleep timer. It then stays paused.
   await player.resume()
   await player.onAppPaused()
   await player.pause()

@@ -31,16 +31,16 @@ export class PlayerController extends PicturePlayer {
   readonly #opening: PlaybackOpening
   readonly #recovery: PlaybackRecovery
   readonly #events: PlaybackEvents
-  /** The channel came from the preview with its engine, and `open` hasn't asked for it yet. */
+  /** True after `takeOver`, until `open` is called: for the same channel it then has nothing to do. */
   #isTakenOver = false
-  /** The program is out of sight. */
+  /** True while the program is out of sight. */
   #isAway = false
-  /** The picture plays on when the user comes back to the program. */
+  /** True if the picture is to play on when the user comes back to the program. */
   #resumesOnReturn = false
 
   readonly stateChanges: Stream<PlayerState> = this.#now.states
   readonly trackChanges: Stream<void> = this.#now.tracks
-  /** Troubles that leave the picture playing, once for each content. */
+  /** Problems that don't stop the picture, such as missing sound. Each kind is reported once for each source. */
   readonly notices: Stream<StreamFailureKind> = this.#now.notices
 
   constructor(container: Container) {
@@ -97,12 +97,14 @@ export class PlayerController extends PicturePlayer {
     return this.#place.here.resumeAtMs
   }
 
-  /** Whether the position is kept while nothing is open: a receiver or another program plays, or nobody sees ours. */
+  /**
+   * True while no stream is open but the position is kept, since it plays elsewhere or this program is out of sight.
+   */
   get isStandingBy() {
     return this.state.phase === 'paused' && !this.slot.engine
   }
 
-  /** Closes the source but keeps its position, as while it plays elsewhere. `resume` opens it again. */
+  /** Closes the source but keeps its position, such as while a receiver plays it. `resume` opens it again. */
   async standBy(source = this.source, options: OpenOptions = this.#place.here) {
     if (!source) return
     this.#resumesOnReturn = false
@@ -135,7 +137,7 @@ export class PlayerController extends PicturePlayer {
     const { engine } = this.slot
     if (this.state.phase !== 'paused') return
     if (!engine || !this.#now.isHeard()) {
-      // The stream was lost during the pause, or given away.
+      // The stream was lost or closed during the pause.
       await this.reopen()
       return
     }
@@ -147,7 +149,10 @@ export class PlayerController extends PicturePlayer {
     await (this.state.phase === 'paused' ? this.resume() : this.pause())
   }
 
-  /** Jumps to a position, or in an archive to the next one that its addresses can name. A live channel never jumps. */
+  /**
+   * Jumps to a position. In a past programme this may be the next one that the archive's addresses can express. Does
+   * nothing for a live channel.
+   */
   async seekTo(positionMs: number) {
     const { source, state } = this
     const { engine } = this.slot

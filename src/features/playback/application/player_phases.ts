@@ -68,7 +68,7 @@ export function nextState(state: PlayerState, event: PlayerEvent): PlayerState {
     case 'stalled':
       return state.phase === 'playing' ? { ...state, phase: 'stalled' } : state
     case 'lost':
-      // A pause goes on: its end opens the source anew.
+      // A paused source stays paused, and is opened again when the user ends the pause.
       return isOpen(state) && state.phase !== 'paused'
         ? { phase: 'retrying', ...pictureOf(state), ...event.nextTry }
         : state

@@ -30,7 +30,7 @@ export interface WithPicture extends OfContent {
 
 export interface PlayerOpeningState extends WithPicture {
   readonly phase: 'opening'
-  /** There has been no picture for so long that the user is told why, and that the tries go on. */
+  /** True if the user is shown the reason of the failure while the player goes on trying. */
   readonly slowRetry: boolean
   /** The failure of the last try. */
   readonly lastError: StreamFailure
@@ -46,12 +46,12 @@ export interface PlayerPlayingState extends AtPosition {
 export interface PlayerPausedState extends AtPosition {
   readonly phase: 'paused'
 }
-/** Should play, but nothing has moved for some seconds. */
+/** The source should play, but nothing has moved for some seconds. */
 export interface PlayerStalledState extends AtPosition {
   readonly phase: 'stalled'
 }
 
-/** Waits for the next try. */
+/** The stream has failed, and is opened again at `dueAt`. */
 export interface PlayerRetryingState extends WithPicture {
   readonly phase: 'retrying'
   readonly attempt: number
@@ -79,12 +79,12 @@ export interface PlayerUnavailableState extends OfContent {
   readonly kind: 'missingXtreamStreamId' | 'other'
 }
 
-/** Played to its end. */
+/** The source has played to its end. */
 export interface PlayerEndedState extends WithPicture {
   readonly phase: 'ended'
 }
 
-/** Stopped. */
+/** The player was stopped, and has no source. */
 export interface PlayerIdleState {
   readonly phase: 'idle'
 }

@@ -19,7 +19,10 @@ export class PreviewRetries {
     this.#playsSince ??= performance.now()
   }
 
-  /** The next try. The first one is quick and silent if the stream has played, or if the refusal may pass. */
+  /**
+   * When to open the preview again, and whether to do so without showing the failure. The first try is quick and silent
+   * if the stream has played, or if the provider may accept it soon.
+   */
   next(mayPass: boolean): { delayMs: number; isSilent: boolean } {
     const hasPlayed = this.#playsSince !== null
     if (hasPlayed && performance.now() - this.#playsSince! >= steadyMs) this.#failures = 0

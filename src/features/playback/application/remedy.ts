@@ -34,7 +34,7 @@ export interface Situation {
   readonly isReconnecting: boolean
   /** Whether the picture still moves. */
   readonly isPlaying: boolean
-  /** Whether a live channel has been seen since the user chose it. Then it is to come back, whatever happens. */
+  /** Whether a live channel has been seen since the user chose it. The player then never gives it up. */
   readonly hasPlayed: boolean
 }
 

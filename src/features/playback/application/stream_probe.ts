@@ -68,7 +68,7 @@ export class StreamProbes {
 
   /**
    * Tests whether the server answers, the stream plays and the guide knows the channel. Never throws. Once `signal`
-   * aborts, the channel is closed and the result tells nothing.
+   * aborts, the channel is closed and the result is of no use.
    */
   async runStreamProbe(
     playlist: ProbedPlaylist,
@@ -136,7 +136,10 @@ export class StreamProbes {
     }
   }
 
-  /** Notes in `hops` the redirects, and the headers of the last request: a login is sent to its own host alone. */
+  /**
+   * Makes a client that notes in `hops` each redirect, and the headers of the last request. After a redirect they may
+   * lack the login, which is sent only to its own host.
+   */
   #client(hops: ProbeHops, signal: AbortSignal | undefined): HttpClient {
     const client = createHttpClient(this.#runtime, {}, { retry: false })
     let last: RedirectHop | null = null

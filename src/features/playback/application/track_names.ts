@@ -40,7 +40,7 @@ function languageName(code: string, locale: string): string | undefined {
 
 const texts = defineTexts<{ untitled: string; broadcasters: Readonly<Record<string, string>> }>({
   untitled: { en: 'Untitled track', fr: 'Piste sans titre', es: 'Pista sin título', ar: 'مسار بدون عنوان' },
-  /** Names for the codes that broadcasters have added to those of languages. */
+  /** Names for the codes that broadcasters use in addition to the standard language codes. */
   broadcasters: {
     en: { qaa: 'Original language', qad: 'Audio description' },
     fr: { qaa: 'Version originale', qad: 'Audiodescription' },

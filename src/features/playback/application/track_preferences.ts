@@ -87,7 +87,7 @@ export function matchTrack<T extends Track>(preference: TrackPreference | null, 
   return (title && candidates.find(hasTitle)) || candidates[0]
 }
 
-/** Null for a track without language and title, since any other would be like it. */
+/** Describes the chosen track as a preference. Null if it has neither language nor title, since any track would fit. */
 function preferenceOf(tracks: readonly Track[], id: string): TrackPreference | null {
   const { language, title } = tracks.find((track) => track.id === id) ?? {}
   const preference = { ...(language?.trim() && { language }), ...(title?.trim() && { title }) }

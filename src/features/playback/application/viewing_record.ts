@@ -20,7 +20,7 @@ export function saveProgress(c: Container, key: WatchProgressKey, atMs: number, 
 /** Remembers what has been watched: which channels, and how far each film and episode. */
 export class ViewingRecord {
   readonly #container: Container
-  /** Null while there is no picture. */
+  /** Returns the position in the source, or null while there is no picture. */
   readonly #positionMs: () => number | null
   #source: PlaybackSource | null = null
   #durationMs = 0
@@ -60,8 +60,8 @@ export class ViewingRecord {
     if (this.#isNoted) return
     this.#isNoted = true
     if (this.#source?.kind === 'live') this.#markChannel(this.#source.channel.id)
-    // Stored now, so that it also works as the page closes: the first call of a writing method takes two tries
-    // (`page_database.ts`), and a closing page has no time for the second.
+    // The first call of a writing method takes two tries (`page_database.ts`). It is made now, since a closing page has
+    // no time for a second try.
     else this.save()
   }
 

@@ -14,7 +14,9 @@ export class CatchupUrlError extends Error {
 
 type Programme = Pick<EpgProgram, 'start' | 'stop'>
 
-/** The address of a past programme in the channel's archive. Without `serverTimeZone`, the device's time is used. */
+/**
+ * The address of a past programme in the channel's archive. Without `serverTimeZone`, it uses the device's time zone.
+ */
 export function buildCatchupUrl(
   playlist: Playlist,
   channel: Channel,
@@ -34,7 +36,7 @@ export function buildCatchupUrl(
   )
 }
 
-/** How exactly the archive's addresses can name a time: many only name minutes. */
+/** The smallest difference between two times that the archive's addresses can express: a second, or often a minute. */
 export function archiveStepMs(playlist: Playlist, channel: Channel): number {
   const now = new Date(0)
   const addressAt = (seconds: number) => {
@@ -74,7 +76,7 @@ function normaliseProviderHost(host: string): string {
   return /^https?:\/\//.test(trimmed) ? trimmed : `http://${trimmed}`
 }
 
-/** The address by the channel's own template, or null if it has none. */
+/** The archive address made from the channel's template, or null if the channel has none. */
 function expandCatchupTemplate(
   { name, providerStreamId, catchupSource, streamUrl }: Channel,
   { start, stop }: Programme,
@@ -84,6 +86,6 @@ function expandCatchupTemplate(
     catchupSource && fillCatchupTemplate(catchupSource, { name, tvgId: providerStreamId, start, stop, now })
   if (!filled) return null
   if (/^[a-z][a-z0-9+.-]*:\/\//i.test(filled)) return filled
-  // This template holds only what the archive needs behind the channel's address.
+  // A template without "http://" or the like is only the end of the address, and is appended to the channel's own.
   return streamUrl + (streamUrl.includes('?') ? filled.replace(/^\?/, '&') : filled)
 }

@@ -15,7 +15,7 @@ interface Track {
 
 const misplaced = 'hls.js places MPEG sound where its segment begins, and only to a tenth of a second'
 
-/** Replaces a part of hls.js, so that MPEG sound comes exactly with its picture. */
+/** Replaces the buffer controller of hls.js, so that MPEG sound plays exactly in time with the picture. */
 export class ExactBuffers extends BufferController {
   constructor(...[hls, fragments]: ConstructorParameters<typeof BufferController>) {
     const starts = new WeakMap<Uint8Array, number>()
@@ -48,5 +48,5 @@ function placeExactly(buffers: Buffers, starts: WeakMap<Uint8Array, number>) {
   }
 }
 
-/** Whether the buffer takes frames without times, as those of MPEG sound. */
+/** Whether the buffer takes frames that carry no times, such as those of MPEG sound. */
 const isRaw = ({ mode }: SourceBuffer) => mode === 'sequence'

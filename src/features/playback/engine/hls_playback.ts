@@ -56,7 +56,7 @@ export class HlsPlayback implements SourcePlayback {
   }
 
   setLowestRendition(lowest: boolean) {
-    // The renditions are sorted by bit rate.
+    // Rendition 0 has the lowest bit rate, since hls.js sorts them by it. -1 allows all renditions.
     this.#hls.autoLevelCapping = lowest ? 0 : -1
   }
 
@@ -71,7 +71,9 @@ function trackOf({ id, name, lang, audioCodec, textCodec }: MediaPlaylist): Trac
   return { id: idOf(id)!, title: name, language: lang ?? null, codec: audioCodec ?? textCodec ?? null }
 }
 
-/** Whether the stream is copy-protected. hls.js doesn't even ask for such keys, and would try for ever. */
+/**
+ * Whether the stream is copy-protected. hls.js can't even request the keys of such a stream, but would try for ever.
+ */
 const isProtected = ({ type, details, response }: ErrorData) =>
   type === Hls.ErrorTypes.KEY_SYSTEM_ERROR || (details === Hls.ErrorDetails.KEY_LOAD_ERROR && !response)
 

@@ -1,11 +1,11 @@
-/** Longer than one picture is shown. */
+/** How close to a hole the picture counts as having reached it: slightly longer than one frame is shown. */
 const nearSeconds = 0.1
-/** The browser rounds times: those that differ by less are the same. */
+/** Times that differ by less than this count as the same, since the browser rounds them. */
 const sameSeconds = 0.001
 
 /**
- * Makes a `<video>` jump over holes in its buffer, at which it would stand for ever. They come about when a channel
- * changes its encoder. Sound that goes on over a hole is played. Returns the function that ends this.
+ * Makes a `<video>` jump over holes in its buffer, where it would otherwise stop for ever. Holes appear when a channel
+ * changes its encoder. Sound that continues through a hole is still played. Returns the function that ends this.
  */
 export function passHoles(video: HTMLVideoElement): () => void {
   const listening = new AbortController()
@@ -16,7 +16,7 @@ export function passHoles(video: HTMLVideoElement): () => void {
     const end = starts.find((start, i) => i > 0 && start > playsSince + sameSeconds)
     if (end === undefined || buffered.end(starts.indexOf(end) - 1) > currentTime + nearSeconds) return
     const isSilent = readyState < HTMLMediaElement.HAVE_FUTURE_DATA
-    // Exactly at the hole's end, mpegts.js would think that nothing has come yet, and throw the buffer away.
+    // Goes slightly beyond the hole's end: exactly there, mpegts.js would take the buffer for empty and throw it away.
     if (isSilent || currentTime >= end) video.currentTime = Math.max(end, currentTime) + sameSeconds
   }
   const { signal } = listening

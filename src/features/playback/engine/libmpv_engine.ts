@@ -27,10 +27,15 @@ import {
 const liveOpenTuning = { 'demuxer-lavf-analyzeduration': '0.5', 'demuxer-lavf-probesize': '1000000' } as const
 type TunedProperty = keyof typeof liveOpenTuning
 const tunedProperties = Object.keys(liveOpenTuning) as TunedProperty[]
-/** libmpv's own values. It tells the size as 0 but refuses to be given that, so here is the size that 0 stands for. */
+/**
+ * libmpv's default values. It reports the default size as 0 but doesn't accept 0 as a new value, so this is the size
+ * that 0 stands for.
+ */
 const defaultOpenTuning = { 'demuxer-lavf-analyzeduration': '0', 'demuxer-lavf-probesize': '5000000' } as const
 
-/** Plays with libmpv, which the host runs in a process for each player. If that dies, the next stream gets another. */
+/**
+ * Plays with libmpv, which the host runs in a process of its own. If that dies, the next stream starts another process.
+ */
 export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   tracks = noTracks
   selection: TrackSelection = { audio: null, subtitle: null, video: null }
@@ -43,18 +48,18 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   /** The id of the running player process. */
   #player: Promise<string> | null = null
   #playerEnd: Promise<unknown> = Promise.resolve()
-  /** The settings that the next player process needs, too. */
+  /** The settings made so far, which are repeated when another player process starts. */
   readonly #settings = new Map<ChangeableMpvProperty, string>()
   #savedTuning: Map<TunedProperty, string> | null = null
   #hasStream = false
-  /** Whether libmpv still tells about the last stream. */
+  /** True from `open` until libmpv begins with the new stream. Its events are about the previous one until then. */
   #isWaiting = false
   #isPaused = false
   #pictureSize: Pick<PlaybackStats, 'width' | 'height'> = noStats
   #wantsAllStats = false
   #lastStats = noStats
 
-  /** `mediaPort` is where the pictures come from. */
+  /** `mediaPort` is the port at which the host serves the decoded pictures. */
   constructor(mpv: Remote<MpvService>, mediaPort: number, options: MpvOptions) {
     super()
     this.#mpv = mpv
@@ -267,7 +272,7 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
     const names = this.#wantsAllStats ? allStatsProperties : lightStatsProperties
     const values = await this.#mpv.read(player, names)
     const stats = statsFrom(new Map(names.map((name, i) => [name, values[i]!])), this.#pictureSize)
-    // While somebody looks at the statistics, he gets unchanged ones, too: he may have come just now.
+    // While the statistics are shown, unchanged ones are sent too, since a screen that has just opened has none yet.
     if (!this.#wantsAllStats && JSON.stringify(stats) === JSON.stringify(this.#lastStats)) return
     this.#lastStats = stats
     this.stats.emit(stats)

@@ -12,7 +12,7 @@ const sources = {
 }
 
 export const allStatsProperties: readonly string[] = Object.values(sources).flat()
-/** The properties that tell whether the picture moves. */
+/** The few properties that are read while nobody looks at the statistics. They show whether the picture moves. */
 export const lightStatsProperties: readonly string[] = ['estimated-vf-fps', 'frame-drop-count']
 
 /** Reads the statistics from these properties. A field is null if none of its `sources` has a usable value. */

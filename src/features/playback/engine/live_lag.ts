@@ -1,4 +1,4 @@
-/** So little faster that nobody hears it. */
+/** The playback speed while a picture catches up: so little faster that nobody hears it. */
 const catchUpRate = 1.02
 const toleratedSeconds = 1.5
 

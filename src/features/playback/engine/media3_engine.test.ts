@@ -24,14 +24,14 @@ declare const main: WatchedEngine
 declare const recorded: {
   /** Pieces of raw sound that the browser got, and the time from which each was to play. */
   heard: { at: number; frames: number[] }[]
-  /** The times of white pictures. */
+  /** The times in the film at which the picture was white. */
   white: number[]
 }
 declare const bare: WatchedEngine
 
 let program: Awaited<ReturnType<typeof openPlayerPage>>
 let page: Page
-/** Errors that nobody has caught. In the program, each of them would end the interface. */
+/** Errors that no code has caught, which fail the test. */
 const uncaught: Error[] = []
 
 prepareTests(async () => {
@@ -347,8 +347,8 @@ test('HLS that the browser can’t play: encrypted AC-3 is heard, films seek and
   )
   const codecs = 'CODECS="hvc1.1.6.L30.90,mp4a.40.2"'
   await writeFile(join(folder, 'master.m3u8'), `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1,${codecs}\nhevc.m3u8\n`)
-  // Lists with a list of its own for the sound: in the first nothing names its codec, in the second only the picture
-  // is for ffmpeg.
+  // Two films whose sound has an HLS list of its own. No list names the codec of the first one's sound. Of the second
+  // one, only the picture has to go through ffmpeg.
   make('-map 1 -c:a ac3 ac3.m3u8')
   make('-map 1 -c:a aac aac.m3u8')
   make('-map 0 -c:v libx264 -preset ultrafast even.m3u8')
@@ -448,7 +448,8 @@ test('a stream that ends before its first picture has lost its connection, whate
   const server = createServer((request, response) => {
     get(program.provider.address + request.url, (answer) => {
       answer.on('readable', () => {
-        // Null until 8000 bytes are there. On a busy machine the first piece may be too short to be known for a stream.
+        // `read` returns null until 8000 bytes have come. On a busy machine, a shorter first piece might not be
+        // recognised as a stream.
         const start = answer.read(8000) as Buffer | null
         if (!start) return
         answer.destroy()
@@ -532,7 +533,7 @@ test('two pictures side by side, and nothing left after twenty changes', async (
     await open(channel(change % 5 === 4 ? 2 : 1 + (change % 2) * 2))
     await expect.poll(async () => (await played()).playing || (await errors())).toBe(true)
   }
-  // Workers are used again: a slow television would need long to start one for each channel.
+  // Workers are reused, since a slow television takes long to start one for each channel.
   expect(startedWorkers).toBeLessThan(4)
   await page.evaluate(() => main.engine.dispose())
   await expect.poll(() => program.provider.openStreams).toBe(1)

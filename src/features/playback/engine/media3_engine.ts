@@ -42,11 +42,11 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     super()
     this.#media = media
     this.#bufferSeconds = bufferSeconds
-    // Chromium leaves these codecs to the machine's own decoders. If the user doesn't want those, ffmpeg takes over.
+    // Chromium leaves these codecs to the machine's own decoders. If the user has switched those off, ffmpeg decodes.
     this.#decodes = hardwareDecoding ? extraCodecs() : []
     if (isSlowDevice) this.#decodes.push('video/avc;interlaced')
     this.#port = media.port()
-    // Loaded in advance for the first stream. If it fails, that stream tells so.
+    // Loads the player for transport streams in advance. If that fails, the first stream reports it.
     loadPlayback('transportStream').catch(() => {})
     this.#listenToVideo()
   }
@@ -67,7 +67,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       if (!signal.aborted) this.#hear(stream, event)
     }
     this.#media.open(request, hear, signal).catch(this.#failing(stream))
-    // Only after the provider is asked: a slow television needs a while to end the last player.
+    // The previous player is stopped only now, after the provider was asked: that takes a while on a slow television.
     this.#stopPlayback()
     this.#subtitles.clear()
     this.trackChanges.emit(noTracks)
@@ -133,7 +133,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.#playback.setLowestRendition(lowest)
   }
 
-  /** Counts from the next stream on. */
+  /** Sets how much the next streams load in advance. The present stream keeps its buffer. */
   async setBufferSeconds(seconds: number) {
     this.#bufferSeconds = seconds
   }
@@ -230,7 +230,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   #placeIn(stream: OpenStream): Place {
     const { currentTime: playedSeconds } = this.video
     const { aimSeconds, zeroSeconds, startSeconds } = clocksOf(stream.state)
-    // A player that hasn't begun yet is at 0, whatever place it is to begin at.
+    // Until the player has begun, `currentTime` is 0, even if it is to begin at another position.
     const seconds = aimSeconds ?? zeroSeconds + Math.max(playedSeconds, startSeconds)
     return { playedSeconds, seconds, isFilm: this.durationMs > 0 }
   }
@@ -268,8 +268,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
   }
 
   /**
-   * Waits until the position to begin at is buffered, and goes there. A stream begins somewhat after zero, and one
-   * from the middle of a film up to some seconds early.
+   * Waits until the start position is buffered, and seeks there. The buffer itself may begin slightly after 0, or in
+   * the middle of a film some seconds before the wanted position.
    */
   #settle(stream: OpenStream, isNewest: () => boolean) {
     if (!isNewest()) return
@@ -282,7 +282,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const lastSeconds = isAll ? buffered.end(buffered.length - 1) - 0.1 : Infinity
     const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - zeroSeconds, lastSeconds)
     if (!isFound || buffered.end(0) <= wanted) {
-      // No animation frame: a hidden page has none, though picture-in-picture may show its film.
+      // Not an animation frame: a hidden page gets none, though its film may still show in picture-in-picture.
       setTimeout(() => this.#settle(stream, isNewest), 10)
       return
     }
@@ -296,19 +296,19 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const stream = this.#stream
     if (!this.#wantsToPlay || !stream || !hasSource(stream.state) || stream.state.aimSeconds !== null) return
     this.video.play().catch((error: DOMException) => {
-      // All other errors come as events, too, or mean that another source has replaced this one.
+      // Other errors are also reported by an event, or only mean that another source has replaced this one.
       if (error.name === 'NotAllowedError') this.#failing(stream)(error)
     })
   }
 
-  /** Resolves once the host knows what the user wants. */
+  /** Asks the host for another position or track. Resolves once the host has been told. */
   async #want(stream: OpenStream, change: MediaChange) {
     this.#happened(stream, { what: 'wanted', change, at: this.#placeIn(stream) })
     await stream.hostKnows
   }
 
   #change(stream: OpenStream, change: MediaChange, before: StreamState) {
-    // The player of a stream that the browser can't decode has nothing more to show.
+    // If the browser can't decode the stream, its player has nothing more to show.
     if (change.isRefused) this.#stopPlayback()
     this.buffering = true
     this.setPlaying(false)
@@ -387,7 +387,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     this.completions.emit()
   }
 
-  /** Ends a stream that has failed. Its last picture stays until the next `open`, but the provider is left at once. */
+  /** Ends a stream that has failed, and its connection. The last picture stays until the next `open`. */
   #end(stream: OpenStream, failure: StreamFailure) {
     this.#leave(stream)
     this.video.pause()

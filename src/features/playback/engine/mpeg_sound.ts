@@ -19,10 +19,12 @@ export function placeMpegSound(buffer: SourceBuffer, frames: Uint8Array<ArrayBuf
   return filled
 }
 
-/** If more is missing, nothing was lost: the stream goes on at another place. */
+/**
+ * The longest gap that is filled with silence. A longer one means that the stream has jumped, not that sound was lost.
+ */
 const longestSilenceSeconds = 30
 
-/** A silent frame of the same kind as these: a header with nothing but zeros behind it. */
+/** Makes a silent frame in the format of the given frame: a header with nothing but zeros behind it. */
 function silentFrame([sync = 0, kind = 0, rates = 0, channels = 0]: Uint8Array) {
   const version = (kind >> 3) & 3
   const isFirstVersion = version === 3
@@ -32,7 +34,7 @@ function silentFrame([sync = 0, kind = 0, rates = 0, channels = 0]: Uint8Array) 
   // The fourth bit rate is the lowest that goes with any number of channels.
   const bitRate = !isFirstVersion ? 32_000 : isLayer3 ? 56_000 : 64_000
   const bytes = new Uint8Array(Math.floor(((samples / 8) * bitRate) / sampleRate))
-  // The header says that there is no checksum, which would have to be right.
+  // Sets the header's bit for "no checksum", since a checksum would have to be right.
   bytes.set([sync, kind | 1, 0x40 | (rates & 0x0c), channels])
   return { bytes, seconds: samples / sampleRate }
 }

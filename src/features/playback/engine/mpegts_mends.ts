@@ -15,7 +15,7 @@ interface PendingSegment extends Segment {
   timestampOffset?: number
 }
 
-/** Places MPEG sound exactly, and again after a loss. mpegts.js does so only once, to a tenth of a second. */
+/** Places MPEG sound exactly, again after each loss. mpegts.js itself does it only once, to a tenth of a second. */
 export class ExactBuffers extends MSEController {
   readonly #placed = new WeakSet<Segment>()
 
@@ -35,6 +35,6 @@ export class ExactBuffers extends MSEController {
     const { info } = withParts<PendingSegment>(next, 'info.beginDts')
     next.data = placeMpegSound(buffer, new Uint8Array(next.data), info.beginDts / 1000).buffer
     delete next.timestampOffset
-    this.#placed.add(next) // comes here again if the buffer is full
+    this.#placed.add(next) // the same segment comes here again if the buffer was full
   }
 }

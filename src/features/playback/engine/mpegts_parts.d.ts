@@ -1,7 +1,7 @@
 // The parts of mpegts.js that we use. The library as a whole would start a new worker for each stream.
 
 declare module 'mpegts.js/src/core/transmuxing-worker.js' {
-  /** Answers the messages of this worker. */
+  /** Makes this worker load transport streams and cut them into segments. It is controlled by messages. */
   export default function serveTransmuxing(worker: typeof globalThis): void
 }
 

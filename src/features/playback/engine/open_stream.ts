@@ -10,9 +10,9 @@ export class OpenStream {
   state: StreamState
   tracks: readonly MediaTrack[] = []
   bitrates: Readonly<Record<string, number>> = {}
-  /** The source that the host has told last, also while it prepares another. */
+  /** The source that the host named last. It stays set while the host prepares another. */
   source: Extract<MediaEvent, { type: 'source' }> | null = null
-  /** Resolves once the host knows what the user wanted last. */
+  /** Resolves once the host has been told the user's last choice of position or track. */
   hostKnows: Promise<void> = Promise.resolve()
 
   constructor(address: string) {

@@ -10,12 +10,15 @@ const aspects: Readonly<Record<AspectMode, Partial<CSSStyleDeclaration>>> = {
   stretch: { width: '100%', height: '100%', objectFit: 'fill' },
 }
 
-/** The element that an engine draws in, wherever it is shown: a `<video>` plays on while it moves. */
+/**
+ * Holds the `<video>` or canvas that an engine draws in, and moves it between the elements of the page that show it. A
+ * `<video>` plays on while it moves.
+ */
 export class Picture {
   readonly #element: HTMLVideoElement | HTMLCanvasElement
   readonly #frame = document.createElement('div')
   readonly #pictureInPictureChanges: Emitter<boolean>
-  /** The `<video>` for picture-in-picture, made when that is first wanted. */
+  /** The `<video>` that is shown in picture-in-picture. It is set when the user first asks for that. */
   #floating: HTMLVideoElement | null = null
 
   constructor(element: HTMLVideoElement | HTMLCanvasElement, pictureInPictureChanges: Emitter<boolean>) {
@@ -39,7 +42,7 @@ export class Picture {
   remove() {
     if (this.#floating && document.pictureInPictureElement === this.#floating) {
       // Without this, the picture-in-picture window would stay, with a frozen picture.
-      document.exitPictureInPicture().catch(() => {}) // the user has just closed it
+      document.exitPictureInPicture().catch(() => {}) // fails if the user has just closed the window
       this.#pictureInPictureChanges.emit(false)
     }
     this.#frame.remove()
@@ -66,8 +69,8 @@ export class Picture {
 }
 
 /**
- * Plays on when the user closes the picture-in-picture window, as he wants the picture back here. Chromium pauses what
- * has an end, shortly before or after it tells that the window is closed.
+ * Plays on when the user closes the picture-in-picture window, which only brings the picture back to the page. Chromium
+ * pauses films at that moment, shortly before or after it reports that the window is closed.
  */
 function playOnOnceClosed(video: HTMLVideoElement) {
   const togetherMs = 1000
@@ -76,8 +79,8 @@ function playOnOnceClosed(video: HTMLVideoElement) {
   const playOn = () => {
     if (Math.abs(pausedAt - closedAt) > togetherMs) return
     closedAt = -Infinity
-    // On a hidden page, the pause is right.
-    if (document.visibilityState === 'visible') video.play().catch(() => {}) // something else is being opened
+    // On a hidden page the picture stays paused, since nobody sees it.
+    if (document.visibilityState === 'visible') video.play().catch(() => {}) // fails if another source is being opened
   }
   video.addEventListener('pause', ({ timeStamp }) => {
     pausedAt = timeStamp
@@ -112,7 +115,7 @@ async function mirrorOf(canvas: HTMLCanvasElement) {
 
 let parked: HTMLElement | undefined
 
-/** An invisible element that holds the pictures for which there is no other place. */
+/** An invisible element that holds those pictures which no part of the page shows at the moment. */
 function parkingPlace() {
   if (!parked) {
     parked = document.createElement('div')

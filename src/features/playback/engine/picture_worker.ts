@@ -1,13 +1,13 @@
-// Draws the pictures that come from an address: of each, the width and height, and then the pixels.
+// Draws the pictures that an address sends one after another: each as its width, its height and its pixels.
 
 let canvas: OffscreenCanvas
 
-/** The canvas is sent once, and an address for each new player. */
+/** A message to this worker: first the canvas, and then for each new player the address of its pictures. */
 export type DrawingOrder = { readonly canvas: OffscreenCanvas } | { readonly address: string }
 
 addEventListener('message', ({ data }: MessageEvent<DrawingOrder>) => {
   if ('canvas' in data) canvas = data.canvas
-  else draw(data.address).catch(() => {}) // The player has ended, and tells so itself.
+  else draw(data.address).catch(() => {}) // fails when the player process has ended, which the engine reports
 })
 
 async function draw(address: string) {

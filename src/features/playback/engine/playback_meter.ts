@@ -1,7 +1,9 @@
 /** Counts what a `<video>` has shown and played. */
 export class PlaybackMeter {
   readonly #video: HTMLVideoElement
-  /** Where the picture last began to play without a break. */
+  /**
+   * Frame count and position when the picture last began to play without a break. The frame rate is measured from here.
+   */
   #start: { frames: number; seconds: number } | null = null
 
   constructor(video: HTMLVideoElement) {

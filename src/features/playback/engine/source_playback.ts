@@ -25,7 +25,7 @@ export interface PlaybackOptions {
 
 type Play = (video: HTMLVideoElement, url: string, options: PlaybackOptions) => SourcePlayback
 
-/** Kept here, since another `import` for each stream would take long on a slow television. */
+/** Plays transport streams. Kept, since another `import` for each stream would take long on a slow television. */
 let transportStreams: typeof import('./transport_stream_playback.ts') | undefined
 
 /** Loads the player for this form of source. Its library is loaded only now, so that the page starts sooner. */

@@ -39,7 +39,10 @@ const events: { [What in StreamEvent['what']]: Omit<StreamEvent & { what: What }
   failed: { failure },
 }
 
-/** What each "if" of the table changes in the event, or in the states that have such a field. */
+/**
+ * For each text in the "if" column of `docs/stream_phases.md`: the event or state that fits it. Fields that a state
+ * doesn't have are left out.
+ */
 const conditions: Record<string, { state?: object; event?: object }> = {
   '': {},
   'a choice was made meanwhile': { state: { wanted: { atSeconds: 90 } } },

@@ -8,16 +8,16 @@ const firstSeconds = 3
 type Source = Extract<MediaEvent, { type: 'source' }>
 
 interface AnyStream {
-  /** The number of the player. It is raised whenever another one is to begin. */
+  /** The number of the stream's present player. Raising it makes the engine start a new player. */
   readonly player: number
-  /** Whether the browser couldn't decode the source, so that the host has it converted. */
+  /** Whether the browser couldn't decode the source, so that the host converts it. */
   readonly isRefused: boolean
 }
 
 /** The provider is asked, and nobody knows yet what it sends. */
 interface AskedStream extends AnyStream {
   readonly phase: 'asked'
-  /** How far the player is that has begun already, on the chance that the stream is a transport stream. */
+  /** What has happened to the player that was started before the source was known, in case it is a transport stream. */
   readonly early: 'waits' | 'placed' | 'foundNothing' | PlayerFailed
   readonly wanted: MediaChange | null
 }
@@ -25,10 +25,10 @@ interface AskedStream extends AnyStream {
 /** The host makes another source ready. The last source's picture stays meanwhile. */
 interface ChangingStream extends AnyStream {
   readonly phase: 'changing'
-  /** The choice of which the host was told. */
+  /** What the host is changing: the position, the tracks, or the way the stream is converted. */
   readonly change: MediaChange
   readonly aimSeconds: number | null
-  /** What the user has chosen since then. */
+  /** What the user has chosen while the host was busy with `change`. The host does this next. */
   readonly wanted: MediaChange | null
 }
 
@@ -37,15 +37,17 @@ interface SourceStream extends AnyStream {
   /** `starting`: the player is being made, or waits for the position to begin at. `over`: all has played. */
   readonly phase: 'starting' | 'shown' | 'over'
   readonly source: Source
-  /** The position for which the picture waits. Null once it has begun there, or if it may begin anywhere. */
+  /** The position at which the picture is to begin. Null once it has begun, or if it may begin anywhere. */
   readonly aimSeconds: number | null
   /** The position in the film or programme when the `<video>`'s clock shows 0. */
   readonly zeroSeconds: number
-  /** What the stream's own clock shows at the same moment. Null if the stream didn't go through ffmpeg. */
+  /**
+   * What the stream's own clock shows when the `<video>`'s clock shows 0. Null if the stream didn't go through ffmpeg.
+   */
   readonly clockSeconds: number | null
   /** Where the player of a file or HLS list was told to begin. */
   readonly startSeconds: number
-  /** What follows after the buffer. If it is a failure, the buffer is still played to its end. */
+  /** What comes after the buffered part of the stream. Before a failure is reported, the buffer plays to its end. */
   readonly rest: 'more' | 'nothing' | StreamFailure
   /** How long a file's player has been asking for data in vain. */
   readonly secondsInVain: number
@@ -92,9 +94,11 @@ export type StreamEvent =
   // Told by whatever makes it impossible to go on.
   | { readonly what: 'failed'; readonly failure: StreamFailure }
 
-/** The first state. Most streams are transport streams, so a player for one gets ready while the provider is asked. */
+/**
+ * The state of a new stream. Most are transport streams, so a player for those starts before the provider has answered.
+ */
 export function askedStream(address: string): StreamState {
-  // An address with another file extension than ".ts" is something else.
+  // An address with another file extension than ".ts" leads to no transport stream.
   const isOther = /\.(?!ts$)\w+$/i.test(URL.parse(address)?.pathname ?? '')
   return { phase: 'asked', player: isOther ? 0 : 1, isRefused: false, early: 'waits', wanted: null }
 }
@@ -136,12 +140,12 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       if (state.phase === 'asked') return begunEarly(state, 'foundNothing')
       if (state.phase !== 'starting') return state
       if (state.rest === 'more') return withNextPlayer(state)
-      // The file of a film may be shorter than it says.
+      // A film may be shorter than its file says, so that there is nothing at the wanted position.
       if (state.rest === 'nothing' && state.aimSeconds) return { ...state, phase: 'over', aimSeconds: null }
       return failed(state, failureOf(state) ?? streamFailure('ended', 'the stream ended before its first picture'))
     case 'ranOut': {
       if (!hasSource(state)) return state
-      // A file or HLS list has then played completely: its player asks again for whatever didn't come.
+      // A file or HLS list that runs out has played completely: its player requests missing parts again by itself.
       if (!isTransportStream(state) || state.rest === 'nothing') return { ...state, phase: 'over' }
       if (state.rest !== 'more') return failed(state, state.rest)
       return withNextPlayer({ ...state, zeroSeconds: state.zeroSeconds + event.at.playedSeconds })
@@ -153,7 +157,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       if (!hasSource(state)) return state
       const { failure, at } = event
       const isDecoding = failure.kind === 'decode'
-      // There are pictures with which other decoders can begin, but Chromium's can't.
+      // Some streams begin with a picture from which Chromium's decoder can't start, though others can.
       const isStart = isTransportStream(state) && at.playedSeconds < firstSeconds
       // In a file, Chromium's decoder gives up at any damaged picture.
       const isFile = state.source.form === 'file'
@@ -165,7 +169,7 @@ export function nextStream(state: StreamState, event: StreamEvent): StreamState 
       if (!hasSource(state)) return state
       const failure = failureOf(state)
       const secondsInVain = failure && event.isInVain ? state.secondsInVain + 1 : 0
-      // A file's player would ask for ever, and never tell what has failed.
+      // The player of a file would request its data for ever, without reporting the failure.
       if (failure && state.source.form === 'file' && secondsInVain > toleratedSecondsInVain)
         return failed(state, failure)
       return secondsInVain === state.secondsInVain ? state : { ...state, secondsInVain }
@@ -209,16 +213,16 @@ function found(state: AskedStream | ChangingStream | SourceStream, source: Sourc
   if (isNew && state.wanted) {
     return changing(opened, { ...state.wanted, atSeconds: state.wanted.atSeconds + leftOutSeconds }, at)
   }
-  // In the middle of a film the host has changed to ffmpeg by itself. That has to be told where to begin.
+  // In the middle of a film, the host has switched to ffmpeg by itself. It has to be told where ffmpeg should begin.
   if (!isNew && source.durationSeconds !== null && at.seconds > 0)
     return changing(opened, { atSeconds: at.seconds }, at)
   if (state.phase !== 'asked' || state.player === 0 || source.form !== 'transportStream') return withNextPlayer(opened)
-  // The player that began early may have been quicker than the host's word about the source.
+  // The player that was started early may already have reported something, which counts from now on.
   if (state.early === 'waits') return opened
   return nextStream(opened, typeof state.early === 'string' ? { what: state.early } : state.early)
 }
 
-/** Notes how far the early player is. After its failure, nothing else that it tells counts. */
+/** Notes what the player that was started early has reported. After a failure, its other reports don't count. */
 const begunEarly = (state: AskedStream, early: AskedStream['early']): AskedStream =>
   typeof state.early === 'object' ? state : { ...state, early }
 
@@ -233,7 +237,7 @@ const changing = (state: SourceStream, change: MediaChange, { isFilm }: Place): 
 
 const refused = (state: SourceStream, at: Place) => changing(state, { atSeconds: at.seconds, isRefused: true }, at)
 
-/** Lets another player go on with what follows, since the tracks or their codecs have changed. */
+/** Starts a new player for what follows, since the tracks or their codecs have changed. */
 const withNextPlayer = (state: SourceStream): SourceStream => ({
   ...state,
   phase: 'starting',

@@ -23,7 +23,10 @@ type WorkerMessage =
   | { readonly msg: 'demux_error'; readonly data: { readonly type: string } }
   | { readonly msg: 'media_info' | 'loading_complete' }
 
-/** The worker for the next stream. A slow television needs longer to start one than for the rest of a new picture. */
+/**
+ * A worker that is ready for the next stream. On a slow television, starting one takes longer than everything else that
+ * a new picture needs.
+ */
 let readyWorker: Worker | null = null
 
 export function prepareWorker(): Worker {
@@ -54,12 +57,12 @@ export function playTransportStream(
   { failed, endedEmpty }: Pick<PlaybackOptions, 'failed' | 'endedEmpty'>,
 ): () => void {
   const worker = takeWorker()
-  // The address is a whole one: the worker can't resolve relative ones.
+  // `url` is absolute, since the worker can't resolve relative addresses.
   worker.postMessage({ cmd: 'init', param: [{ type: 'mpegts', cors: true, withCredentials: true, url }, config] })
   worker.postMessage({ cmd: 'start' })
   const buffers = new ExactBuffers(config)
   let isStopped = false
-  // Told a moment later: the library first ends its present step, and mustn't be stopped in it.
+  // Reports the failure a moment later: `failed` may stop the library, which must first finish its present step.
   const fail = (message: string) => queueMicrotask(() => isStopped || failed(streamFailure('decode', message)))
   buffers.on('error', ({ msg }) => fail(msg))
   buffers.initialize({ getCurrentTime: () => video.currentTime, getReadyState: () => video.readyState })
@@ -76,14 +79,14 @@ export function playTransportStream(
         try {
           buffers.appendMediaSegment(message.data.data)
         } catch {
-          // The `<video>` tells what has failed.
+          // The `<video>` reports this failure by an event.
         }
         break
       case 'media_info':
         hasTracks = true
         break
       case 'loading_complete':
-        // An empty stream that ends would make the `<video>` complain of an unknown codec.
+        // Without any data, `endOfStream` would make the `<video>` complain of an unknown codec.
         if (hasBegun) buffers.endOfStream()
         // For sound alone there is no `media_info`, so `hasTracks` stays false.
         if (!hasBegun || (!hasTracks && video.readyState === 0)) endedEmpty()

@@ -15,7 +15,9 @@ export abstract class VideoEngine extends EngineSignals {
     for (const event of ['loadeddata', 'resize', 'emptied']) this.video.addEventListener(event, look)
   }
 
-  /** The element also calls itself paused at the end, and before there is anything to play. That doesn't count. */
+  /**
+   * Whether playback is paused. A `<video>` also says so at its end and before it has any data, which doesn't count.
+   */
   get paused() {
     return this.video.paused && !this.video.ended && this.video.readyState > HTMLMediaElement.HAVE_NOTHING
   }

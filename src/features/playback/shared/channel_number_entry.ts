@@ -4,13 +4,16 @@ const waitMs = 1500
 const mostDigits = 5
 
 export interface ShownNumber {
-  /** The digits as typed, also zeros at the start. */
+  /** The digits as typed, including zeros at the start. */
   readonly digits: string
   /** Whether no channel has this number. */
   readonly isMissing: boolean
 }
 
-/** A channel number typed on the remote. It counts 1.5 s after its last digit, or at once with OK. */
+/**
+ * Collects the digits of a channel number that is typed on the remote. 1.5 s after the last digit, or at once with OK,
+ * it goes to that channel.
+ */
 export class ChannelNumberEntry {
   /** What `ChannelNumberCard` shows. */
   state: ShownNumber | null = null
@@ -40,7 +43,7 @@ export class ChannelNumberEntry {
     if (!typed || typed.isMissing) return
     this.clear()
     const tell = (isFound: boolean) => {
-      // If the user has typed on meanwhile, the new digits stay.
+      // If the user has already begun another number, that one stays on the screen.
       if (!isFound && !this.state) this.#show({ ...typed, isMissing: true }, () => this.clear())
     }
     Promise.resolve(this.#goTo(Number(typed.digits)))
@@ -48,7 +51,7 @@ export class ChannelNumberEntry {
       .catch((error: unknown) => reportError(error))
   }
 
-  /** Forgets the number, such as when the user goes elsewhere. */
+  /** Removes the typed number, without going to a channel. */
   readonly clear = () => this.#show(null, () => {})
 
   #show(state: ShownNumber | null, later: () => void) {

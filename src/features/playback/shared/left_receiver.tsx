@@ -10,8 +10,8 @@ import { leftReceiver } from '../application/casting.ts'
 import { castTexts } from './cast_texts.ts'
 
 /**
- * Asks on any page whether a receiver that still plays should stop: nothing else tells why the provider refuses what is
- * played here. Returns the function that ends this.
+ * Whenever a receiver still plays what was sent there earlier, asks the user whether to stop it: it may take up the
+ * connection that the provider then refuses to the player here. Returns the function that ends this.
  */
 export function offerToStopReceiver(c: Container, navigator: Navigator): () => void {
   let isOffered = false
@@ -29,7 +29,8 @@ async function offer(c: Container, navigator: Navigator) {
     const { location } = navigator
     const { name } = session.device
     await showAppDialog(navigator, () => <LeftReceiver name={name} />)
-    // At its start the program may go on to another page, which closes the question unanswered. So it is asked again.
+    // While the program starts, it may go on to another page, which closes the dialog before the user has answered. The
+    // dialog is then opened again.
     if (navigator.location === location) return
   }
 }

@@ -2,7 +2,10 @@ import { useLayoutEffect, useRef, useSyncExternalStore, type ReactNode } from 'r
 import type { PicturePlayer } from '../application/picture_player.ts'
 import styles from './player_picture.module.css'
 
-/** The picture of a player or the preview, as large as its parent. A newer `PlayerPicture` takes it without a break. */
+/**
+ * Shows the picture of a player or the preview, as large as the parent element. If another `PlayerPicture` of the same
+ * player appears, the picture moves there and plays on.
+ */
 export function PlayerPicture({
   player,
   soundOnly,
