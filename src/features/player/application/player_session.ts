@@ -64,7 +64,7 @@ export interface PlayerSessionPage {
 const placeForReload = 'qorvane.playerPlace'
 type PlaceForReload = [wanted: string | null, positionMs: number | null]
 
-/** Reads and forgets the place that was stored for a reload: it is only for the first player page after that. */
+/** Returns the position that was stored before a reload, and forgets it: only the first player page may use it. */
 function takePlaceOfReload(): PlaceForReload {
   const kept = globalThis.sessionStorage?.getItem(placeForReload)
   if (!kept) return [null, null]
@@ -85,16 +85,19 @@ export class PlayerSession {
   #stopLockWatch = () => {}
   /** The source whose picture came last. */
   #seen: PlaybackSource | null = null
-  /** The list of channels when the last picture came. From a channel that was hidden since, zapping follows it. */
+  /**
+   * The list of channels when the last picture came. It keeps the neighbours of a channel that is hidden while it
+   * plays.
+   */
   #lastStoodIn: readonly ListedChannel[] = []
   /** The position in the source when another page covered this one, or the program was loaded anew. */
   #leftAtMs: number | null = null
-  /** True once a source was offered to another program: only the page's first one is. */
+  /** True once a source was offered to another program, since only the page's first source is offered. */
   #isOffered = false
-  /** The provider has no connection left for this session, so it opens nothing. */
+  /** True while the provider has no connection left for this session, which then opens nothing. */
   isHeld: boolean
 
-  /** `secondChannel` makes this the session of the second pane, which begins held. */
+  /** `secondChannel` makes this the session of the second pane. It opens nothing until `letPlay` is called. */
   constructor(
     c: Container,
     args: PlayerRouteArgs,
@@ -113,7 +116,9 @@ export class PlayerSession {
 
   readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
-  /** Plays, since the page is in view now. Returns a function to call when the page is left or covered. */
+  /**
+   * Starts to play. Called when the page comes into view. Returns a function to call when the page is left or covered.
+   */
   start(): () => void {
     const isBack = this.#visit !== null
     const visit = (this.#visit = new AbortController())
@@ -130,7 +135,7 @@ export class PlayerSession {
       for (const stop of stops) stop()
       this.#stopLockWatch()
       this.#leftAtMs = this.#positionMs
-      // Whatever has aborted the visit before has also stopped the player, or given its picture to the preview.
+      // If the visit was aborted earlier, that has also stopped the player, or given its picture to the preview.
       if (!visit.signal.aborted) this.#player.stop().catch(reportError)
       visit.abort()
     }
@@ -153,7 +158,7 @@ export class PlayerSession {
 
   switchTo(channel: ListedChannel) {
     const { state, isStandingBy } = this.#player
-    // While the player stands by, the channel plays elsewhere or was stopped, and opens here again.
+    // A player that stands by has no stream, so choosing the same channel opens it here again.
     const isThere = 'positionMs' in state && (!isStandingBy || this.isHeld) && channel.id === this.state.channel?.id
     this.#publish({ ...this.state, channel, switches: this.state.switches + 1 })
     if (isThere) return
@@ -170,7 +175,7 @@ export class PlayerSession {
     if (source) await this.#player.reopen(source)
   }
 
-  /** Gives the provider's connection back. Resolves when that is closed. */
+  /** Closes the stream until `letPlay` is called, to free the provider's connection. Resolves when that is closed. */
   async hold() {
     this.isHeld = true
     await this.#player.standBy()
@@ -180,7 +185,7 @@ export class PlayerSession {
     if (!this.isHeld) return
     this.isHeld = false
     const { source, isStandingBy } = this.#player
-    // While another channel is looked up, the player still has the source before.
+    // While another channel is being looked up, the player still has the source of the previous one.
     const isWanted = source && channelOf(source)?.id === this.state.channel?.id
     if (isStandingBy && isWanted) this.#player.resume().catch(reportError)
   }
@@ -284,8 +289,8 @@ export class PlayerSession {
   }
 
   /**
-   * Tries again when the recording or lost receiver that had the account's connection is done. The picture may fail
-   * only after that, since it plays on from its buffer for a while.
+   * Opens the source again when a recording or a left receiver no longer takes up the account's connection. The player
+   * may fail only after that, since it first plays its buffer.
    */
   #returnWhenFree(): () => void {
     const isRecording = isPlaylistRecording(this.#wanted.playlistId)
@@ -341,14 +346,14 @@ export class PlayerSession {
     }
   }
 
-  /** Takes the start out of the address, so that a reload goes on where the film is by then. */
+  /** Removes the start position from the page's address, so that a reload goes on where the film is by then. */
   #forgetStart(location: string) {
     this.#wanted = { ...this.#wanted, resumeMs: null }
     this.#page.setLocation(location)
   }
 
   async #channels() {
-    // The list may have failed to load only once, so it is read again.
+    // If the list has failed to load, it is read again, since the next try may succeed.
     if (this.#c.read(visibleLiveChannels).status === 'error') readLiveListsAgain(this.#c)
     return (await untilData(this.#c, visibleLiveChannels, this.#visit!.signal)) ?? []
   }
@@ -370,7 +375,7 @@ export class PlayerSession {
     if (isMain && state.channel && contentKind(this.#wanted) === 'live') {
       this.#c.set(pendingChannelFocus, state.channel.id)
     }
-    // Listeners draw the page at once, and on a slow television the request for the stream would wait for that.
+    // Tells the listeners only after the stream was requested, since a slow television takes long to redraw the page.
     setTimeout(() => this.#changes.emit())
   }
 }

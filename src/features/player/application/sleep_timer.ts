@@ -37,7 +37,7 @@ const sleepTimer = provider('sleepTimer', ({ container: c, onDispose }) => {
   }
 })
 
-/** Starts a sleep timer in place of the one that runs, or only ends that one. */
+/** Starts a sleep timer, which replaces a running one. With null, only ends the running one. */
 export const setSleepTimer = (c: Container, minutes: number | null) =>
   c.read(sleepTimer)(minutes && steadyNow() + minutes * minuteMs)
 

@@ -62,7 +62,9 @@ export class SplitView {
   #stopSecond = () => {}
   /** Resolves when the pane that was closed last has given its connection back. */
   #closing: Promise<void> = Promise.resolve()
-  /** The two streams have ended each other: the provider allows only one, whatever limit it names. */
+  /**
+   * True once the two streams have kept ending each other: the provider then allows only one, whatever limit it names.
+   */
   #takesTurns = false
   /** True after a recording has begun or ended. If the focused picture then fails, the connections are shared anew. */
   #isRoomNew = false
@@ -88,7 +90,9 @@ export class SplitView {
     return this.#second !== null
   }
 
-  /** Plays, since the page is in view now. Returns a function to call when the page is left or covered. */
+  /**
+   * Starts to play. Called when the page comes into view. Returns a function to call when the page is left or covered.
+   */
   start(): () => void {
     this.#c.set(splitView, this.#left)
     this.#stops = [this.main.start()]
@@ -105,8 +109,8 @@ export class SplitView {
   /** Opens a channel beside the picture that plays, and gives it the focus. */
   add(channel: ListedChannel) {
     if (this.#second || this.#c.read(isCasting)) return
-    // Picture in picture shows only one of the two.
-    if (this.#c.read(inPipMode)) document.exitPictureInPicture().catch(() => {}) // the user has just closed it
+    // Closes the picture-in-picture window, which would show only one of the two pictures.
+    if (this.#c.read(inPipMode)) document.exitPictureInPicture().catch(() => {}) // fails if the user has just closed it
     const none = { movieId: null, episodeId: null, recordingId: null, resumeMs: null }
     const noProgramme = { catchupProgrammeId: null, catchupStart: null, providerChannelId: null }
     const args = { playlistId: channel.playlistId, itemId: channel.id, ...none, ...noProgramme }
@@ -134,7 +138,7 @@ export class SplitView {
     this.keepOnly(1 - paneId)
   }
 
-  /** Closes the other pane. This one fills the screen, over the same connection if it has one. */
+  /** Closes the other pane, so that this one fills the screen. If its channel plays, it keeps its connection. */
   keepOnly(paneId: number) {
     const second = this.#second
     if (!second) return
@@ -184,7 +188,7 @@ export class SplitView {
     this.#stopSecond = () => {
       for (const stop of stops.splice(0)) stop()
     }
-    // `start` has closed the pane at once if its channel was locked while another page covered this one.
+    // If the channel was locked while another page covered this one, `start` has already closed the pane.
     if (this.#second !== session) this.#stopSecond()
     settle()
   }
@@ -200,14 +204,17 @@ export class SplitView {
     }
   }
 
-  /** Brings the players in line with the panes. */
+  /** Makes the players fit the panes: which one is heard, and which ones have a connection. */
   #settle() {
     this.#apply()
     this.#isDue = true
     if (!this.#isSettling) this.#share().catch(reportError)
   }
 
-  /** Gives the provider's connections to the focused pane first. The other stream ends before this one begins. */
+  /**
+   * Gives the provider's connections to the focused pane first. If the other pane has to wait, its stream ends before
+   * the focused one begins.
+   */
   async #share() {
     this.#isSettling = true
     try {
@@ -253,7 +260,10 @@ export class SplitView {
     this.#c.update(splitView, (now) => ({ ...now, stills: Object.assign([...now.stills], { [id]: still }) }))
   }
 
-  /** Opens the focused picture again if it has lost its connection: a recording may have ended the wrong one. */
+  /**
+   * Opens the focused picture again if it has lost its connection: when a recording began, the provider may have ended
+   * this stream instead of the other one.
+   */
   #tryAgain() {
     const { state } = this.#c.read(paneController(this.#state.focusedPaneId))
     if (!this.#second || lastingFailure(state)?.kind !== 'concurrent') return

@@ -1,6 +1,9 @@
 import type { PlayerController } from '../../playback/application/player_controller.ts'
 
-/** A player may notice some seconds late that its stream has ended. */
+/**
+ * A stream that fails within this time after the other one was opened counts as ended by it. A player may notice the
+ * end some seconds late.
+ */
 const noticedMs = 15_000
 const mostTurns = 2
 

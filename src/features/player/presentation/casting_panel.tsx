@@ -28,7 +28,7 @@ export function CastingPanel({ backLabel, onBack }: { backLabel: string; onBack:
   const isEnding = session?.isEnding ?? false
   const isPlaying = media?.state === 'playing'
   const canPause = !isEnding && (isPlaying || media?.state === 'paused')
-  // A stream that has ended, or was refused, is sent again.
+  // If the receiver plays nothing, since the stream has ended or was refused, the Play button sends the stream again.
   const canSend = !isEnding && (!media || media.state === 'idle')
   const run = (action: () => Promise<void>) => () => void action().catch(reportError)
   const play = async () => {
@@ -80,7 +80,7 @@ export function CastingPanel({ backLabel, onBack }: { backLabel: string; onBack:
                 label={isPlaying ? text.pause : text.play}
                 className={classNames(styles.control, !canPause && !canSend && styles.idle)}
                 autofocus
-                // Without an action the button still keeps the focus, or OK would land on the one that ends casting.
+                // The button keeps the focus even without an action, so that OK doesn't end casting.
                 onSelect={canPause || canSend ? run(play) : undefined}
               >
                 <Icon name={isPlaying ? 'pause' : 'play'} size={28} />

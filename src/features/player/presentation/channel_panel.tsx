@@ -38,14 +38,17 @@ const listZone = 'player.channels'
 
 const focusZone = (zoneId: string) => void focusRegistry.focusZone(zoneId).catch(reportError)
 
-/** The list of channels beside the picture. One arrow further are the categories. The list shows the focused one. */
+/**
+ * Shows a list of channels beside the picture, and next to it the categories. The list holds the channels of the
+ * category that last had the focus.
+ */
 export function ChannelPanel({
   isSecond = false,
   playingId,
   onPick,
   onClose,
 }: {
-  /** The picked channel will play beside the one that plays now, not in its place. */
+  /** True if the picked channel is to play beside the present one, not in its place. */
   isSecond?: boolean
   playingId: number | null
   onPick: (channel: ListedChannel) => void
@@ -132,7 +135,7 @@ function Categories() {
   )
 }
 
-/** Names the category and opens the list of them, for phones and tablets, which have no arrow keys. */
+/** Shows the category's name, and opens the list of categories. For phones and tablets, which have no arrow keys. */
 function CategoriesHeader() {
   const language = useLanguage()
   const text = texts(language)
@@ -164,7 +167,7 @@ function Channels({ playingId, onPick }: { playingId: number | null; onPick: (ch
   const channels = useWatch(browsedChannels, latestOf)
   const category = categoryKey(useWatch(browsedCategoryId))
   const rowHeight = useLayout((screen) => (isTvLayout(screen) ? 96 : 76)) * shownTextScale()
-  /** Where the user was in each category since the panel opened. */
+  /** By category: the key of the row that last had the focus since the panel opened. */
   const [places] = useState(() => new Map<string, string>())
   const labelOf = useChannelRowLabel()
   const zone = { zoneId: listZone, neighbours: { start: railZone, passThrough: 'end' } } as const

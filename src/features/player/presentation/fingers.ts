@@ -175,6 +175,6 @@ export function useFingers(target: FingerTarget) {
   })
   const [fingers] = useState(() => new Fingers(() => latest.current))
   useLayoutEffect(() => () => fingers.forget(), [fingers])
-  // The browser would open a menu of its own under a resting finger.
+  // Keeps the browser from opening a menu of its own under a resting finger.
   return { ...fingers.handlers, onContextMenu: (event: { preventDefault(): void }) => event.preventDefault() }
 }

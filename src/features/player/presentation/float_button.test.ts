@@ -41,7 +41,7 @@ test.skipIf(!hasManagedScreen() || !findChromium())(
       if (await isAfloat()) window.click('Picture in picture', 300, 20)
       return isAfloat()
     }
-    // Its close button only shows under the mouse.
+    // The small window shows its close button only while the mouse is over it.
     await expect.poll(close, { interval: 1000 }).toBe(false)
     await expect.poll(isPlaying).toBe(true)
   },

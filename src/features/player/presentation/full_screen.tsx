@@ -3,7 +3,7 @@ import { defineTexts } from '../../../core/translations/languages.ts'
 import { useLanguage } from '../../../ui/language.ts'
 import { PlayerIconButton } from './player_icon_button.tsx'
 
-/** Switches full screen on and off. After that, an upright phone only has to be turned for a large picture. */
+/** Switches full screen on and off. In full screen, an upright phone only has to be turned for a large picture. */
 export function FullScreenButton() {
   const toggle = async () => {
     if (document.fullscreenElement) await document.exitFullscreen()
@@ -21,7 +21,7 @@ export function FullScreenButton() {
 }
 
 export function leaveFullScreen() {
-  if (document.fullscreenElement) document.exitFullscreen().catch(() => {}) // the user has just left it
+  if (document.fullscreenElement) document.exitFullscreen().catch(() => {}) // fails if the user has just left it
 }
 
 const texts = defineTexts({

@@ -3,7 +3,7 @@ import { Emitter } from '../../../core/state/emitter.ts'
 
 export const skipMs = 10_000
 const tickMs = 200
-/** A key counts as released so long after its last repeat, since some remotes never tell the release. */
+/** How long after its last repeat a key counts as released, since some remotes never report the release. */
 const restMs = 700
 
 /** 1 seeks forward, -1 back. */
@@ -62,7 +62,7 @@ export class HeldSeek {
     seeking.catch((error: unknown) => reportError(error))
   }
 
-  /** Moves the preview so far from the film's position, for a finger that drags. */
+  /** Moves the preview to this distance from the film's position, while a finger drags. */
   scrub(byMs: number) {
     const { startMs, durationMs } = this.state ?? this.#start()
     this.#show({ startMs, durationMs, targetMs: within(startMs + byMs, durationMs) })

@@ -59,7 +59,7 @@ export async function openPaneOptions(page: PlayerPage) {
     swap: split.isOn,
     record: page.isLive && channel !== null,
     favorite: channel !== null,
-    // The row of `favorite` offers this in its place once the channel is a favourite.
+    // Not a row of its own: for a channel that is a favourite, the row of `favorite` offers this instead.
     unfavorite: false,
     audio: true,
     subtitles: true,

@@ -12,8 +12,8 @@ import { isSplit } from '../application/split_view.ts'
 import { lacksPicture, statusContent, type Situation, type StatusContent } from './status_content.ts'
 
 /**
- * True while a panel replaces the single picture: it tells what a receiver plays, or why there is no picture. Two panes
- * tell that themselves.
+ * True while a panel replaces the single picture: it tells what a receiver plays, or why there is no picture. Of two
+ * panes, each shows its own message instead.
  */
 export const isPictureCovered = provider(
   'isPictureCovered',

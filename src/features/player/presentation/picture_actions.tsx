@@ -8,7 +8,7 @@ import { PlayerIconButton } from './player_icon_button.tsx'
 import type { PlayerPage } from './player_page.ts'
 import { pickTrack } from './track_picker.tsx'
 
-/** Buttons for sound, subtitles, format and statistics. Live channels can also be recorded, or joined by another. */
+/** Buttons for sound, subtitles, format and statistics, and for live channels to record or to add a second channel. */
 export function PictureActions({ page, channel }: { page: PlayerPage; channel: ListedChannel | null }) {
   const { c, navigator, isLive } = page
   const text = texts(useLanguage())

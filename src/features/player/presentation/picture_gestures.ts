@@ -5,7 +5,7 @@ import { swipeOf, type FingerDrag, type FingerPlace, type FingerTarget } from '.
 import { skipMs } from './held_seek.ts'
 import type { PlayerPage } from './player_page.ts'
 
-/** Dragging a finger across the whole picture moves so far through a film. */
+/** How far a film moves when a finger drags across the whole picture. */
 const scrubSeconds = 120
 
 /** What fingers do on the picture. */

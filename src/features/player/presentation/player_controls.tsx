@@ -95,7 +95,7 @@ function TimeOfDay() {
   )
 }
 
-/** All buttons for the picture, and the timeline of what has an end. */
+/** All buttons for the picture, and a timeline for films and everything else that has an end. */
 export function PlayerBottomBar({
   playing: { channel, source },
   page,
@@ -111,7 +111,7 @@ export function PlayerBottomBar({
   const traits = source && sourceTraits(source)
   return (
     <footer data-below-notices={(!isUpright && !isTelevision) || undefined}>
-      {/* Only if the top bar shows the subtitle in place of this title. */}
+      {/* The title stands here only if the top bar shows the subtitle instead. */}
       {traits?.subtitle && traits.subtitle !== traits.title && (
         <h2 className={styles.large} dir="auto">
           {traits.title}
@@ -134,7 +134,7 @@ export function PlayerBottomBar({
           label={isPlaying ? text.pause : text.play}
           onSelect={() => page.player.togglePlayPause()}
         />
-        {/* On a television, the Left key opens the channels. */}
+        {/* A television needs no button for this, since its Left key opens the channels. */}
         {isLive && !isTelevision && (
           <PlayerIconButton icon="channels" label={text.channelList} onSelect={() => page.openChannels()} />
         )}
@@ -155,7 +155,7 @@ export function PlayerBottomBar({
   )
 }
 
-/** The position in the film. While a finger or key winds, this is where the film will go on. */
+/** Shows the position in the film. While a key or finger seeks, it shows where the film will go on. */
 function Timeline({ seek }: { seek: HeldSeek }) {
   const player = useWatch(paneController(0))
   const { positionMs, durationMs } = useWatch(paneTimes(0))

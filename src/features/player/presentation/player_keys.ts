@@ -49,7 +49,7 @@ export const playerKeys: readonly KeyRow<PlayerPage>[] = [
   { key: 'right', when: onPane, run: goAcross },
   { key: 'up', when: onPicture, run: (page) => page.zap(-1) },
   { key: 'down', when: onPicture, run: (page) => page.zap(1) },
-  // Time runs in the direction of reading.
+  // Arrows seek in the direction of reading: in Arabic, Left goes forward.
   ...seekRows('left', onPicture, () => (isRightToLeft() ? 1 : -1)),
   ...seekRows('right', onPicture, () => (isRightToLeft() ? -1 : 1)),
   ...seekRows('rewind', isSeen, () => -1),

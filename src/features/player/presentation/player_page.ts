@@ -26,7 +26,7 @@ import { refuseSeek } from './refuse_seek.ts'
 import { lacksPicture, type StatusActionId } from './status_content.ts'
 import { wayBack } from './way_back.ts'
 
-/** What the user has called up over the picture. */
+/** What the user has opened over the picture. */
 interface PlayerPageState {
   /** Set while the list of channels is open: the picked channel will play in place of the present one, or beside it. */
   readonly wanted: 'instead' | 'beside' | null
@@ -80,7 +80,9 @@ export class PlayerPage {
 
   readonly listen = (changed: () => void) => this.#changes.listen(changed)
 
-  /** Plays, since the page is in view now. Returns a function to call when the page is left or covered. */
+  /**
+   * Starts to play. Called when the page comes into view. Returns a function to call when the page is left or covered.
+   */
   start(): () => void {
     const stop = this.split.start()
     const stopListening = this.c.read(paneController(0)).stateChanges.listen(({ phase }) => {
@@ -130,7 +132,7 @@ export class PlayerPage {
     return isTvLayout(screen) ? 'television' : 'tablet'
   }
 
-  /** The controls over the picture. An upright phone has them below it instead, where they always show. */
+  /** Which controls show over the picture. None do on an upright phone, which always has them below the picture. */
   readonly shownControls = provider(
     'playerShownControls',
     (ref): ShownControls => {

@@ -16,7 +16,7 @@ import { ZapCards } from './zap_card.tsx'
 /** One picture or two, with the cards that appear over them for a moment. */
 export function PlayerPictures({ page }: { page: PlayerPage }) {
   const { aspect } = useSyncExternalStore(page.listen, () => page.state)
-  // While a receiver plays, the player here is paused, which would only confuse the user.
+  // While a receiver plays, the player here is paused. Its notice "Paused" would confuse the user, so it is left out.
   const isElsewhere = useWatch(isCasting)
   return (
     <>

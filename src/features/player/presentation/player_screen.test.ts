@@ -71,7 +71,7 @@ test('from the preview to full screen and back the picture never breaks, over on
   expect(await isPlaying(page)).toBe(true)
   expect([provider.openStreams, requests.length]).toEqual([1, 1])
 
-  // That holds for a channel without a picture, too.
+  // Live TV also has the focus on the new channel if that didn't play.
   provider.faults.set('notFound', { only: '/29.ts' })
   for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('heading', { name: 'News 15' }).waitFor()
@@ -177,7 +177,7 @@ test('Left leads to the other channels and on to the categories; a pick plays, a
   await focus(page, 'Other channels')
   await page.keyboard.press('Enter')
   await focus(page, 'Sport 16 HD')
-  // After a look elsewhere the focus is on the same button again, also when the channel has failed anew since.
+  // After a look at the channels or settings, the same button has the focus, even if the channel has failed anew since.
   await page.keyboard.press('Escape')
   await focus(page, 'Other channels')
   for (const key of ['ArrowRight', 'Enter']) await page.keyboard.press(key)

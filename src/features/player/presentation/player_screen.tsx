@@ -87,7 +87,7 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
           <DarkPalette>
             <PlayerPictures page={page} />
             {!isUpright && panel}
-            {/* Left out rather than hidden, since arrows would still lead there. */}
+            {/* The controls are left out rather than hidden, since arrow keys would still reach hidden ones. */}
             {!isUpright && !hasTwo && (!isCovered || showsTopAlone) && (
               <ControlsOverPicture page={page} topBar={topBar} bottomBar={!showsTopAlone && bottomBar} />
             )}

@@ -60,7 +60,7 @@ export function SeekBar({
   )
 }
 
-/** A time that is as wide as the film's whole length, so that nothing moves as time passes. */
+/** Shows a time. It is always as wide as the film's whole length would be, so that nothing moves as time passes. */
 function TimeLabel({ ms, ofMs }: { ms: number; ofMs: number }) {
   return (
     <span className={styles.time} dir="ltr" style={{ minInlineSize: `${formatClockDuration(ofMs).length}ch` }}>

@@ -38,7 +38,9 @@ export function StatusNotice({ paneId }: { paneId: number }) {
   }
 }
 
-/** Stand for these states without their positions, so that a new position doesn't render the notice again. */
+/**
+ * The states `stalled` and `paused` without their positions, so that a new position doesn't render the notice again.
+ */
 const [stalled, paused] = [{ phase: 'stalled' }, { phase: 'paused' }] as const
 
 function waitingState(state: PlayerState) {

@@ -2,7 +2,10 @@ import { defineLabels } from '../../../core/translations/languages.ts'
 import { movieDetailLocation, seriesDetailLocation } from '../../locations.ts'
 import type { PlaybackSource } from '../../playback/application/playback_source.ts'
 
-/** Where Back leads, as buttons name it, and its address in case no page lies below: after a link or at the start. */
+/**
+ * The page to which Back leads: its name on buttons, and its address. The address is needed only if no page lies below
+ * the player, such as after a link.
+ */
 export interface WayBack {
   readonly label: 'channels' | 'catchup' | 'movie' | 'movies' | 'episodes' | 'series' | 'recordings'
   readonly location: string
