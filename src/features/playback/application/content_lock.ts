@@ -17,7 +17,7 @@ export function entryOf(source: CatalogueSource): CatalogueEntry {
   return { kind, id: source.kind === 'episode' ? source.series.id : source.channel.id }
 }
 
-/** Whether the adult lock hides the source, to be watched while it is open. */
+/** Tells whether the adult lock hides the source. This is watched for as long as the source is open. */
 export const lockOf = (source: PlaybackSource): Provider<boolean> =>
   source.kind === 'recording' ? isRecordingLocked(lockKeyOf(source.recording)) : isLockedAway(entryOf(source))
 

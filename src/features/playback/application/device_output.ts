@@ -1,6 +1,6 @@
 import { state } from '../../../core/state/container.ts'
 
-/** How loud everything is that plays here, from 0 to 1. */
+/** The volume of everything that plays here, from 0 to 1. */
 export const deviceVolume = state('deviceVolume', 1)
 
 /** How bright the page is while the player is open, up to 1. Never 0, which would be black. */

@@ -58,7 +58,7 @@ export class PlaybackEvents {
   }
 
   notePosition(positionMs: number) {
-    // While a source opens, the engine may still tell the last one's position.
+    // While a source opens, the engine may still tell the position in the previous one.
     if (this.#now.state.phase === 'opening') return
     if (positionMs !== this.#place.progress.positionMs) this.#now.happened({ what: 'moved', positionMs })
     this.#place.notePosition(positionMs)

@@ -72,7 +72,7 @@ export class PlaybackRecovery {
     this.#place.progress.frozen.expectFrozen(false)
   }
 
-  /** Resolves once the engine has the source, or won't get it. */
+  /** Resolves once the engine has opened the source, or no longer tries to. */
   async open(source: PlaybackSource, options: OpenOptions) {
     const isNewest = this.start(source, options)
     const engine = await this.#opening.prepare(source).catch((error: unknown) => {
@@ -199,7 +199,7 @@ export class PlaybackRecovery {
     if (!this.#waitsInPause()) this.open(source, this.#place.here).catch(warn('player.open failed'))
   }
 
-  /** True during a pause. Only its end opens a lost stream again, since the new stream plays at once. */
+  /** True during a pause. A lost stream is then opened again only when the pause ends, since it would play at once. */
   #waitsInPause(): boolean {
     const isPaused = this.#now.state.phase === 'paused'
     if (isPaused) this.#now.startRun()

@@ -60,7 +60,7 @@ export class PlayerController extends PicturePlayer {
     return this.#now.source
   }
 
-  /** Resolves once the engine has the source, or won't get it. `state` tells how it goes. */
+  /** Resolves once the engine has opened the source, or no longer tries to. `state` tells how it goes. */
   async open(source: PlaybackSource, options: OpenOptions = {}) {
     this.#recovery.forgetSeen()
     await this.#open(source, options)

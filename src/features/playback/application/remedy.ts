@@ -48,7 +48,7 @@ export function remedyFor(
   if (passes === 'openedAnew' && chances.take('transient')) return 'openAgain'
   if (!hasPlayed && !mayPass && passes !== 'byItself') {
     if (kind === 'gone') return 'reportMissing'
-    // `perhaps`: the host has already tried again, so the player doesn't.
+    // `perhaps`: the host has already tried again, so the player only does so if it is reconnecting anyway.
     if (passes !== 'perhaps' || !isReconnecting) return 'giveUp'
   }
   return isPlaying && passes === 'byItself' ? 'waitForRecovery' : 'reconnect'

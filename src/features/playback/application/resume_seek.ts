@@ -48,7 +48,7 @@ export class ResumeSeek {
     this.#trySeek()
   }
 
-  /** Called when the picture begins. Seeks once more if the engine has lost a seek that came before. */
+  /** Called when the picture begins. Seeks once more if the engine has ignored the first seek. */
   notePlaying(positionMs: number, durationMs: number) {
     this.notePosition(positionMs)
     if (this.#step === 'sought' && this.#attempts < maxAttempts) this.#step = 'ready'

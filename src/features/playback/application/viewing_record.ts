@@ -37,7 +37,7 @@ export class ViewingRecord {
     return this.#durationMs
   }
 
-  /** Begins to record another source. The position in the last one is stored before. */
+  /** Begins to record another source, after the position in the previous one is stored. */
   start(source: PlaybackSource | null, durationMs: number) {
     this.flush()
     this.#source = source

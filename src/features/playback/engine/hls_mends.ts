@@ -2,7 +2,7 @@ import Hls, { BufferController } from 'hls.js'
 import { placeMpegSound } from './mpeg_sound.ts'
 import { mend, withParts } from './private_parts.ts'
 
-/** Private parts of hls.js. */
+/** The private parts of hls.js that are used here. */
 interface Buffers {
   readonly tracks: Readonly<Record<string, Track>>
   updateTimestampOffset(buffer: SourceBuffer, ...more: unknown[]): void

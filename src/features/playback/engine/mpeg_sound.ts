@@ -4,7 +4,7 @@
  * is to be appended to `buffer`.
  */
 export function placeMpegSound(buffer: SourceBuffer, frames: Uint8Array<ArrayBuffer>, startSeconds: number) {
-  const missingSeconds = startSeconds - buffer.timestampOffset // where the last frame ended
+  const missingSeconds = startSeconds - buffer.timestampOffset // `timestampOffset` is where the last frame ended
   const silence = silentFrame(frames)
   const count = Math.round(missingSeconds / silence.seconds)
   if (count === 0) return frames

@@ -2,7 +2,7 @@ import MSEController, { type Segment } from 'mpegts.js/src/core/mse-controller.j
 import { placeMpegSound } from './mpeg_sound.ts'
 import { mend, withParts } from './private_parts.ts'
 
-/** Private parts of mpegts.js. */
+/** The private parts of mpegts.js that are used here. */
 interface Buffers {
   readonly _mimeTypes: { readonly audio: string | null }
   readonly _sourceBuffers: { readonly audio: SourceBuffer | null }

@@ -22,7 +22,7 @@ interface AskedStream extends AnyStream {
   readonly wanted: MediaChange | null
 }
 
-/** The host makes another source ready. The last source's picture stays meanwhile. */
+/** The host makes another source ready. Meanwhile the picture of the previous source stays. */
 interface ChangingStream extends AnyStream {
   readonly phase: 'changing'
   /** What the host is changing: the position, the tracks, or the way the stream is converted. */
