@@ -12,7 +12,9 @@ export const browsedCategoryId = state<number | null>('browsedCategoryId', null)
 
 export const browsedChannels = channelsOfCategory('browsedChannels', browsedCategoryId)
 
-/** Opens the list beside the picture at the playing channel's category, or at live TV's if that is hidden or gone. */
+/**
+ * Chooses the category for the list beside the picture: the playing channel's, or live TV's if that is hidden or gone.
+ */
 export function browseCategoryOf(c: Container, playing: ListedChannel | null) {
   const categories = latestOf(c.read(visibleLiveCategories))
   const isListed = (categoryId: number | null) =>

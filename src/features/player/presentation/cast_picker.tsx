@@ -40,7 +40,7 @@ export function CastPicker({ source }: { source: PlaybackSource }) {
       // Closes the stream here first, since many accounts allow only one.
       await player.standBy()
       const isTaken = await playOnReceiver(c, source, positionMs)
-      // A session that was ended meanwhile isn't a refusal.
+      // If casting was ended meanwhile, the receiver hasn't refused the source.
       if (isTaken || !c.read(isCasting)) {
         if (isOpen.current) close()
         return

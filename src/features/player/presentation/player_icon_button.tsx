@@ -18,7 +18,7 @@ export function PlayerIconButton({
   label: string
   onSelect: () => Promise<unknown> | void
   node?: FocusNode
-  /** The largest button in its row. */
+  /** True for the largest button in its row. */
   primary?: boolean
   mirrored?: boolean
 }) {

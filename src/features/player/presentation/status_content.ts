@@ -50,9 +50,9 @@ export interface Situation {
   readonly backLabel: string
   readonly isOffline: boolean
   readonly hardwareDecoding: boolean
-  /** The playlist's login is kept elsewhere and can't be changed here. */
+  /** True if the playlist's login is kept elsewhere, and can't be changed here. */
   readonly isManaged: boolean
-  /** A recording runs on the same account. */
+  /** True while a recording runs on the same account. */
   readonly isRecording: boolean
   /** The name of a receiver that still plays what was sent there earlier. */
   readonly leftReceiver: string | null
