@@ -63,6 +63,14 @@ describe.skipIf(isLibmpvMissing())('with libmpv (Debian package libmpv2)', () =>
     await expect.poll(() => provider.openStreams).toBe(0)
   })
 
+  test('a radio channel plays without a picture', async () => {
+    provider.faults.set('soundOnly')
+    const report = await reportOn('/live/anna/secret42/3.ts')
+    provider.faults.clear()
+    expect(report).toMatch(/^ {2}Video codec: —\n {2}Audio codec: AAC$/m)
+    expect(report).toMatch(/^ {2}Audio bitrate: \d+ kbps$/m)
+  })
+
   test('a host that a stream is redirected to gets no login', async () => {
     const { origin, port, requests } = await serveForTest(({ url }, response) => {
       if (url === '/own') response.writeHead(302, { Location: `http://localhost:${port}/other` }).end()

@@ -28,7 +28,7 @@ export interface MediaProbeReport {
   readonly redirects: readonly RedirectHop[]
   /** Why the server gave no answer. */
   readonly error: StreamFailure | null
-  /** The time from the start of playback to the first picture. */
+  /** The time from the start of playback to the first picture, or to the first sound of a radio channel. */
   readonly firstFrameMs: number | null
   readonly stats: PlaybackStats | null
   readonly playbackError: StreamFailure | null
@@ -218,10 +218,11 @@ async function watchPlayback(
   const startedAt = performance.now()
   let seen: { firstFrameMs: number; stats: PlaybackStats } | null = null
   engine.stats.listen((stats) => {
-    if (!stats.width) return
+    const isRadio = engine.isSoundOnly && engine.playing
+    if (!stats.width && !isRadio) return
     seen = { firstFrameMs: seen?.firstFrameMs ?? performance.now() - startedAt, stats }
     const { videoBitrateKbps, audioBitrateKbps, audioCodec } = stats
-    if (videoBitrateKbps !== null && (audioBitrateKbps !== null || audioCodec === null)) settle(null)
+    if ((videoBitrateKbps !== null || isRadio) && (audioBitrateKbps !== null || audioCodec === null)) settle(null)
   })
   engine.errors.listen(settle)
   const timer = setTimeout(() => settle(streamFailure('noPicture', 'No video frame within 10s')), patienceMs)
