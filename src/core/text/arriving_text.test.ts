@@ -20,6 +20,8 @@ const french = '#EXTINF:-1,Télé Océan\nhttp://host/1\n#EXTINF:-1,Ça ira, là
 const russian = '#EXTINF:-1 group-title="ФИЛЬМЫ",Россия 1\nhttp://host/1\n#EXTINF:-1,Первый канал, ТНТ\n'
 const arabic = '#EXTINF:-1 group-title="أفلام",قناة الجزيرة\nhttp://host/1\n#EXTINF:-1,الأخبار العربية\n'
 const greek = '#EXTINF:-1,Ελλάδα\n'
+/** "한국1" in GB18030. The first two letters have four bytes each, and every second byte is a digit of ASCII. */
+const korean = [0x83, 0x36, 0x84, 0x33, 0x82, 0x37, 0xf4, 0x30, 0x31]
 
 test.each<[string, Uint8Array, string, string?]>([
   ['UTF-8', new TextEncoder().encode(french + russian + arabic), french + russian + arabic],
@@ -29,6 +31,7 @@ test.each<[string, Uint8Array, string, string?]>([
   ['Cyrillic letters', encoded(russian, 'windows-1251'), russian],
   ['Arabic letters', encoded(arabic, 'windows-1256'), arabic],
   ['letters that the server names', encoded(greek, 'windows-1253'), greek, 'text/plain; charset="windows-1253"'],
+  ['letters with digits among their bytes', Uint8Array.from(korean), '한국1', 'text/plain; charset=gb18030'],
   [
     'letters that the text names',
     encoded(`#EXTM3U charset=koi8-r\n${russian}`, 'koi8-r'),
@@ -51,5 +54,10 @@ test('letters that stand where a long text is read in pieces', () => {
       const long = ' '.repeat(textPieceBytes + place - text.indexOf(',') - 3) + text
       expect(read(Buffer.from(long), long.length * 2)).toBe(long)
     }
+  }
+  for (const letter of ['é', '中', '😀']) {
+    const long = letter.repeat(textPieceBytes)
+    // Compared here, since a failure would print both texts.
+    expect([letter, read(Buffer.from(long), 50_001) === long]).toEqual([letter, true])
   }
 })

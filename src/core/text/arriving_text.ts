@@ -62,12 +62,20 @@ const western = new TextDecoder('windows-1252')
 const cyrillic = new TextDecoder('windows-1251')
 const arabic = new TextDecoder('windows-1256')
 
-/** Finds where the bytes can be cut without breaking a letter: behind the last byte of ASCII. */
+/** Finds where the bytes can be cut without breaking a letter: behind the last byte of ASCII that is no part of one. */
 function endOfLetters(bytes: Uint8Array, from: number, limit: number): number {
   let end = limit
-  while (end > from && bytes[end - 1]! >= 0x80) end--
-  // A whole piece without any ASCII is no text, and may be cut anywhere.
-  return end === from && limit - from >= textPieceBytes ? limit : end
+  while (end > from && (bytes[end - 1]! >= 0x80 || mayBePartOfLetter(bytes, end - 1))) end--
+  if (end > from || limit - from < textPieceBytes) return end
+  // A whole piece without any ASCII is cut before its last letter of UTF-8, which has four bytes at most.
+  end = limit - 1
+  while (end > limit - 4 && (bytes[end]! & 0xc0) === 0x80) end--
+  return end
+}
+
+/** Whether the byte is a digit that may be part of a letter: GB18030 has letters such as 0x83 "6" 0x84 "3". */
+function mayBePartOfLetter(bytes: Uint8Array, at: number): boolean {
+  return bytes[at]! >= 0x30 && bytes[at]! <= 0x39 && bytes[at - 1]! >= 0x80
 }
 
 function joined(a: Uint8Array, b: Uint8Array): Uint8Array {
