@@ -66,6 +66,13 @@ export interface HlsKey {
 
 export const isHlsList = (text: string) => text.trimStart().startsWith('#EXTM3U')
 
+/**
+ * The index of the segment at this address that begins with this byte, or -1. The address alone isn't enough, since
+ * segments may be parts of one file.
+ */
+export const placeOfSegment = ({ segments }: HlsList, wanted: string, firstByte: number): number =>
+  segments.findIndex(({ address, bytes }) => address === wanted && (!bytes || bytes.start === firstByte))
+
 /** Reads a playlist as forgivingly as players do: spaces, empty lines and addresses without a tag do no harm. */
 export function readHlsList(text: string, address: string): HlsList {
   const all = text.split('\n').map((line) => line.trim())

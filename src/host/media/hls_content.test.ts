@@ -47,12 +47,12 @@ function channelOf(list: string, give: (name: string) => string | Buffer<ArrayBu
     },
     readHlsList(list, base),
   )
-  async function ask(name: string) {
+  async function ask(name: string, headers = {}) {
     let status = 0
     const writeHead = (given: number) => void (status = given)
     const response = Object.assign(new Writable({ write: (_, __, done) => done() }), { writeHead })
     const asked = new URL(`http://host/?url=${base}${name}`)
-    await content.serve({ headers: {} } as IncomingMessage, response as unknown as ServerResponse, asked, signal)
+    await content.serve({ headers } as IncomingMessage, response as unknown as ServerResponse, asked, signal)
     return status
   }
   return { content, told, ask }
@@ -85,15 +85,17 @@ test.each([
 })
 
 test.each([
-  ['its number', '', 11],
-  ['what the list says', ',IV=0xB0', 0xb0],
-])('tracks are found in a segment whose encryption begins with %s', async (_, more, start) => {
+  ['its number', '', 11, '0.ts', '4.ts'],
+  ['what the list says', ',IV=0xB0', 0xb0, '0.ts', '4.ts'],
+  ['its number, as a part of a file', '', 11, '#EXT-X-BYTERANGE:9@0\n4.ts', '#EXT-X-BYTERANGE:9@9\n4.ts'],
+])('tracks are found in a segment whose encryption begins with %s', async (_, more, start, first, second) => {
   const key = Buffer.from('sixteen letters.')
   const cipher = createCipheriv('aes-128-cbc', key, Buffer.alloc(16).fill(start, 15))
   const segment = Buffer.concat([cipher.update(segmentFrom(4)), cipher.final()])
-  const list = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:10\n#EXT-X-KEY:METHOD=AES-128,URI="key"${more}\n#EXTINF:4,\n0.ts\n#EXTINF:4,\n4.ts\n`
+  const list = `#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:10\n#EXT-X-KEY:METHOD=AES-128,URI="key"${more}\n#EXTINF:4,\n${first}\n#EXTINF:4,\n${second}\n`
   const { told, ask } = channelOf(list, (name) => (name === 'list' ? list : name === 'key' ? key : segment))
-  for (const name of ['list', 'key', '4.ts']) await ask(name)
+  for (const name of ['list', 'key']) await ask(name)
+  await ask('4.ts', second.includes('@9') ? { range: 'bytes=9-17' } : {})
   expect(told).toMatchObject([{ type: 'tracks', tracks: [{ kind: 'audio' }] }])
 })
 

@@ -1,24 +1,29 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { readHlsList } from '../../core/network/hls_list.ts'
+import { readHlsList, type HlsSegment } from '../../core/network/hls_list.ts'
 import { liveSegments } from './hls_segments.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** The segments that come of a channel. Its playlists are given as "first number: segments", or as "-" if refused. */
+/**
+ * The segments that come of a channel. Its playlists are given as "first number: segments", or as "-" if refused. "f@5"
+ * is a part of the file f.
+ */
 async function segmentsOf(lists: readonly string[], refused: readonly string[] = []) {
   const left = [...lists]
   const refusals = [...refused]
   const readList = async () => {
     const [number, names = ''] = left.shift()!.split(': ')
     if (number === '-') throw new Error('a refused list')
-    const segments = names.split(' ').map((name) => `#EXTINF:4,\n${name}`)
+    const segments = names
+      .split(' ')
+      .map((name) => `#EXTINF:4,\n${name.replace(/(.+)@(.+)/, '#EXT-X-BYTERANGE:5@$2\n$1')}`)
     const end = left.length === 0 ? '#EXT-X-ENDLIST' : ''
     const head = `#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXT-X-MEDIA-SEQUENCE:${number}`
     return readHlsList([head, ...segments, end].join('\n'), 'http://host/')
   }
-  async function* read({ address }: { address: string }) {
-    const name = address.slice('http://host/'.length)
+  async function* read({ address, bytes }: HlsSegment) {
+    const name = address.slice('http://host/'.length) + (bytes ? `@${bytes.start}` : '')
     const at = refusals.indexOf(name)
     if (at >= 0) throw new Error(`${refusals.splice(at, 1)[0]} is refused`)
     yield Buffer.from(name)
@@ -37,6 +42,11 @@ test.each([
   { when: 'a segment is missing', lists: ['7: a b c', '8: b c d'], refused: ['b', 'b'], come: 'a c d' },
   { when: 'the newest one is late', lists: ['7: a b c', '8: b c d'], refused: ['c'], come: 'a b c d' },
   { when: 'the provider counts anew', lists: ['70: a b c', '0: b c d', '1: c d e'], come: 'a b c d e' },
+  {
+    when: 'parts of one file get new numbers',
+    lists: ['70: f@0 f@5 f@10', '0: f@0 f@5 f@10 f@15'],
+    come: 'f@0 f@5 f@10 f@15',
+  },
   { when: 'its encoder starts anew', lists: ['70: a b c', '0: k', '0: k l'], come: 'a b c k l' },
 ])('$when: each segment comes once', async ({ lists, refused, come }) => {
   expect(await segmentsOf(lists, refused)).toBe(come)

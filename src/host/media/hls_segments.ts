@@ -1,4 +1,4 @@
-import type { HlsList, HlsSegment } from '../../core/network/hls_list.ts'
+import { placeOfSegment, type HlsList, type HlsSegment } from '../../core/network/hls_list.ts'
 import { pause } from '../../core/pause.ts'
 
 /** How many segments before the end of a live playlist we begin, as players do. */
@@ -23,8 +23,8 @@ export async function* liveSegments(
   let list: HlsList | null = null
   /** The number of the next segment, or null before the first. */
   let next: number | null = null
-  /** The address of the last segment, by which it is found after a provider has changed its numbers. */
-  let lastAddress = ''
+  /** The last segment, which is looked for in the playlist after a provider has changed its numbers. */
+  let last: HlsSegment | null = null
   /** The time of the first refusal after the last segment that came, or null if nothing was refused since. */
   let refusedAt: number | null = null
   const endure = (refusal: unknown) => {
@@ -47,7 +47,7 @@ export async function* liveSegments(
     const end = firstNumber + segments.length
     // Much lower numbers mean that the encoder has begun anew. Slightly lower ones are those of an outdated list.
     if (next === null || end < next - segments.length) {
-      const known = segments.findIndex(({ address }) => address === lastAddress)
+      const known = last ? placeOfSegment(list, last.address, last.bytes?.start ?? 0) : -1
       next = known < 0 ? Math.max(firstNumber, end - segmentsBehind) : firstNumber + known + 1
     }
     for (next = Math.max(next, firstNumber); next < end; next++) {
@@ -65,7 +65,7 @@ export async function* liveSegments(
         // Some providers list the newest segment before it is there. It is asked for again.
         if (!hasBegun && next === end - 1) break
       }
-      lastAddress = segment.address
+      last = segment
     }
     if (isComplete) return
     const pauseMs = Math.max(leastPauseMs, (targetSeconds ?? 0) * (hasNew ? 1000 : 500))
