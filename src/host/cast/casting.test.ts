@@ -259,6 +259,25 @@ test('a receiver that hears no stop is told of at once, and found again when it 
   expect([session, receiver.state]).toEqual([null, 'IDLE'])
 })
 
+test('a lost receiver that fails to connect does not take the place of another one chosen meanwhile', async () => {
+  const other = await startReceiver({ name: 'Bedroom' })
+  onTestFinished(() => other.close())
+  const { id: otherId } = await find(other)
+  await connect()
+  await casting.load(media())
+  receiver.behave('is away')
+  await vi.waitUntil(() => session === null)
+  receiver.behave('is silent')
+  const trying = casting.connect(String(receiver.port))
+  expect(await casting.connect(otherId)).toBe(true)
+  receiver.behave('is away')
+  expect(await trying).toBe(false)
+  receiver.behave('plays')
+  await find(receiver)
+  await wait(500)
+  expect(session?.device.name).toBe('Bedroom')
+})
+
 test('nonsense from a receiver harms nothing', async () => {
   await connect()
   receiver.say({ type: 'RECEIVER_STATUS', status: { applications: 7 } })

@@ -76,6 +76,8 @@ export class Casting implements CastingService {
   readonly #found = new Map<string, FoundReceiver>()
   readonly #watchers = new Set<(session: CastSession | null) => void>()
   readonly #connects = new NewestRun()
+  /** How many attempts to connect haven't ended yet. Until then, no lost session is taken up again. */
+  #connecting = 0
   #session: OpenSession | null = null
   /** What a receiver may still play, because our program was killed or has lost the connection. */
   #left: SentStream | null = null
@@ -125,17 +127,16 @@ export class Casting implements CastingService {
     await this.endSession()
     const receiver = this.#found.get(deviceId)
     if (!receiver) return false
-    // There is one session at a time, so a lost one is no longer looked for.
-    const left = this.#left
-    this.#left = null
     let opened: OpenSession | null
+    this.#connecting++
     try {
       opened = await this.#join(receiver, { type: 'LAUNCH', appId: defaultReceiver })
       if (!opened) throw new Error('the receiver has started no player')
     } catch (error) {
-      this.#left ??= left
       AppLogger.warn(`cast: connect threw: ${String(error)}`)
       return false
+    } finally {
+      this.#connecting--
     }
     // The user has chosen another receiver meanwhile.
     if (!isNewest()) {
@@ -143,6 +144,8 @@ export class Casting implements CastingService {
       return false
     }
     AppLogger.info(`cast: connect to "${receiver.name}" → session started`)
+    // There is one session at a time, so a lost one is no longer looked for.
+    this.#left = null
     this.#begin(opened)
     return true
   }
@@ -388,9 +391,9 @@ export class Casting implements CastingService {
     }
     const status = answer && mediaStatusIn(answer)
     const isThere = status && status.playerState !== 'IDLE' && isOurs(left, status)
-    const isWanted = this.#left === left
+    const isWanted = this.#left === left && this.#connecting === 0
     if (!isThere || !isWanted) session?.channel.close()
-    // The user has chosen a receiver meanwhile.
+    // The user has chosen a receiver meanwhile. If that fails, the search finds the lost one again in a moment.
     if (!isWanted) return
     this.#left = null
     this.#looking.abort()
