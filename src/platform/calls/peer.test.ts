@@ -54,6 +54,10 @@ class Service {
     this.aborted = signal.reason
     signal.throwIfAborted()
   }
+  async reportOnce(report: () => void, _other: AbortSignal, signal: AbortSignal) {
+    report()
+    await this.untilAborted(signal)
+  }
 }
 
 function connect() {
@@ -84,7 +88,7 @@ test('an error keeps its class, its fields and its cause', async () => {
 })
 
 test('a reporter waits for its receiver, and a receiver that fails ends the call', async () => {
-  const { service } = connect()
+  const { service, served } = connect()
   const seen: number[] = []
   let busy = false
   const result = await service.count(5, async (n) => {
@@ -99,6 +103,14 @@ test('a reporter waits for its receiver, and a receiver that fails ends the call
     throw new Refused(1)
   })
   await expect(failing).rejects.toBeInstanceOf(Refused)
+
+  const { signal } = new AbortController()
+  const fail = () => {
+    throw new Refused(2)
+  }
+  const waiting = service.reportOnce(fail, signal, signal)
+  await expect(waiting).rejects.toBeInstanceOf(Refused)
+  await expect.poll(() => served.aborted).toMatchObject({ name: 'AbortError' })
 })
 
 test('aborting reaches the far side; closing ends calls here and aborts them there', async () => {

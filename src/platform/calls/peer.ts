@@ -54,6 +54,8 @@ interface OpenCall {
   heads: ColumnHeads | null
   rows: unknown[]
   decode: ((values: readonly unknown[]) => unknown) | null
+  /** Aborts all of the call's signals on the far side. */
+  abort(): void
   forgetSignals(): void
 }
 
@@ -109,6 +111,7 @@ export class Peer {
         heads: null,
         rows: [],
         decode: null,
+        abort: () => abort.forEach((send) => send()),
         forgetSignals: () => signals.forEach((signal, i) => signal.removeEventListener('abort', abort[i]!)),
       })
       this.#wire.send(`C${id}:${text}`)
@@ -200,11 +203,12 @@ export class Peer {
   }
 
   /**
-   * Ends a call whose callback has failed here. The caller gets the callback's error, and the far side is told to stop.
+   * Ends a call whose callback has failed here. The caller gets the callback's error, and the call's signals abort on
+   * the far side. Without a signal, the call runs on there to its end.
    */
   #failCall(id: number, call: OpenCall, error: unknown) {
     this.#end(id, call)
-    this.#wire.send(`X${id}:0`)
+    call.abort()
     this.#wire.send(`K${id}:`)
     call.reject(error)
   }
