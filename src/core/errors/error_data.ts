@@ -26,18 +26,20 @@ export function sendableError<Name extends ErrorName>(name: Name, errorClass: Er
   Object.defineProperty(errorClass.prototype, 'name', { value: name, configurable: true, writable: true })
 }
 
-export function errorToData(error: unknown): ErrorData {
+/** Turns an error and its causes into data. A loop of causes ends at the first error that is already in `outer`. */
+export function errorToData(error: unknown, outer: readonly unknown[] = []): ErrorData {
   if (!(error instanceof Error)) return { name: 'Error', message: String(error) }
   const { name, message, stack } = error
   const fields = Object.fromEntries(
     Object.entries(error).filter(([key, value]) => key !== 'cause' && key !== 'name' && typeof value !== 'function'),
   )
+  const chain = [...outer, error]
   return {
     name,
     message,
     stack,
     ...(Object.keys(fields).length > 0 && { fields }),
-    ...(error.cause !== undefined && { cause: errorToData(error.cause) }),
+    ...(error.cause !== undefined && !chain.includes(error.cause) && { cause: errorToData(error.cause, chain) }),
   }
 }
 

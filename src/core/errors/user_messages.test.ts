@@ -49,6 +49,9 @@ test.each([
   expect(userMessageForError(error, context)).toBe(message)
 })
 
+const loop = new Error('')
+loop.cause = new Error('', { cause: loop })
+
 test.each([
   { failure: 'a full disk, told over the socket', error: errorFromData(errorToData(new DiskFull())), kind: 'passing' },
   {
@@ -68,6 +71,8 @@ test.each([
   { failure: 'a request that was called off', error: new HttpFailure('cancelled', ''), kind: 'cancelled' },
   { failure: 'a fault of ours', error: new TypeError('x is undefined'), kind: 'broken' },
   { failure: 'an error nobody knows', error: new Error('', { cause: new RangeError('') }), kind: 'broken' },
+  { failure: 'an error whose causes form a loop', error: loop, kind: 'broken' },
+  { failure: 'the same error, told over the socket', error: errorFromData(errorToData(loop)), kind: 'broken' },
   { failure: 'a text', error: 'stopped', kind: 'broken' },
 ])('$failure counts as $kind', ({ error, kind }) => {
   expect(failureKind(error)).toBe(kind)

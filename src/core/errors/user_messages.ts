@@ -43,7 +43,9 @@ export function failureKind(error: unknown): FailureKind {
 
 /** The sentence of the error, or of its nearest cause that has one: errors that wrap others often say less. */
 function knownMessage(error: unknown, texts: Texts, context: MessageContext): string | null {
-  for (let at = error; at instanceof Error; at = at.cause) {
+  const seen = new Set<unknown>() // the causes may form a loop
+  for (let at = error; at instanceof Error && !seen.has(at); at = at.cause) {
+    seen.add(at)
     const message = ownMessage(at, texts, context) ?? platformMessage(at, texts)
     if (message !== null) return message
   }
