@@ -83,6 +83,36 @@ test('who refreshes a guide that is being refreshed in the background hears so',
   await page.getByText('already being refreshed').waitFor()
 })
 
+test('by remote a source moves up until it is the first, and stays switched on', async () => {
+  const page = await program.open('/playlists')
+  await openSheet(page)
+  const focus = (name: string) =>
+    page
+      .locator('[data-focused]')
+      .and(page.getByRole('button', { name, exact: true }))
+      .waitFor()
+  const titles = page.getByText(/^(one|two|three)$/)
+  const [first, second, last] = (await titles.allInnerTexts()) as [string, string, string]
+  for (const [key, next] of [
+    ['ArrowUp', `Use ${first}`],
+    ['ArrowDown', `Use ${second}`],
+    ['ArrowDown', `Use ${last}`],
+    ['ArrowLeft', `Move ${last} up`],
+  ] as const) {
+    await page.keyboard.press(key)
+    await focus(next)
+  }
+  for (const [place, next] of [
+    [1, `Move ${last} up`],
+    [0, `Use ${last}`],
+  ] as const) {
+    await page.keyboard.press('Enter')
+    await expect.poll(async () => (await titles.allInnerTexts()).indexOf(last)).toBe(place)
+    await focus(next)
+  }
+  expect(await page.getByRole('button', { name: `Use ${last}` }).getAttribute('aria-pressed')).toBe('true')
+})
+
 test('the focus stays with the sources when one is deleted, and then goes to the way to add one', async () => {
   const page = await program.open('/playlists')
   await openSheet(page)

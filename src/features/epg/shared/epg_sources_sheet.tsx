@@ -125,9 +125,10 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
   const ids = sources.map(({ id }) => id)
   const moveTo = (id: number, index: number) => reorder(ids.filter((other) => other !== id).toSpliced(index, 0, id))
   const moveUp = (zone: FocusZone, id: number) => {
-    moveTo(id, ids.indexOf(id) - 1)
-    // Moves the focus on to the source's switch: in the first place, the button that moves a source up is disabled.
-    if (zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
+    const index = ids.indexOf(id) - 1
+    moveTo(id, index)
+    // The first source's "Move up" is disabled, so the focus moves on to that source's switch.
+    if (index === 0 && zone.nodeFor(`source.${id}.up`).hasFocus) zone.nodeFor(`source.${id}.enabled`).requestFocus()
   }
   /** The ids of removed sources. These stay in the list until the database has answered. */
   const leaving = useRef(new Set<number>())
