@@ -235,7 +235,7 @@ export class ProviderAccount {
       if (mayBeOthers && now >= fate.nextTurnAt) this.#takeTurn(stream, fate, others)
     } else if (mayBeOthers && stream.state !== 'open') {
       // Ends less urgent streams. A recording's refusal is kept as a sign of the account's limit, but this one isn't.
-      await this.makeRoom(stream, Math.max(others, this.#countRecordings())).ended
+      await this.makeRoom(stream, others).ended
     }
     return fate.turnAt ?? 0
   }
@@ -337,10 +337,6 @@ export class ProviderAccount {
     const inOrder = [...this.#streams.keys()]
     if (begunAt(recording) !== begunAt(other)) return begunAt(recording) < begunAt(other)
     return inOrder.indexOf(recording) < inOrder.indexOf(other)
-  }
-
-  #countRecordings(): number {
-    return [...this.#streams.keys()].filter(({ use }) => use === 'recording').length
   }
 }
 

@@ -390,6 +390,20 @@ test('a program that is slow to end is told once, and the recording begins then'
   expect([await recording.outcome, end.mock.calls.length]).toEqual([200, 1])
 })
 
+test('a refused picture ends a program of ours, though two recordings wait for their channels', async () => {
+  const provider = new SlowProvider()
+  const { signal } = new AbortController()
+  for (const number of [8, 9]) {
+    provider.connections.use(channel(number), {}, signal, { recording: { maxConnections: null } })
+  }
+  const end = vi.fn(async () => program.leave())
+  const program = provider.open(channel(1), { program: { connectionLimit: null, end } })
+  await vi.advanceTimersByTimeAsync(20)
+  const picture = provider.open(channel(2))
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([await picture.outcome, end.mock.calls.length]).toEqual([200, 1])
+})
+
 test('where each stream that begins ends the last one, a recording has its peace after the second time', async () => {
   const provider = Object.assign(new SlowProvider(), { allowed: 9 })
   const address = channel(1)
