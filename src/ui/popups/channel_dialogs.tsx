@@ -49,6 +49,9 @@ export function RenameChannelDialog({ customName }: { customName: string | null 
   )
 }
 
+/** Numbers with more digits than this can't be stored exactly. */
+const mostDigits = 15
+
 /** Asks for the user's own number of a channel. Open this with `showAppDialog<SavedValue<number>>`. */
 export function CustomNumberDialog({ customNumber }: { customNumber: number | null }) {
   const language = useLanguage()
@@ -60,16 +63,8 @@ export function CustomNumberDialog({ customNumber }: { customNumber: number | nu
       label={texts(language).channelNumber}
       initial={customNumber === null ? '' : String(customNumber)}
       kind="number"
-      onSave={(text) => close(savedNumber(text))}
+      maxLength={mostDigits}
+      onSave={(text) => close({ value: text === '' ? null : Number(text) })}
     />
   )
-}
-
-/**
- * Reads the typed number. Anything but a whole number changes nothing; only an empty field clears the channel's number.
- */
-function savedNumber(text: string): SavedValue<number> | undefined {
-  if (text === '') return { value: null }
-  const value = Number(text)
-  return /^[+-]?\d+$/.test(text) && Number.isSafeInteger(value) ? { value } : undefined
 }

@@ -17,6 +17,7 @@ export function SingleFieldDialog({
   initial,
   kind,
   hint,
+  maxLength,
   onSave,
 }: {
   name: string
@@ -25,6 +26,7 @@ export function SingleFieldDialog({
   initial: string
   kind: TextKind
   hint?: string
+  maxLength?: number
   onSave: (text: string) => void
 }) {
   const language = useLanguage()
@@ -53,6 +55,7 @@ export function SingleFieldDialog({
         value={text}
         onChanged={setText}
         kind={kind}
+        maxLength={maxLength}
         node={field}
         autofocus
         onKey={verticalChainKeys(saveButton)}
