@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { configureLogger } from '../../../core/log/logger.ts'
 import type { CastMedia } from '../../../platform/contracts.ts'
 import { adultContentUnlocked } from '../../library/application/adult_content.ts'
-import { castSession, playAgain } from './casting.ts'
+import { castSession, playAgain, takeFromReceiver } from './casting.ts'
 import { fixtureCastSession, fixturePlayer } from './fixture_player.ts'
 import { contentKey, type PlaybackSource } from './playback_source.ts'
 
@@ -61,4 +61,15 @@ test.each([
     expect(await playAgain(tv.c, { source: film, positionMs: 0 })).toBe(!ended.isRefused)
   }
   expect(tv.casting.loads.map(({ startSeconds }) => startSeconds)).toEqual(ended.goesOnAt)
+})
+
+test('a past programme goes on where the receiver was, though a guide refresh has given it another id', async () => {
+  await using tv = await fixturePlayer()
+  const { pastNews } = tv.sources
+  tv.c.read(castSession)
+  const media = { title: 'At noon', subtitle: null, imageAddress: null, isRefused: false, durationSeconds: 3600 }
+  const content = { key: contentKey(pastNews), startMs: 0 }
+  tv.casting.tell({ ...fixtureCastSession, content, media: { ...media, state: 'playing', atSeconds: 1800 } })
+  const refreshed = { ...pastNews, programme: { ...pastNews.programme, id: 10 } }
+  expect(takeFromReceiver(tv.c, refreshed)).toBe(1_800_000)
 })
