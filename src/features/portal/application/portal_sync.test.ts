@@ -356,6 +356,24 @@ test('an entry without an id stops no other one, and deletes nothing', async () 
   expect(await names()).toEqual(['Web', 'Second'])
 })
 
+test('what the portal could not take is sent again some minutes later', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const changeWhileOutOfOrder = async (change: () => Promise<unknown>) => {
+    portal.faults.add('unavailable')
+    await change()
+    await sync.requestRun().catch(() => {})
+    portal.faults.clear()
+    vi.advanceTimersByTime(6 * 60_000)
+    await settled()
+  }
+  const id = await addLocal()
+  // The device has no key yet, so it can't even ask.
+  await changeWhileOutOfOrder(() => sync.queueLocalPlaylistsForWeb())
+  expect(listed()).toEqual(['TV'])
+  await changeWhileOutOfOrder(() => repository.renamePlaylist(id, 'New'))
+  expect(listed()).toEqual(['New'])
+})
+
 test('a deletion from before the clock was set back is due', async () => {
   const { id } = await addShared()
   await repository.softDeletePlaylist(id)

@@ -13,6 +13,9 @@ export type UpdateCheckState = 'idle' | 'checking' | 'loadingPlaylists'
 /** What became of a playlist that the user wanted to have on the portal, too. */
 export type SavedToPortal = 'saved' | 'noRoom' | 'refused' | 'later'
 
+/** How long changes wait after the portal couldn't be reached or has failed. */
+const retryMs = 5 * 60_000
+
 /**
  * Keeps the playlists on this device and on the web portal the same, whichever side changes. Lives in the `catalogue`
  * worker. Never sends and fetches at once: a list fetched before a change was sent would undo the change.
@@ -32,7 +35,7 @@ export class PortalSync implements PortalSender {
   #checkState: UpdateCheckState = 'idle'
   readonly #checkWatchers = new Set<(state: UpdateCheckState) => void>()
   readonly #sentWatchers = new Set<(entries: readonly PlaylistOutboxEntry[]) => void>()
-  #heldBack: ReturnType<typeof setTimeout> | undefined
+  #nextSending: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     runtime: WorkerRuntime,
@@ -49,9 +52,7 @@ export class PortalSync implements PortalSender {
 
   changed() {
     if (!this.isOn) return
-    this.#sendChanges().catch((error: unknown) =>
-      AppLogger.warn(`playlist outbox: a run failed (${(error as Error).name})`),
-    )
+    this.#sendChanges().catch(this.#retryLater)
   }
 
   async #sendChanges() {
@@ -152,9 +153,7 @@ export class PortalSync implements PortalSender {
   async savePlaylist(id: number): Promise<SavedToPortal | null> {
     const { database } = this.#runtime
     if (!this.isOn || !(await markForPortal(database, id))) return null
-    const run = await this.#forUser(() => this.#push()).catch((error: unknown) => {
-      AppLogger.warn(`playlist outbox: a run failed (${(error as Error).name})`)
-    })
+    const run = await this.#forUser(() => this.#push()).catch(this.#retryLater)
     const outcome = run?.entries.find(({ playlistId }) => playlistId === id)?.outcome
     if (outcome === 'serverFull') return 'noRoom'
     if (outcome === 'createRefused') return 'refused'
@@ -197,12 +196,20 @@ export class PortalSync implements PortalSender {
     await this.#keepFromOtherDevice(signal)
     const run = await this.#outbox.run(signal)
     this.#tellSent(run.entries)
-    if (run.nextMs !== null) {
-      clearTimeout(this.#heldBack)
-      this.#heldBack = setTimeout(() => this.changed(), run.nextMs + 100)
-    }
+    if (run.nextMs !== null) this.#sendAfter(run.nextMs + 100)
+    else if (run.failure !== undefined) this.#sendAfter(retryMs)
     signal?.throwIfAborted()
     return run
+  }
+
+  #retryLater = (error: unknown) => {
+    AppLogger.warn(`playlist outbox: a run failed (${(error as Error).name})`)
+    this.#sendAfter(retryMs)
+  }
+
+  #sendAfter(waitMs: number) {
+    clearTimeout(this.#nextSending)
+    this.#nextSending = setTimeout(() => this.changed(), waitMs)
   }
 
   /**
