@@ -25,6 +25,8 @@ const texts = defineTexts({
 })
 
 const retryMs = 500
+/** Looks for a host again and again, until the page is loaded afresh. */
+let search: ReturnType<typeof setInterval> | undefined
 
 /** Covers the page once its connection to the host is lost, and loads it afresh when a host answers again. */
 export function coverLostConnection(reason: LossReason) {
@@ -35,7 +37,7 @@ export function coverLostConnection(reason: LossReason) {
     lines: [{ text: texts(language)[reason], style: typeTitle, color: '#f7f7fa' }],
   })
   // Looks for a host even if the program has ended: another launcher may start it again, at the same address.
-  if (reason !== 'takenOver') return void setInterval(reloadWhenBack, retryMs)
+  if (reason !== 'takenOver') return void (search ??= setInterval(reloadWhenBack, retryMs))
   // OK loads this page again, which takes the program over. If no host answers by then, the program has ended.
   onAnswer(page, ['ok'], () => reloadWhenBack(() => coverLostConnection('ended')))
 }
