@@ -63,7 +63,8 @@ export class DiskRoom {
 
   /**
    * Makes room for what must work even on a full disk: a start, and the user's own changes. Uses the reserve if it has
-   * to. Returns false if there is no room.
+   * to. Returns false if nothing is left to free. With the last of the reserve, there may be less room than `bytes`, but
+   * most changes need far less.
    */
   makeRoom(bytes = neededByChange): boolean {
     if (this.#hasOrMakes(bytes)) return true

@@ -95,7 +95,8 @@ export async function importM3u(
       streamUrl: entry.streamUrl,
       tvArchive: entry.tvArchive && isCatchupTemplate(entry.catchupSource),
       tvArchiveDuration: archiveDuration(entry.tvArchiveDays),
-      // If the list names no address for the archive, the stored one stays.
+      // If the list names no address for the archive, the stored one stays for a past programme that is already open.
+      // No others are offered, since `tvArchive` is off then.
       catchupSource: entry.catchupSource ?? undefined,
     }))
     for (const id of db.channels.listFavoriteProviderIds(playlistId)) favorites.delete(id)
