@@ -34,6 +34,16 @@ async function openSheet(page: Page) {
   await page.getByRole('heading', { name: 'Mine' }).waitFor({ state: 'detached' })
 }
 
+/** Makes the database refuse to delete sources, until the returned function is called. */
+async function refuseDeletions() {
+  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
+  connection.exec(`CREATE TRIGGER refuse BEFORE DELETE ON epg_sources BEGIN SELECT RAISE(ABORT, 'no'); END`)
+  return () => {
+    connection.exec('DROP TRIGGER refuse')
+    connection.close()
+  }
+}
+
 test('a finger moves a source, however high the others are, and not the sheet', async () => {
   const page = await program.open('/playlists', { device: 'phone', viewport: { width: 400, height: 1200 } })
   await openSheet(page)
@@ -59,12 +69,7 @@ test('what went wrong is told: with a source, with the same one again, and with 
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('This source is already in the list.').waitFor()
 
-  const connection = await openConnection(join(program.home, 'documents', 'qorvane.sqlite'), 'write')
-  connection.exec(`CREATE TRIGGER refuse BEFORE DELETE ON epg_sources BEGIN SELECT RAISE(ABORT, 'no'); END`)
-  onTestFinished(() => {
-    connection.exec('DROP TRIGGER refuse')
-    connection.close()
-  })
+  onTestFinished(await refuseDeletions())
   await page.getByRole('button', { name: 'Delete three' }).click()
   await page.getByText('Storage error.').waitFor()
   expect(await page.getByText('three', { exact: true }).count()).toBe(1)
@@ -117,12 +122,17 @@ test('the focus stays with the sources when one is deleted, and then goes to the
   const page = await program.open('/playlists')
   await openSheet(page)
   const focused = page.locator('[data-focused]')
-  await page.keyboard.press('ArrowUp')
-  for (const next of [/^Use/, /^Use/, 'Add EPG source']) {
+  const deleteFocused = async (next: string | RegExp) => {
     await page.keyboard.press('ArrowRight')
     await focused.and(page.getByRole('button', { name: /^Delete/ })).waitFor()
     await page.keyboard.press('Enter')
     await focused.and(page.getByRole('button', { name: next })).waitFor()
   }
+  await page.keyboard.press('ArrowUp')
+  // The first source can't be deleted at first. So it is the one that is left when the others have gone.
+  const allowDeletions = await refuseDeletions()
+  await deleteFocused(/^Use/)
+  await page.getByText('Storage error.').waitFor().finally(allowDeletions)
+  for (const next of [/^Use/, /^Use/, 'Add EPG source']) await deleteFocused(next)
   await page.getByText('No EPG sources yet').waitFor()
 })

@@ -48,8 +48,15 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
   const sources = useWatch(playlistEpgSources(playlist.id), latestOf)
 
   /** Changes the sources. The list follows the database, so only a failure has to be told. */
-  const change = (action: (sources: AppDatabase['epgSources']) => Promise<unknown>, failed = '') => {
-    action(c.read(appDatabase).epgSources).catch((error: unknown) => tellFailure(c, error, failed))
+  const change = (
+    action: (sources: AppDatabase['epgSources']) => Promise<unknown>,
+    failed = '',
+    onFailure?: () => void,
+  ) => {
+    action(c.read(appDatabase).epgSources).catch((error: unknown) => {
+      tellFailure(c, error, failed)
+      onFailure?.()
+    })
   }
   const addSource = (source: NewEpgSource | undefined) => {
     const isThere = sources.status === 'data' && sources.value.some(({ url }) => url === source?.url)
@@ -108,7 +115,7 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
           sources={sources.value}
           reorder={(ids) => change((dao) => dao.reorderSources(playlist.id, ids))}
           setEnabled={(id, isEnabled) => change((dao) => dao.setSourceEnabled(id, isEnabled))}
-          remove={(id) => change((dao) => dao.deleteSource(id))}
+          remove={(id, onFailure) => change((dao) => dao.deleteSource(id), '', onFailure)}
         />
       )}
     </SheetFrame>
@@ -118,7 +125,7 @@ function EpgSourcesSheet({ playlist }: { playlist: Playlist }) {
 interface SourceActions {
   reorder: (ids: number[]) => void
   setEnabled: (id: number, isEnabled: boolean) => void
-  remove: (id: number) => void
+  remove: (id: number, onFailure: () => void) => void
 }
 
 function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgSource[] } & SourceActions) {
@@ -142,7 +149,7 @@ function EpgSourceList({ sources, reorder, setEnabled, remove }: { sources: EpgS
       if (neighbour === undefined) focusRegistry.focusZone(addZone).catch(reportError)
       else zone.nodeFor(`source.${neighbour}.enabled`).requestFocus()
     }
-    remove(id)
+    remove(id, () => leaving.current.delete(id))
   }
   return (
     <FocusZoneRegion
