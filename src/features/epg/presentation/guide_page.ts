@@ -274,6 +274,7 @@ export class GuidePage {
     const isNewest = this.#turns.start()
     if (!this.#shown) {
       // Without rows, the new hours show at once. A turn that has begun to draw others is dropped.
+      this.#isTurning = false
       this.#c.set(guideWindowState, window)
       this.#c.set(nextGuideView, null)
       return true
