@@ -144,7 +144,8 @@ test('the guide is read by channel: what a time holds, what came before it, and 
   add('one', 2, 2, 'of no length')
   add('one', 2, 3, 'c')
   add('two', -5, 1.5, 'd')
-  // A programme with a wrong end doesn't stretch the guide.
+  // A programme with a wrong start or end doesn't stretch the guide.
+  add('one', 800, 801, 'far ahead')
   add('two', -9, 900, 'e')
   add('two', 0, 900, 'of a refresh that still runs', 1)
 
@@ -154,8 +155,8 @@ test('the guide is read by channel: what a time holds, what came before it, and 
   expect(epgProgrammes.findProgrammeBefore(1, 'one', hour(0))).toBeNull()
   expect(epgProgrammes.selectChannelsWithProgrammes(1, hour(2), hour(3))).toEqual(['one', 'two'])
   const seconds = (count: number) => hour(count).getTime() / 1000
-  expect(epgProgrammes.findGuideSpan(1)).toEqual({ start: seconds(-9), end: seconds(3) })
-  expect(epgProgrammes.findGuideSpan(2)).toBeNull()
+  expect(epgProgrammes.findGuideSpan(1, hour(336))).toEqual({ start: seconds(-9), end: seconds(3) })
+  expect(epgProgrammes.findGuideSpan(2, hour(336))).toBeNull()
 })
 
 test('playlists are found by what the portal knows of them', () => {

@@ -287,19 +287,21 @@ export class EpgProgrammeDao {
   }
 
   /**
-   * When the guide's first programme starts and its last one ends, in seconds. Programmes that start more than a day
-   * before the last one don't count for the end: if one of them had a wrong end, it could stretch the guide by weeks.
+   * When the guide's first programme starts and its last one before `farthest` ends, in seconds. Programmes that start
+   * more than a day before the last one don't count for the end: if one of them had a wrong end, it could stretch the
+   * guide by weeks.
    */
-  findGuideSpan(playlistId: number): { start: number; end: number } | null {
+  findGuideSpan(playlistId: number, farthest: Date): { start: number; end: number } | null {
     const edge = (order: 'ASC' | 'DESC') =>
-      `(SELECT e.id FROM epg_programs e WHERE e.playlist_id = ? AND e.provider_channel_id = c.id AND e.stop > e.start
-          AND +e.revision = (SELECT active_epg_revision FROM playlists WHERE id = ?) ORDER BY e.start ${order} LIMIT 1)`
+      `(SELECT e.id FROM epg_programs e
+        WHERE e.playlist_id = ?1 AND e.provider_channel_id = c.id AND e.start < ?2 AND e.stop > e.start
+          AND +e.revision = (SELECT active_epg_revision FROM playlists WHERE id = ?1) ORDER BY e.start ${order} LIMIT 1)`
     const [row] = this.#db.values(
-      `WITH c AS (SELECT DISTINCT provider_stream_id AS id FROM channels WHERE playlist_id = ?),
+      `WITH c AS (SELECT DISTINCT provider_stream_id AS id FROM channels WHERE playlist_id = ?1),
          last AS MATERIALIZED (SELECT p.start, p.stop FROM c JOIN epg_programs p ON p.id = ${edge('DESC')})
        SELECT (SELECT min(p.start) FROM c JOIN epg_programs p ON p.id = ${edge('ASC')}),
          (SELECT max(stop) FROM last WHERE start >= (SELECT max(start) FROM last) - 86400)`,
-      [playlistId, playlistId, playlistId, playlistId, playlistId],
+      [playlistId, farthest],
     )
     const [start, end] = row as [number | null, number | null]
     return start === null || end === null ? null : { start, end }

@@ -22,7 +22,7 @@ export const clockTime = provider('clockTime', (ref) => {
 export const useClockTime = () => useWatch(clockTime)
 
 /** Today's date. It changes at midnight, and with it what "Today" and "Tomorrow" mean. */
-const today = provider('today', (ref) => ref.watch(minuteClock).toDateString(), { keepMs: 0 })
+export const today = provider('today', (ref) => ref.watch(minuteClock).toDateString(), { keepMs: 0 })
 
 /** Writes a time with its day: "Tomorrow, 20:15". */
 export const dayAndTime = provider(

@@ -1,4 +1,4 @@
-import { data, withLast, type Async } from '../../../core/state/async.ts'
+import { data, latestOf, withLast, type Async } from '../../../core/state/async.ts'
 import { keyed, provider, state, type Ref } from '../../../core/state/container.ts'
 import { minuteClock } from '../../../core/state/minute_clock.ts'
 import { fromPromise } from '../../../core/state/sources.ts'
@@ -51,6 +51,6 @@ export const coverageToTell = provider('coverageToTell', (ref): MissingGuide | n
 
 /** Whether the guide's last programme is over. That happens some days after refreshes have begun to fail. */
 function hasRunOut(ref: Ref<never>, playlistId: number): boolean {
-  const span = ref.watch(guideSpan(playlistId))
+  const span = latestOf(ref.watch(guideSpan(playlistId)))
   return span.status === 'data' && span.value !== null && span.value.end <= ref.watch(minuteClock)
 }

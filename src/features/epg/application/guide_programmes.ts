@@ -4,10 +4,11 @@ import { fromPromise } from '../../../core/state/sources.ts'
 import type { ListedChannel } from '../../../database/channel_dao.ts'
 import type { GridProgramme } from '../../../database/epg_dao.ts'
 import { appDatabase, readBeside } from '../../../platform/services.ts'
+import { today } from '../../../ui/clock_time.ts'
 import { visibleLiveChannels } from '../../library/application/channel_lists.ts'
 import { playlistProgrammeCount } from '../../library/application/playlist_counts.ts'
 import { effectivePlaylistId } from '../../library/application/playlist_state.ts'
-import { guideWindowAround, type GuideSpan, type TimeWindow } from './guide_window.ts'
+import { farthestGuideEnd, guideWindowAround, type GuideSpan, type TimeWindow } from './guide_window.ts'
 import { activeGuideRevision } from './on_air.ts'
 
 /** The hours that the guide shows. Whenever it is opened, they begin around now. */
@@ -16,13 +17,17 @@ export const guideWindowState = state<TimeWindow>('guideWindowState', () => guid
 /** Whether the guide shows only channels that have programmes in its window. */
 export const epgOnlyFilterState = state('epgOnlyFilterState', false)
 
-/** The time that a guide covers; null when it is empty. Read again when a refresh is complete, not while it writes. */
+/**
+ * The time that a guide covers, as far as it can be turned; null when it is empty. Read again each day, and when a
+ * refresh is complete, not while it writes.
+ */
 export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, playlistId: number) => {
   const { epgProgrammes } = ref.watch(appDatabase)
+  ref.watch(today)
   const revision = ref.watch(activeGuideRevision(playlistId))
   if (revision.status !== 'data') return withLast(revision, ref.current())
   return fromPromise(ref, async () => {
-    const span = await readBeside(epgProgrammes.findGuideSpan, [playlistId])
+    const span = await readBeside(epgProgrammes.findGuideSpan, [playlistId, farthestGuideEnd(new Date())])
     return span && { start: new Date(span.start * 1000), end: new Date(span.end * 1000) }
   })
 })

@@ -42,13 +42,16 @@ export function guideWindowAround(now: Date): TimeWindow {
   return { start, end: later(start, windowMs) }
 }
 
+/** The last time to which the guide can be turned, however far ahead it has programmes. */
+export const farthestGuideEnd = (now: Date) => ceilToHalfHour(later(now, 14 * dayMs))
+
 /** How far the guide can be turned: as far as it has programmes, but at most 7 days back and 14 ahead. */
 export function computeGuideBounds(span: GuideSpan | null, now: Date): GuideBounds {
   const around = guideWindowAround(now)
   if (!span) return around
   return {
     start: latest(earliest(floorToHalfHour(span.start), around.start), later(floorToHalfHour(now), -7 * dayMs)),
-    end: earliest(latest(ceilToHalfHour(span.end), around.end), ceilToHalfHour(later(now, 14 * dayMs))),
+    end: earliest(latest(ceilToHalfHour(span.end), around.end), farthestGuideEnd(now)),
   }
 }
 
