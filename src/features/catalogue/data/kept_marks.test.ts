@@ -142,7 +142,8 @@ for (const kind of ['m3u_url', 'xtream'] as const) {
 async function missTwo(meanwhile: () => Promise<unknown>) {
   const whole = providerList(40, 3, 1)
   await addPlaylist('m3u_url', whole)
-  await write("UPDATE channels SET custom_number = id, is_favorite = 1, custom_name = 'Mine' WHERE id < 3")
+  await write(`
+    UPDATE channels SET custom_number = id, is_favorite = 1, custom_name = 'Mine', last_watched_at = 5 WHERE id < 3`)
   list = { ...whole, channels: whole.channels.slice(2) }
   await refresh('m3u_url')
   expect(await query('SELECT count(*) FROM channels WHERE is_favorite')).toEqual([[0]])
@@ -150,26 +151,52 @@ async function missTwo(meanwhile: () => Promise<unknown>) {
   await refresh('m3u_url')
   list = whole
   await refresh('m3u_url')
-  return query('SELECT custom_number, is_favorite, custom_name FROM channels ORDER BY sort_order, id LIMIT 2')
+  return query(`
+    SELECT custom_number, is_favorite, custom_name, last_watched_at FROM channels ORDER BY sort_order, id LIMIT 2`)
 }
 
 test.each([
-  ['nothing happens', () => Promise.resolve(), [1, 1, 'Mine'], [2, 1, 'Mine']],
+  ['nothing happens', () => Promise.resolve(), [1, 1, 'Mine', 5], [2, 1, 'Mine', 5]],
   [
     'another channel gets the number',
     () => write('UPDATE channels SET custom_number = 1 WHERE id = 9'),
-    [null, 1, 'Mine'],
-    [2, 1, 'Mine'],
+    [null, 1, 'Mine', 5],
+    [2, 1, 'Mine', 5],
   ],
-  ['the user starts anew', () => runtime.database.channels.resetCustomisation(1), [null, 0, null], [null, 0, null]],
+  [
+    'the user starts anew',
+    () => runtime.database.channels.resetCustomisation(1),
+    [null, 0, null, 5],
+    [null, 0, null, 5],
+  ],
   [
     '90 days go by',
     () => write('UPDATE set_aside_rows SET since = since - 90 * 86400 - 9'),
-    [null, 0, null],
-    [null, 0, null],
+    [null, 0, null, null],
+    [null, 0, null, null],
   ],
 ])('channels are missing, and meanwhile %s', async (_, meanwhile, ...expected) => {
   expect(await missTwo(meanwhile)).toEqual(expected)
+})
+
+test('a channel that was missing during a reset comes back to its first place, and to its recording', async () => {
+  const whole = providerList(40, 3, 1)
+  await addPlaylist('m3u_url', whole)
+  await write(`
+    UPDATE playlists SET is_arranged = 1;
+    UPDATE channels SET sort_order = 30 WHERE id = 2;
+    INSERT INTO recordings (playlist_id, channel_id, channel_name_at_record_time, scheduled_start_at, scheduled_end_at,
+        source_kind, source_key)
+      SELECT 1, id, '', 1, 2, 'm3u', stream_url FROM channels WHERE id = 2`)
+  list = { ...whole, channels: whole.channels.toSpliced(1, 1) }
+  await refresh('m3u_url')
+  const { channels } = runtime.database
+  await channels.resetCustomisation(1)
+  await channels.arrange(1, [11, 10])
+  list = whole
+  await refresh('m3u_url')
+  expect(await query('SELECT id FROM channels ORDER BY sort_order, id LIMIT 3')).toEqual([[1], [2], [3]])
+  expect(await query('SELECT channel_id FROM recordings')).toEqual([[2]])
 })
 
 test.each([
