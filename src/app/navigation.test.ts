@@ -105,7 +105,7 @@ test('whoever moves on in the side rail before the chosen page is ready stays in
       for (const type of ['keydown', 'keyup']) window.dispatchEvent(new KeyboardEvent(type, { key }))
       await new Promise((resolve) => setTimeout(resolve))
     }
-    // By now the page has chosen its first item.
+    // Waits until the page has chosen its first item, which must not get the focus now.
     for (let i = 0; i < 4; i++) await frame()
   })
   await press(page, 'Enter')

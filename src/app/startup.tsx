@@ -35,7 +35,6 @@ let connectionLost = false
 /** The fatal error screen is shown already. Later failures are only logged and reported. */
 let isBroken = false
 
-/** Starts the page. */
 export function main() {
   document.documentElement.lang = resolveLanguage(null, navigator.languages)
   configureLogger({ threshold: logThreshold(document.documentElement.dataset.log), print: printLine })

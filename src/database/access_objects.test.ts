@@ -503,7 +503,7 @@ test('what was left unfinished: the newest twelve films that may show, and as ma
   expect(films([1])).toEqual([7, 6, 5, 4, 3, 2, 1])
   expect([...objects.watchProgress.listEpisodesInProgress(1, [])]).toMatchObject([{ title: 'Show', episodeNumber: 2 }])
 
-  // Deleted films don't count among the twelve.
+  // Deleted films take up none of the list's twelve places.
   db.run('DELETE FROM movies WHERE id IN (11, 12)')
   expect(films()).toEqual([10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
   // These films weren't set aside, as if a part of the database was lost. A new list brings one of them again.

@@ -148,7 +148,8 @@ export class Comparison {
     )
     if (possible.length === 0) return found
     const uses = countUses(this.#traits, [...traits.values(), ...possible.map((place) => this.#traits[place]!)])
-    // Rows that went in the same refresh are looked for together, since the provider has moved their numbers alike.
+    // Rows that were deleted in the same refresh are compared together, since the provider has moved their numbers
+    // alike.
     const cohorts = Map.groupBy(missing, ({ since, newestId }) => `${since.getTime()} ${newestId}`)
     for (const rows of cohorts.values()) {
       const { newestId, isRenumbered } = rows[0]!
@@ -169,7 +170,7 @@ export class Comparison {
 
   /**
    * Gives entries the marks of rows that had been missing. `returns` has these rows by the entries' places. Of several
-   * rows for one entry, the one that went last comes first.
+   * rows for one entry, the row that was deleted last comes first.
    */
   async #returnMarks(returns: ReadonlyMap<number, Row[]>) {
     const marks = new ReturningMarks(this.#db, this.replacement, this.deletes)

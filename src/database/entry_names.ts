@@ -60,7 +60,8 @@ function commonAffixes(list: readonly Named[]): string[] {
   return [/^\S+ /, /^\S+ \S+ /, /^\S+ \S+ \S+ /, / \S+$/].flatMap((pattern) => {
     const counts = Map.groupBy(some, (words) => pattern.exec(words)?.[0] ?? '')
     const affix = counts.keys().find((key) => counts.get(key)!.length > some.length * commonShare)
-    // Qualities are no additions, even if all names have the same one: "Sport HD" isn't "Sport SD".
+    // A quality doesn't count as the provider's addition, even if all names have it. Without it, "Sport HD" would be
+    // the same as "Sport SD".
     return affix && cleanTitle(`x ${affix}`).tags.length === 0 ? affix : []
   })
 }

@@ -5,7 +5,10 @@ import { Neighbours, StreamNumbers } from './list_changes.ts'
 
 /** The share of old rows that must be unchanged before the number alone can tell which old row an entry has. */
 const steadyShare = 0.5
-/** How many numbers may seem to have gone to another title, as a share of those that surely haven't. */
+/**
+ * Up to this share of doubtful numbers, all numbers are trusted. A doubtful number seems to belong to another title
+ * now. The share is counted against the numbers that surely kept their title.
+ */
 const mostDoubtful = 0.1
 /**
  * How many names may share a picture or number, as those of a film in several languages and qualities do. If more names

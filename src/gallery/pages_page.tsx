@@ -12,7 +12,10 @@ import styles from './lists_page.module.css'
 
 const episodes = Array.from({ length: 400 }, (_, index) => `Episode ${index + 1}`)
 
-/** Shows how pages and sheets open and close, and where the focus goes then. Each of them begins at "Play". */
+/**
+ * Shows how pages and sheets open and close, and where the focus goes then. On each of them, "Play" has the focus
+ * first.
+ */
 export function PagesPage() {
   const navigator = useNavigator()
   return (

@@ -117,8 +117,8 @@ class GrowingFile implements RecordingFile {
       this.#repeatedAt = at + length < this.bytes ? at + length : null
       return bytes.subarray(length)
     }
-    // An earlier connection broke off at this place of the file, and the bytes of a later one follow. The rest of our
-    // bytes may be among these, so it is searched for there.
+    // The file goes on differently from here: an earlier connection broke off at this place, and what a later
+    // connection sent follows. That may include the rest of our bytes, so the file is searched for it.
     const begun = (at + same - this.#packetAt!) % this.#packetBytes
     const rest = Buffer.concat([await this.#read(at + same - begun, begun), bytes.subarray(same)])
     this.#repeatedAt = at + same - begun

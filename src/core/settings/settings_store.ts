@@ -52,7 +52,9 @@ export class SettingsStore {
     return this.#counted(key, this.#preferences.remove(key))
   }
 
-  /** Changes a value in this copy alone: after a change elsewhere, or back to the stored value after a failed write. */
+  /**
+   * Changes a value in this store alone: after a change elsewhere, or back to the stored value after a failed write.
+   */
   keepValue(key: string, value: PreferenceValue | undefined) {
     if (this.#values.get(key) === value) return
     if (value === undefined) this.#values.delete(key)
@@ -67,7 +69,10 @@ export class SettingsStore {
     return () => listeners.delete(changed)
   }
 
-  /** Takes over a change that the host tells everyone, unless newer writes of this copy are under way. */
+  /**
+   * Stores a value that the host has sent to all pages and workers. While this store is writing the same key, its own
+   * value is newer and stays.
+   */
   #takeChange(key: string, value: PreferenceValue | undefined) {
     if (!this.#writes.has(key)) this.keepValue(key, value)
   }

@@ -66,7 +66,7 @@ export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, 
 export function byKey<K, P extends Provider<unknown>>(make: (key: K, text: string) => P): (key: K) => P {
   const made = new Map<string, WeakRef<P>>()
   const forgotten = new FinalizationRegistry((text: string) => {
-    // The key may have a new provider by now.
+    // Since the forgotten provider was collected, another one may have been made for the same key. That one stays.
     if (!made.get(text)?.deref()) made.delete(text)
   })
   return (key) => {

@@ -67,7 +67,8 @@ function endOfLetters(bytes: Uint8Array, from: number, limit: number): number {
   let end = limit
   while (end > from && (bytes[end - 1]! >= 0x80 || mayBePartOfLetter(bytes, end - 1))) end--
   if (end > from || limit - from < textPieceBytes) return end
-  // A whole piece without any ASCII is cut before its last letter of UTF-8, which has four bytes at most.
+  // Without any ASCII, the piece is cut before its last letter, as the rest of that letter may be in the next piece. A
+  // letter of UTF-8 has four bytes at most.
   end = limit - 1
   while (end > limit - 4 && (bytes[end]! & 0xc0) === 0x80) end--
   return end

@@ -34,7 +34,7 @@ function readBitmapHeader(bytes: Buffer, at: number): Size {
   return [Math.abs(bytes.readInt32LE(at + 4)), Math.abs(bytes.readInt32LE(at + 8))]
 }
 
-/** Reads the size of an icon's largest picture, since the browser takes whichever suits it best. */
+/** Reads the size of the largest picture in an icon file. The browser may choose any of them, so the largest counts. */
 function readIcon(bytes: Buffer): Size {
   const places = Array.from({ length: bytes.readUInt16LE(4) }, (_, i) => bytes.readUInt32LE(6 + 16 * i + 12))
   return largestOf(places.map((at) => (bytes[at] === 0x89 ? readPngHeader : readBitmapHeader)(bytes, at)))

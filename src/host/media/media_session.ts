@@ -121,8 +121,8 @@ export class MediaSession {
     } catch (error) {
       if (closed.signal.aborted) return
       const { kind, httpStatus } = streamFailureOf(error, 'network')
-      // No failure is told for a playlist: its reader tries again, and tells when it gives up. It finds the reason in
-      // the status text.
+      // The page isn't told of failures in an HLS stream: hls.js tries again by itself, and reports when it gives up.
+      // It finds the reason in the status text.
       if (!(content instanceof HlsContent)) this.#tellFailure(error)
       if (response.headersSent) response.destroy()
       else response.writeHead(httpStatus ?? 502, kind).end()

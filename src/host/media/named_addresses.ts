@@ -6,7 +6,7 @@ import { extname } from 'node:path'
  */
 const mostKept = 50_000
 
-/** The addresses that one stream's playlists have named. Their reader may ask us for these, and for nothing else. */
+/** The addresses in the HLS playlists of one stream. Whoever plays the stream may fetch only these through our host. */
 export class NamedAddresses {
   readonly #kept = new Set<string>()
 

@@ -31,9 +31,12 @@ interface Fate {
   hasEnded: boolean
   /** How often in a row the stream has ended because another one began. See `mostLostTurns`. */
   lostTurns: number
-  /** How many streams the account seems to allow, as far as this one's refusals tell. */
+  /** How many streams the account seems to allow, going by the refusals of this stream. */
   limit: number
-  /** The limit that was found when one stream more ended a recording. Beyond it, other recordings may not even ask. */
+  /**
+   * How many streams were open when a further stream cost a recording its connection. While so many are open, other
+   * recordings may not even ask.
+   */
   provenLimit: number
   /** When the recording was first refused since its last stream, or null if it wasn't. */
   refusedAt: number | null
@@ -48,8 +51,8 @@ interface Fate {
   /** Before this time, nobody gives way to this recording again. */
   nextTurnAt: number
   /**
-   * Whether the recording's channel failed while other streams were open. If a later refusal is about the login or the
-   * limit, the channel is there again.
+   * Whether the recording's channel failed while other streams were open. If the provider later refuses it for its
+   * login or for too many streams, the channel is there again.
    */
   isDown: boolean
 }
@@ -71,7 +74,7 @@ const mostLostTurns = 2
 const firstPatienceMs = 2 * 60_000
 /**
  * How long a refused recording waits before it asks again, while a recording that goes first has a connection. It also
- * asks when that one's programme ends.
+ * asks when the other recording's programme ends.
  */
 const asksEachMs = 60_000
 /** How long a recording may be refused only because the provider still counts its own last stream. */
@@ -202,7 +205,8 @@ export class ProviderAccount {
     const now = performance.now()
     const joined =
       this.#joined && this.#joined.at > fate.openedAt && now - this.#joined.at < turnMs ? this.#joined : null
-    // The stream also breaks off when no other stream begins, so the limit that was concluded from that is wrong.
+    // This time the stream has ended although no other stream had begun. So earlier ends don't show the account's limit
+    // either.
     if (!joined && now - fate.openedAt < turnMs) fate.provenLimit = Infinity
     fate.hasEnded = true
     fate.lostTurns = joined ? fate.lostTurns + 1 : 0
@@ -215,8 +219,8 @@ export class ProviderAccount {
 
   /**
    * Notes that the provider has refused a stream. If other open streams may be the reason, those that give way to it
-   * are ended. `isClear`: the provider has named the limit as its reason. Returns since when there is room for the
-   * stream, as far as we can tell.
+   * are ended. `isClear`: the provider has said that too many streams are open. Returns since when there is room for
+   * the stream, as far as we can tell.
    */
   async noteRefused(stream: AccountStream, isClear: boolean): Promise<number> {
     const fate = this.#streams.get(stream)
@@ -234,7 +238,7 @@ export class ProviderAccount {
       if (fate.turnAt !== null && now - fate.turnAt > noticedAtLastMs) endTurn(fate)
       if (mayBeOthers && now >= fate.nextTurnAt) this.#takeTurn(stream, fate, others)
     } else if (mayBeOthers && stream.state !== 'open') {
-      // Ends less urgent streams. A recording's refusal is kept as a sign of the account's limit, but this one isn't.
+      // Ends less urgent streams. Only the refusal of a recording is kept as a sign of the account's limit.
       await this.makeRoom(stream, others).ended
     }
     return fate.turnAt ?? 0
@@ -265,7 +269,7 @@ export class ProviderAccount {
     fate.limit = limit
     if (givesWay.some(({ use }) => use === 'recording')) fate.provenLimit = limit
     fate.turnAt = performance.now()
-    // A program takes some time to end, and the recording can't have its connection before.
+    // The recording's turn begins only when the others have ended: another program takes some time for that.
     Promise.all(givesWay.map((stream) => stream.giveWay()))
       .then(() => (fate.turnAt &&= performance.now()))
       .catch(() => {}) // never fails

@@ -96,8 +96,8 @@ export class ProviderConnections {
       displaced?.(noRoom)
     }
     const giveWay = async () => {
-      // Set before the stream has ended, since a program takes some time for that. A stream that is refused meanwhile
-      // is tried again.
+      // Noted before the stream has ended, since another program takes some time to end. If the provider refuses the
+      // next stream meanwhile, that stream is tried again.
       account.leftAt = performance.now()
       if (program) return (ending ??= program.end())
       if (!recording) return displace()
@@ -226,8 +226,8 @@ async function openPatiently<T>(
       }
       const { failure } = error
       if (stream.state === 'asked') stream.state = 'closed'
-      // If another stream plays with this login, the login is right, whatever the provider says. Then the limit is the
-      // reason.
+      // If another stream plays with this login, the login is right, even if the provider calls it wrong. Then the
+      // stream was refused because the account has too many open.
       const mayBeLimit = failure.kind !== 'account' || (isRecording && account.countOthers(stream) > 0)
       if (isAboutLogin(failure) && mayBeLimit) {
         startedAt = Math.max(startedAt, await account.noteRefused(stream, failure.kind === 'concurrent'))
@@ -278,7 +278,10 @@ function patienceFor(
   return !isRecording && (playsAnother || isUnclear) ? shortPatienceMs : 0
 }
 
-/** Corrects the reason of a refusal by what we know of the account. Providers often say "forbidden" at their limit. */
+/**
+ * Corrects the reason of a refusal by what we know of the account. Providers often say "forbidden" when too many
+ * streams are open.
+ */
 function explained(
   failure: StreamFailure,
   account: ProviderAccount,
@@ -295,7 +298,8 @@ function explained(
     return isAboutLogin(failure) && hasRightLogin ? { ...failure, kind: 'concurrent' } : failure
   }
   if (kind === 'account') return failure
-  // A channel that has just played is hardly gone. The provider refuses it for the limit.
+  // If a channel has just played, and the provider now says that it doesn't exist, the account has too many streams
+  // open.
   const isThere = kind === 'gone' && isProven && state === 'closed' && address === account.lastAddress
   const isLimit = isThere || (kind === 'auth' && hasRightLogin)
   const mayPass = isProven && (hasJustLeft(account) || (!playsAnother && (isThere || kind !== 'gone')))

@@ -19,7 +19,10 @@ interface Part {
   from: number
   /** How much later sound is sent than the picture that it belongs to. */
   lag: number
-  /** The time of the part's first sound. It is earlier than the first picture's if the encoder was running before. */
+  /**
+   * The time of the part's first sound. It is earlier than `from` if the encoder also sends the sound from just before
+   * the first picture.
+   */
   soundFrom?: number
   lost?: { what: readonly number[]; from: number; to: number }
 }

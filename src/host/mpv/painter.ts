@@ -61,7 +61,7 @@ export class Painter {
   resize(width: number, height: number) {
     const scale = Math.min(mostWidth / width, mostHeight / height, 1)
     this.#picture = new PictureMemory(Math.round(width * scale), Math.round(height * scale))
-    // Draws the first picture again if it is there already, since the second one may take its time.
+    // Has the present picture drawn again at the new size, since the next picture may take its time.
     this.#hasNewSize = true
     postSemaphore(this.#semaphore)
   }

@@ -157,7 +157,7 @@ class FocusTree {
     window.addEventListener('pointerdown', onPointer, { capture: true })
     this.#root = root
     root.focus({ preventScroll: true })
-    // The first page may have begun in a text field, which needs the browser's focus.
+    // On the first page, a text field may have the focus already. It also needs the browser's focus.
     if (this.primary?.element) this.mark(this.primary)
     // A phone that nobody has touched yet is taken to be used by finger.
     this.#highlightMode = alwaysHighlight ? 'traditional' : 'touch'
@@ -243,7 +243,8 @@ class FocusTree {
   }
 
   /**
-   * Brings a page or popup to the front. Its last focused item gets the focus back; a new page begins at its `start`.
+   * Brings a page or popup to the front. Its last focused item gets the focus back. On a new page, `start` gets the
+   * focus.
    */
   enterScope(scope: FocusNode) {
     // The scope in front lies inside this page, so the page is in front already.
@@ -258,7 +259,7 @@ class FocusTree {
     this.settleLater()
   }
 
-  /** Lets a page begin at this node: at once, or when the page comes to the front. */
+  /** Gives this node its page's first focus: at once if the page is in front, else as soon as it comes to the front. */
   startAt(node: FocusNode) {
     const { scope } = node
     if (!scope) return

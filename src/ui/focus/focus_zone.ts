@@ -73,7 +73,7 @@ export interface FocusZoneConfig {
   /** Finds the node that gets the focus when there is an error or no item: a retry or add button. */
   readonly fallbackNode?: () => FocusNode | null
   readonly noEdgeBump?: boolean
-  /** Lets the page begin in this zone, as soon as there are items. */
+  /** Gives this zone its page's first focus, as soon as there are items. */
   readonly autofocus?: boolean
 }
 

@@ -37,8 +37,8 @@ export function useFocusRef<E extends HTMLElement>(node: FocusNode): RefCallback
 }
 
 /**
- * Lets the page begin at this node. It counts once, when the control appears: on a page that comes back, the focus is
- * where the user left it. `then` is called when everything has been drawn.
+ * Gives this node its page's first focus. `autofocus` counts once, when the control appears: on a page that comes back,
+ * the focus is where the user left it. `then` is called when everything has been drawn.
  */
 export function useAutofocus(node: FocusNode, autofocus = false, then?: () => void) {
   const isDone = useRef(false)
@@ -63,7 +63,7 @@ export function FocusParent({ node, children }: { node: FocusNode; children: Rea
 
 /**
  * A page, sheet or dialog in the focus tree. Arrows stay inside it. When it comes back to the front, its last focused
- * item has the focus again. A new scope begins at the control with `autofocus`, else at its first item.
+ * item has the focus again. In a new scope, the control with `autofocus` gets the focus, else the first item.
  */
 export function FocusScope({
   label,

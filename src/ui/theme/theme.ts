@@ -58,7 +58,9 @@ export function applyTheme(
 export const paletteProperties = (mode: ThemeMode, accent: number): Record<string, string> =>
   Object.fromEntries(Object.entries(paletteForMode(mode, accent)).map(([name, colour]) => [cssName(name), colour]))
 
-/** How much larger than usual texts are shown, for heights that must be known before anything is drawn. */
+/**
+ * The factor by which the user has enlarged all text. Needed for heights that must be known before anything is drawn.
+ */
 export const shownTextScale = () => Number(document.documentElement.style.getPropertyValue('--text-scale')) || 1
 
 function setFlag(dataset: DOMStringMap, name: string, isSet: boolean) {

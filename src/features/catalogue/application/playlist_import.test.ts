@@ -183,7 +183,7 @@ test.each(['channels', 'movies', 'series', 'epg'] as const)(
     await until(() => page.read(playlistImportState)?.status === 'error')
     expect(page.read(playlistImportState)).toMatchObject({ error: { name: 'ImportCancelled', isKept: true } })
     expect([await playlistCount(), await playlists.listIncomplete()]).toEqual([1, []])
-    // Requests end sooner than they would by their own time limit.
+    // The cancelled import ends its requests. By their own time limit they would end much later.
     await vi.waitUntil(() => provider.requests.every(({ closedAt }) => closedAt), { timeout: 10_000 })
 
     provider.faults.clear()

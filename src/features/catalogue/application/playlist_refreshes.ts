@@ -129,8 +129,8 @@ export class PlaylistRefreshes {
     const http: HttpClient = async (request) => {
       const answer = await runtime.http(request)
       homeAddress = homeAddress === null ? null : (answer.homeAddress ?? null)
-      // Pictures of a list from outside this home may not come from the home's network. So this is stored before the
-      // list is.
+      // If a list comes from outside this home, its pictures may not come from the home's own network. So `homeAddress`
+      // is cleared before the list is stored.
       if (homeAddress === null && playlist.homeAddress !== null) {
         await database.playlists.updatePlaylist(id, { homeAddress })
       }

@@ -279,7 +279,8 @@ export async function refreshFirst<T>(
     }
     try {
       const result = await refresh(form, decideForm)
-      // A refresh that has joined a running one doesn't call `decideForm`.
+      // If the playlist was being refreshed already, `refresh` has only waited for that, and hasn't called
+      // `decideForm`.
       if (!isDecided) await decideForm()
       return result
     } catch (error) {

@@ -7,7 +7,7 @@ export type ImportRuntime = NetworkRuntime & { readonly database: WorkerDatabase
 /** Tells the step that runs now, and how many of its items are done. */
 export type ImportProgressCallback = (step: ImportStep, done?: number, total?: number) => void
 
-/** What one import has written. */
+/** How many rows an import has written. `…Added` counts all, `new…` only those that weren't there before. */
 export interface ImportCounts {
   categoriesAdded: number
   channelsAdded: number
@@ -16,7 +16,6 @@ export interface ImportCounts {
   episodesAdded: number
   /** Favourite channels that the provider now lists as films or episodes. */
   favoritesDropped: number
-  /** How many of the categories weren't there before. */
   newCategories: number
   newChannels: number
 }

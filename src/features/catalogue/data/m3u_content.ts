@@ -138,8 +138,8 @@ function findRemade(episodes: readonly ListedEpisode[]): ReadonlyMap<string, Rea
 }
 
 /**
- * Leads from each year that is written with one name to the first year of the series that is meant. If a later year
- * repeats an episode, it belongs to another series. Otherwise it may be the year of a season.
+ * Returns, for each year in the names of these episodes, the first year of the series that it belongs to. A later year
+ * that repeats an episode belongs to another series. Otherwise it may be the year of a season.
  */
 function findFirstYears(episodes: readonly ListedEpisode[]): ReadonlyMap<string, string> {
   const firstYears = new Map<string, string>()

@@ -233,7 +233,10 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
  */
 export const parseXmltvTimeOrNull = (text: string | undefined) => timeOrNull(text ?? '')
 
-/** Remembers the last time that was read, since most programmes begin when the one before ends. */
+/**
+ * Keeps `read` from reading the same text twice in a row: most programmes begin at the time when the programme before
+ * ends.
+ */
 function rememberLast<T>(read: (text: string) => T): (text: string) => T {
   let last: { text: string; told: T } | null = null
   return (text) => {

@@ -36,7 +36,8 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: bo
     tv.casting.tell({ ...fixtureCastSession, isLeft, content: { key: contentKey(source), startMs: 0 } })
   for (const name of played) tell(tv.sources[name])
   tv.c.set(adultContentUnlocked, false)
-  // If the receiver goes on as it should, an adult channel follows. Only this one may end the session.
+  // Where the session must go on, an adult channel is sent afterwards. It ends the session, so one call in all shows
+  // that nothing before it did.
   if (!ends) tell(tv.sources.news)
   await expect.poll(() => endSession.mock.calls.length).toBeGreaterThan(0)
   expect(endSession).toHaveBeenCalledOnce()

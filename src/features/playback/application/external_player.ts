@@ -11,7 +11,7 @@ import { channelPreview, panePlayers } from './players.ts'
 
 /**
  * Starts another program with the source. Everything that plays here is closed first, since many accounts allow only
- * one connection. If the other program doesn't start, it is opened again, unless `goesOn` is false.
+ * one connection. If the other program doesn't start, what was playing here goes on, unless `goesOn` is false.
  */
 export async function launchExternalPlayer(
   c: Container,

@@ -249,7 +249,7 @@ test.each<[string, Parameters<FakeEngine['fail']>, object]>([
   tv.engine.start()
   expect(player.state.phase).toBe('playing')
 
-  // The next channel was never seen, so it is given up.
+  // The sport channel has never played, so the player gives it up after the same failures.
   await player.open(tv.sources.sport)
   for (let i = 0; i < 2; i++) {
     tv.engine.fail(failure[0], { ...failure[1], mayPass: false })

@@ -26,7 +26,10 @@ export class PortalSync implements PortalSender {
   readonly #refreshes: ServerRefreshes
   readonly #api: PortalApi
   readonly #outbox: PlaylistOutbox
-  /** Aborts the work that nobody waits for when the user asks for something. That work begins again afterwards. */
+  /**
+   * Aborted as soon as the user asks for something, to end the work that he doesn't wait for. This work begins again
+   * afterwards.
+   */
   #ownWork = new AbortController()
   #lastTurn: Promise<unknown> = Promise.resolve()
   #nextRun: Promise<OutboxRun> | null = null

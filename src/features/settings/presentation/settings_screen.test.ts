@@ -81,8 +81,8 @@ test('by remote: what is changed takes effect at once, and is kept', async () =>
   await press(page, 'ArrowRight')
   await focus(page, '19 ث')
   await expect.poll(kept).toContain('"playback.buffer_size_seconds": 19')
-  // Closes the pages first. An open one would go on looking for the host, and might take the program from the next
-  // page.
+  // Closes all pages before the host restarts. An open page would connect to the new host, which then shuts out the
+  // page opened below: it serves one page at a time.
   await program.closePages()
   await program.host.close()
   await program.startHostAgain()

@@ -43,7 +43,7 @@ export function OnboardingScreen() {
   }
   useBackHandler(() => {
     goBack()
-    // Uses the key also on the welcome page, where it would otherwise leave the program.
+    // True also on the welcome page, where Back would otherwise leave the program.
     return true
   })
   return (
