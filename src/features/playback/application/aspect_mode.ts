@@ -3,7 +3,7 @@ import type { Container } from '../../../core/state/container.ts'
 import { aspectModes, type AspectMode } from '../player_engine.ts'
 import { playlistOf, type PlaybackSource } from './playback_source.ts'
 
-/** The aspect is kept for each playlist: the user chooses once for all that it offers. */
+/** The aspect is kept for each playlist, and used for everything that the playlist offers. */
 const aspectKey = (playlistId: number) => `player_aspect_v1:${playlistId}`
 
 export function aspectFor(c: Container, source: PlaybackSource): AspectMode {

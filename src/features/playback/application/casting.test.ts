@@ -8,8 +8,8 @@ import { contentKey, type PlaybackSource } from './playback_source.ts'
 
 type Sources = Awaited<ReturnType<typeof fixturePlayer>>['sources']
 
-// The channel "news" and the film are adult content. Nothing is sent from this page, as after a reload, so it knows
-// only the keys of what the receiver plays.
+// The channel "news" and the film are adult content. This page has sent nothing to the receiver, as after a reload, so
+// it knows only the keys of what plays there.
 test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: boolean }>([
   { plays: 'an adult channel', played: ['news'], ends: true },
   { plays: 'an adult channel since a crash', played: ['news'], ends: true, isLeft: true },
@@ -36,8 +36,8 @@ test.each<{ plays: string; played: (keyof Sources)[]; ends: boolean; isLeft?: bo
     tv.casting.tell({ ...fixtureCastSession, isLeft, content: { key: contentKey(source), startMs: 0 } })
   for (const name of played) tell(tv.sources[name])
   tv.c.set(adultContentUnlocked, false)
-  // Where the session must go on, an adult channel is sent afterwards. It ends the session, so one call in all shows
-  // that nothing before it did.
+  // If nothing should have ended the session, an adult channel ends it now. The single call then proves that nothing
+  // has ended it before.
   if (!ends) tell(tv.sources.news)
   await expect.poll(() => endSession.mock.calls.length).toBeGreaterThan(0)
   expect(endSession).toHaveBeenCalledOnce()

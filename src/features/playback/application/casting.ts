@@ -25,7 +25,10 @@ import { saveProgress } from './viewing_record.ts'
 /** The content that a receiver played last, and how far. Null once that content goes on here. */
 const placeOnReceiver = state<{ key: string; positionMs: number } | null>('placeOnReceiver', null)
 
-/** The session with a receiver. After it was left (`isLeft`), the receiver plays on, but so does the player here. */
+/**
+ * The session with a receiver. While `isLeft` is true, the receiver still plays what was sent there earlier, but the
+ * player here works as usual.
+ */
 const receiverSession = provider(
   'receiverSession',
   (ref: Ref<Async<CastSession | null>>): Async<CastSession | null> => {

@@ -21,7 +21,7 @@ import { sourceHeaders, type LiveChannelSource } from './playback_source.ts'
 import { PreviewRetries } from './preview_retries.ts'
 
 export interface ChannelPreviewState {
-  /** `loading` also means that a picture which has played stands still. */
+  /** `loading` also stands for a picture that has stopped moving. */
   readonly status: 'idle' | 'loading' | 'playing' | 'error'
   readonly channelId: number | null
   /** Null unless `status` is `error`. */
@@ -238,7 +238,7 @@ export class ChannelPreviewController extends PicturePlayer {
       case 'lost':
       case 'frozen':
         this.#fail(streamFailure('frozen', 'the picture stands still'))
-        // Closes the stream: it might still come, and its sound would play without a picture.
+        // Closes the stream. If it went on later, its sound would play while the preview shows the failure.
         if (this.#state.status === 'error') this.slot.release().catch(() => {}) // never fails
     }
   }

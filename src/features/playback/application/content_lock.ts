@@ -22,8 +22,8 @@ export const lockOf = (source: PlaybackSource): Provider<boolean> =>
   source.kind === 'recording' ? isRecordingLocked(lockKeyOf(source.recording)) : isLockedAway(entryOf(source))
 
 /**
- * Whether the adult lock hides the source at this moment. Asked before the source is opened or sent elsewhere, since it
- * may have been locked just before.
+ * Whether the adult lock hides the source, asked before the source is opened or sent elsewhere. `lockOf` may still be
+ * false then, since it first has to read the category of a channel or film.
  */
 export const isLockedNow = async (c: Container, source: PlaybackSource): Promise<boolean> =>
   source.kind === 'recording' ? c.read(lockOf(source)) : (await findMask(c, entryOf(source))) === 'locked'

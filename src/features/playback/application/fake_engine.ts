@@ -12,7 +12,7 @@ export class FakeEngine extends EngineSignals implements PlayerEngine {
   volume = 1
   paused = false
   isLowest = false
-  /** Whether `open` leaves out what the user has seen. */
+  /** Whether `open` begins behind the part of the stream that the user has already seen. */
   leavesOut = false
   isDisposed = false
   onOpen = () => {}

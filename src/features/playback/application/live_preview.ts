@@ -12,7 +12,7 @@ import { lastWatchedChannelId } from '../../library/application/last_watched.ts'
 /** The channel whose row has the focus, or had it before the focus went to another column. */
 export const focusedChannelId = state<number | null>('focusedChannelId', null)
 
-/** The channel that the player showed last, even if it didn't play. Live TV puts the focus there the next time. */
+/** The channel that the player had last, even if it didn't play. When live TV opens, the focus goes to its row. */
 export const pendingChannelFocus = state<number | null>('pendingChannelFocus', null)
 
 export const previewMuted = state('previewMuted', true)

@@ -9,7 +9,10 @@ import { PlayerTracks } from './track_preferences.ts'
 export abstract class PicturePlayer {
   protected readonly container: Container
   protected readonly slot: EngineSlot
-  /** The tracks that play. The preview has the preferred ones too, since a later change would interrupt the picture. */
+  /**
+   * The tracks that play. The preview plays the preferred ones, too: changing them in the player would interrupt the
+   * picture.
+   */
   readonly tracks: PlayerTracks
 
   constructor(container: Container, factory: Provider<EngineFactory>) {

@@ -96,8 +96,8 @@ export function startingLater(source: CatchupSource, byMs: number): CatchupSourc
 }
 
 /**
- * The position at which to open a source for a jump from `fromMs` to `toMs`. If an archive's addresses can't express
- * it, a jump forwards goes to the next position that they can. Null if there is none.
+ * The position at which to open a source for a jump from `fromMs` to `toMs`. An archive's addresses can't express every
+ * position, so a jump forwards may lead slightly further. Null if no later position can be reached.
  */
 export function reachableByOpening(source: PlaybackSource, fromMs: number, toMs: number): number | null {
   if (source.kind !== 'catchup' || toMs <= fromMs) return toMs

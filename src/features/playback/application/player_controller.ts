@@ -31,7 +31,7 @@ export class PlayerController extends PicturePlayer {
   readonly #opening: PlaybackOpening
   readonly #recovery: PlaybackRecovery
   readonly #events: PlaybackEvents
-  /** True after `takeOver`, until `open` is called: for the same channel it then has nothing to do. */
+  /** True after `takeOver`, until `open` is called. That call does nothing if it is for the same channel. */
   #isTakenOver = false
   /** True while the program is out of sight. */
   #isAway = false
@@ -150,8 +150,8 @@ export class PlayerController extends PicturePlayer {
   }
 
   /**
-   * Jumps to a position. In a past programme this may be the next one that the archive's addresses can express. Does
-   * nothing for a live channel.
+   * Jumps to a position. In a past programme, a jump forwards may lead slightly further, since the archive's addresses
+   * can't express every position. Does nothing for a live channel.
    */
   async seekTo(positionMs: number) {
     const { source, state } = this
@@ -210,7 +210,10 @@ export class PlayerController extends PicturePlayer {
     )
   }
 
-  /** Goes on with the channel that the preview shows, over the same connection. The next `open` of it does nothing. */
+  /**
+   * Goes on with the preview's channel, over the same connection. The next `open` does nothing if it is for that
+   * channel.
+   */
   takeOver(preview: PicturePlayer): boolean {
     const source = preview.giveTo(this.slot)
     const { engine } = this.slot

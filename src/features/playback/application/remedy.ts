@@ -8,8 +8,8 @@ export type Remedy = 'tell' | 'reportMissing' | 'openAgain' | 'waitForRecovery' 
 type Hiccup = 'transient' | 'frozen'
 
 /**
- * Some failures go away when the stream is opened once more. Each sort of them gets one such try, and another one once
- * the stream has played well again, or the user has opened it anew.
+ * Some failures go away when the stream is opened once more. Each sort of failure gets one such try. It gets another
+ * after the stream has played well again, or the user has opened it anew.
  */
 export class SecondChances {
   readonly #taken = new Set<Hiccup>()

@@ -87,7 +87,7 @@ const commonWords = new Set(
   ).split(' '),
 )
 
-/** Whether a part of an address may be a key. Only common words, short numbers and the channel's name surely aren't. */
+/** Whether a part of an address may be a key. Common words, short numbers and the channel's name are none. */
 function mayBeKey(part: string, channelLetters: string): boolean {
   const rest = lettersOf(part.replace(/[a-z]+/gi, (word) => (commonWords.has(word.toLowerCase()) ? '' : word)))
   return rest.length > 3 && !/^\d{1,7}$/.test(part) && !channelLetters.includes(lettersOf(part))

@@ -19,7 +19,7 @@ const misplaced = 'hls.js places MPEG sound where its segment begins, and only t
 export class ExactBuffers extends BufferController {
   constructor(...[hls, fragments]: ConstructorParameters<typeof BufferController>) {
     const starts = new WeakMap<Uint8Array, number>()
-    // Registered before the library's own listener, which may use the sound at once.
+    // Notes where the sound starts. Registered before the library's own listener, which may append the sound at once.
     hls.on(Hls.Events.BUFFER_APPENDING, (_, { type, data, frag }) => {
       const { audio } = frag.elementaryStreams
       if (type === 'audio' && audio) starts.set(data, audio.startPTS)

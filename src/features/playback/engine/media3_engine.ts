@@ -67,7 +67,7 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
       if (!signal.aborted) this.#hear(stream, event)
     }
     this.#media.open(request, hear, signal).catch(this.#failing(stream))
-    // The previous player is stopped only now, after the provider was asked: that takes a while on a slow television.
+    // Stops the previous player only after the provider was asked, since stopping takes a while on a slow television.
     this.#stopPlayback()
     this.#subtitles.clear()
     this.trackChanges.emit(noTracks)

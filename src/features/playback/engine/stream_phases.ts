@@ -53,7 +53,7 @@ interface SourceStream extends AnyStream {
   readonly secondsInVain: number
 }
 
-/** The stream has failed. The provider is left, and no event changes anything any more. */
+/** The stream has failed. Its connection is closed, and no event changes anything any more. */
 interface FailedStream extends AnyStream {
   readonly phase: 'failed'
   readonly failure: StreamFailure

@@ -7,7 +7,10 @@ import {
   visibleLiveCategories,
 } from '../../library/application/channel_lists.ts'
 
-/** The category of the list beside the picture, or null for all. Live TV takes it over when a channel is picked. */
+/**
+ * The category of the list beside the picture, or null for all. When the user picks a channel there, live TV switches
+ * to the same category.
+ */
 export const browsedCategoryId = state<number | null>('browsedCategoryId', null)
 
 export const browsedChannels = channelsOfCategory('browsedChannels', browsedCategoryId)

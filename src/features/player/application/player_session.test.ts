@@ -295,8 +295,8 @@ test('while a receiver plays, channels go there with their headers, and live TV 
 test('a film goes on where the receiver left it, and one that the receiver never had where it was', async () => {
   open({ itemId: 1, movieId: 1, resumeMs: 60_000 })
   await plays('film.mkv')
-  // The receiver plays the film up to 90 s after this window has sent it there, and up to 120 s after another window
-  // has. With null, it plays something else.
+  // With null, the receiver plays something else. Otherwise it plays the film up to this second: first after this
+  // window has sent the film there, and then after another window has.
   for (const atSeconds of [null, 90, 120]) {
     tv.casting.tell(fixtureCastSession)
     const { source, positionMs } = player()

@@ -86,8 +86,8 @@ export class PlayerSession {
   /** The source whose picture came last. */
   #seen: PlaybackSource | null = null
   /**
-   * The list of channels when the last picture came. It keeps the neighbours of a channel that is hidden while it
-   * plays.
+   * The list of channels when the last picture came. If the playing channel is hidden after that, zapping still finds
+   * its neighbours here.
    */
   #lastStoodIn: readonly ListedChannel[] = []
   /** The position in the source when another page covered this one, or the program was loaded anew. */
@@ -135,7 +135,7 @@ export class PlayerSession {
       for (const stop of stops) stop()
       this.#stopLockWatch()
       this.#leftAtMs = this.#positionMs
-      // If the visit was aborted earlier, that has also stopped the player, or given its picture to the preview.
+      // Whatever has aborted the visit earlier has also stopped the player, or given its picture to the preview.
       if (!visit.signal.aborted) this.#player.stop().catch(reportError)
       visit.abort()
     }
@@ -289,8 +289,8 @@ export class PlayerSession {
   }
 
   /**
-   * Opens the source again when a recording or a left receiver no longer takes up the account's connection. The player
-   * may fail only after that, since it first plays its buffer.
+   * Opens the source again once a recording or `leftReceiver` has given back the account's connection. The player may
+   * fail only after that, since it first plays its buffer.
    */
   #returnWhenFree(): () => void {
     const isRecording = isPlaylistRecording(this.#wanted.playlistId)

@@ -87,7 +87,7 @@ test('with one connection the pane in focus has it, and never are two open', asy
   expect(tv.c.read(splitView).heldPaneId).toBe(0)
   split.focus(0)
   await plays('news')
-  // The pane keeps the channel that was just chosen, though it has to wait before that opens.
+  // The first pane keeps the channel that was just chosen, though it loses its connection before that channel opens.
   split.session.switchTo(tv.sources.sport.channel)
   split.focus(1)
   await plays('sport')

@@ -138,13 +138,16 @@ export class SplitView {
     this.keepOnly(1 - paneId)
   }
 
-  /** Closes the other pane, so that this one fills the screen. If its channel plays, it keeps its connection. */
+  /**
+   * Lets this pane fill the screen, and closes the other one. If this pane's channel plays, it keeps its connection.
+   */
   keepOnly(paneId: number) {
     const second = this.#second
     if (!second) return
     const [player, other] = panePlayers(this.#c)
     if (paneId === 1) {
-      // A channel that doesn't play yet can't be taken over. It begins anew once its pane has closed the connection.
+      // The main player takes over the second channel's stream if that plays. If not, it opens the channel anew, once
+      // the second pane has closed its connection.
       if (player!.takeOver(other!)) this.main.letPlay()
       else this.main.hold().catch(reportError)
       this.main.switchTo(second.state.channel!)

@@ -84,7 +84,7 @@ export function ChannelPanel({
     return true
   }
   const pick = (picked: ListedChannel) => {
-    // Live TV takes over the category of the first pane only.
+    // Live TV switches to the category of this list, but only for a channel of the first pane.
     if (!isSecond) selectLiveCategory(c, c.read(browsedCategoryId))
     onClose()
     onPick(picked)

@@ -49,7 +49,7 @@ export async function openPaneOptions(page: PlayerPage) {
   const paneId = c.read(focusedPaneId)
   const { channels } = c.read(appDatabase)
   const { source } = session.state
-  // The session's copy may be old: the favourite mark may have changed since.
+  // Reads the channel anew: its favourite mark may have changed since the session read it.
   const channel = session.state.channel ? await channels.findById(session.state.channel.id) : null
   const error = lastingFailure(player.state)
   const offered: Record<Choice, boolean> = {

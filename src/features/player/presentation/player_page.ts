@@ -109,7 +109,7 @@ export class PlayerPage {
     return this.pictures[this.c.read(focusedPaneId)]!
   }
 
-  /** While this is false, a button or list has the focus, and arrows and OK act on that. */
+  /** Whether the picture has the focus, so that arrows and OK act on it, and not on a button or list. */
   isPictureFocused() {
     return this.picture.hasFocus
   }
