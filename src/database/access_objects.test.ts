@@ -506,7 +506,8 @@ test('what was left unfinished: the newest twelve films that may show, and as ma
   // Deleted films take up none of the list's twelve places.
   db.run('DELETE FROM movies WHERE id IN (11, 12)')
   expect(films()).toEqual([10, 9, 8, 7, 6, 5, 4, 3, 2, 1])
-  // These films weren't set aside, as if a part of the database was lost. A new list brings one of them again.
+  // The two films are gone without a trace, as if a part of the database was lost. A new list brings one of them again,
+  // which gets its position back.
   objects.movies.insertMovies([{ ...film, providerStreamId: '12' }])
   objects.watchProgress.followRows(1, 'movie', new Map())
   expect(films()).toEqual([15, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1])

@@ -68,7 +68,7 @@ const wordsIn = (name: string) =>
 
 /** Turns wide, bold, accented and drawn-out letters into plain small ones, since readers see the same word. */
 function plain(text: string): string {
-  // Most names have only plain letters, and the steps below take time.
+  // Names in plain letters, as most are, skip the steps below, which take time.
   if (/^[ -~]*$/.test(text)) return text.toLowerCase()
   return latinDigits(text.normalize('NFKD').replace(/[\p{M}\p{Cf}ـ]/gu, '')).toLowerCase()
 }

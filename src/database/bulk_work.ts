@@ -1,8 +1,8 @@
 import type { Connection, SqlValue } from './connection.ts'
 
 /**
- * Does the work with a large SQLite cache, for many writes in one transaction. With the usual 2 MB, every other page of
- * the indexes would be written to the disk and read again, which takes up to twice as long.
+ * Does the work with a large SQLite cache, for many writes in one transaction. With the usual 2 MB, many pages of the
+ * indexes would be written to the disk and read again, which can double the time.
  */
 export async function withLargeCache<T>(db: Connection, work: () => Promise<T> | T): Promise<T> {
   const [[cacheSize]] = db.values('PRAGMA cache_size') as [[number]]

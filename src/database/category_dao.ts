@@ -45,7 +45,7 @@ export class CategoryDao {
     return { playlistId, category, isAmongAdults: among === 1 }
   }
 
-  /** Finds a row's id by the provider's id. For `series` that is the id of an episode, and leads to its series. */
+  /** Finds a channel, film or series by the provider's id. A series is found by the id of any of its episodes. */
   findContentId(kind: CategoryKind, playlistId: number, providerId: string): number | null {
     const table = contentTables[kind]
     const [found] = this.#db.values(
@@ -62,7 +62,7 @@ export class CategoryDao {
     this.#db.run('UPDATE categories SET is_hidden = ? WHERE id IN (SELECT value FROM json_each(?))', [isHidden, ids])
   }
 
-  /** For each hidden one of these categories, the ids of the channels, films or series in it. */
+  /** Returns the ids of the channels, films or series in each of these categories that is hidden. */
   listHiddenContents(kind: CategoryKind, ids: readonly number[]): number[][] {
     const contents = this.#db.values(
       `SELECT c.id, r.id FROM categories c JOIN ${contentTables[kind]} r ON r.category_id = c.id
@@ -73,9 +73,9 @@ export class CategoryDao {
   }
 
   /**
-   * Hides the new category that continues a hidden one. `contents` are the ids of the rows that stood in the hidden
-   * one: most of those that still exist must be in the new category, and make up most of it. A category is new if its
-   * id is above `newestId`.
+   * Hides a new category if it has taken the place of a hidden one. `contents` are the ids of the rows that the hidden
+   * one had: most of those that still exist must be in the new category, and make up most of it. A category is new if
+   * its id is above `newestId`.
    */
   hideSuccessor(kind: CategoryKind, contents: readonly number[], newestId: number) {
     const places = `SELECT category_id, count(*) FROM ${contentTables[kind]}`

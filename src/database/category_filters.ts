@@ -5,8 +5,8 @@ import type { Category } from './records.ts'
 export const whereCategoryVisible = '(category_id IS NULL OR category_id NOT IN (SELECT value FROM json_each(?)))'
 
 /**
- * Stands in a list of excluded category ids while the adult lock is on. It also excludes the rows in other categories
- * whose film or series has a copy in an adult one.
+ * Added to a list of excluded category ids while the adult lock is on. Films and series with a copy in an adult
+ * category are then left out of all other categories, too.
  */
 export const amongAdults = 0
 

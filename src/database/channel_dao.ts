@@ -133,7 +133,7 @@ export class ChannelDao {
 
   #selectBySource<S extends Shape>(shape: S, playlistId: number, kind: string, keys: readonly string[]) {
     const own = kind === 'm3u' ? 'stream_url' : 'xtream_stream_id'
-    // Older rows have the stream's number in the address alone.
+    // Rows without a stream's number are read, too: older ones have it in the address alone.
     const orUnknown = kind === 'm3u' ? '' : "OR coalesce(xtream_stream_id, '') = ''"
     return this.#db.select(
       shape,
@@ -171,7 +171,7 @@ export class ChannelDao {
       .flat() as string[]
   }
 
-  /** Lists up to 50 channels whose logos may stand for the playlist: the last watched, then favourites, then others. */
+  /** Lists up to 50 channels whose logos can represent the playlist: the last watched, then favourites, then others. */
   listTopChannels(playlistId: number): Rows<RecordOf<typeof topChannelColumns>> {
     return this.#db.select(
       topChannelColumns,
@@ -230,7 +230,7 @@ export class ChannelDao {
     updateRow(this.#db, channels, id, { customHeaders })
   }
 
-  /** Removes logins from the channels' own headers. They don't belong to a new host of the playlist. */
+  /** Removes logins from the channels' own headers, so that a new host of the playlist doesn't get them. */
   removeLogins(playlistId: number) {
     const wanted = "FROM channels WHERE playlist_id = ? AND custom_headers <> '{}'"
     const rows = this.#db.select(pick(channels, 'id', 'customHeaders'), wanted, [playlistId])
@@ -273,7 +273,7 @@ export class ChannelDao {
       'UPDATE playlists SET is_arranged = 0 WHERE id = ? AND is_arranged = 1',
       [playlistId],
     )
-    // The order of the ids is the provider's, more or less. The next refresh makes it exact.
+    // Orders the channels by their ids, which is nearly the provider's order. The next refresh makes it exact.
     if (wasArranged) {
       const places = `(
         SELECT id AS channel_id, row_number() OVER (ORDER BY id) - 1 AS place FROM (
@@ -292,7 +292,7 @@ export class ChannelDao {
     return changes
   }
 
-  /** Gives a channel a number, or none. If another channel of the playlist has it already, returns that one instead. */
+  /** Gives a channel a number, or none. If another channel has this number already, returns it and changes nothing. */
   assignCustomNumber(id: number, number: number | null): ChannelRow | null {
     const channel = this.findById(id)
     if (!channel || channel.customNumber === number) return null

@@ -91,7 +91,7 @@ export class Comparison {
 
   /** Finds the entries' old rows, and what has changed in them. Returns whether all streams are numbered anew. */
   async #findRows(ids: readonly number[]): Promise<boolean> {
-    // As a rule, hardly anything has changed. So the first pass over the rows already notes the changes.
+    // Nearly all rows find their entries in this first pass, so their changes are noted at once.
     const unchanged = new UnchangedEntries(this.#traits, this.inserts)
     const olds: Traits[] = []
     const orders: number[] = []
@@ -111,7 +111,7 @@ export class Comparison {
     const seen = oldOf.slice()
     const { isRenumbered } = await matchLists(olds, this.#traits, { ...this.replacement, orders }, oldOf)
 
-    // Where `matchLists` has changed a pair, the changes that were noted for the old one are dropped.
+    // Where `matchLists` has changed a pair, the changes that were noted for the old pair are dropped.
     const places = new Map<number, number>()
     const outdated = new Set<number>()
     const isFound = new Uint8Array(ids.length)

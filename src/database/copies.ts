@@ -26,7 +26,8 @@ export const identityOf = (table: HeartedTable) => identities[table].map((column
  */
 export function eachOnce(table: HeartedTable, where: string, order = ''): string {
   const [name] = identities[table]
-  // Hardly any channel stands in more than three groups, while some providers put each film in five categories.
+  // For channels, three copies are enough: hardly any stands in more groups. Films and series may have more copies, so
+  // these are looked up.
   const mostCopies =
     table === 'channels'
       ? '3'
@@ -89,7 +90,7 @@ function areCopies(table: CopiedTable): string {
 
 const isHearted = (table: string): table is HeartedTable => Object.hasOwn(identities, table)
 
-/** Makes the copies of favourites favourites, too. Called after a new list, which may have brought copies. */
+/** Marks the copies of favourites as favourites, too. Called after a new list, which may have brought copies. */
 export function shareHearts(db: Connection, table: string, playlistId: number) {
   if (!isHearted(table)) return
   const identity = identities[table].join()
@@ -132,9 +133,9 @@ export function noteCopiesIn(
 }
 
 /**
- * Moves favourite marks and positions from rows that are about to be deleted to a copy that stays. If none stays, the
- * first copy keeps them for all. `gone` are all rows that will be deleted, `used` those of them to which the user did
- * something.
+ * Moves favourite marks and positions from rows that are about to be deleted to a copy that stays. If no copy stays,
+ * the first one gets the marks and positions of the others. `gone` are all rows that will be deleted, `used` those of
+ * them that the user has marked or used.
  */
 export function leaveToCopies(db: Connection, table: string, used: readonly number[], gone: readonly number[]) {
   if (used.length === 0 || !(isHearted(table) || table === 'episodes')) return

@@ -8,8 +8,8 @@ const commonShare = 0.8
 /** The fewest names in which common words count as the provider's addition. */
 const fewestInCommon = 2
 /**
- * How many old rows without an entry it takes to find words that the provider has taken away from all names. Fewer rows
- * with words in common may just have left the list.
+ * The fewest old rows without an entry in which common words count as taken away by the provider. Fewer rows with words
+ * in common may just have left the list.
  */
 const fewestDropped = 20
 /** In a short list, this share of its length is enough instead of `fewestDropped`. */

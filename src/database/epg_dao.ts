@@ -195,7 +195,7 @@ export class EpgProgrammeDao {
 
   /**
    * Lists the times of a channel's programmes that end between `since` and `until`, in their order and in seconds.
-   * Without programmes of sources that the user has removed or switched off.
+   * Programmes of sources that the user has removed or switched off are left out.
    */
   selectTimes(epgChannelId: number, since: Date, until: Date): { id: number; start: number; stop: number }[] {
     const times = this.#db.values(

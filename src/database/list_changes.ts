@@ -5,7 +5,7 @@
 
 /** How many known entries on either side of an entry are used to work out how far its number has moved. */
 const mostAround = 8
-/** The share of known entries around an entry whose numbers must have moved equally far, or they tell nothing. */
+/** The share of known entries around an entry whose numbers must have moved equally far to tell its old number. */
 const agreeingShare = 0.8
 /** The share of known entries that must follow one another as before. With fewer, the list counts as arranged anew. */
 const orderedShare = 0.65

@@ -81,7 +81,7 @@ const withNewNumbers = (list: List) => each(list, (_, i) => ({ number: 20_000 + 
 const withEvents = (...places: number[]) => named(300, (i) => (places.includes(i) ? 'Event' : `Station ${i}`))
 const twenties = named(300, (i) => (i % 20 === 10 ? 'Event' : `Station ${i}`))
 const guided = each(withEvents(9, 20), ({ name }, i) => ({ guideId: name === 'Event' ? `event${i}.tv` : null }))
-/** The list `guided` turned round by pairs, with each event between the former neighbours of the other one. */
+/** The list `guided`, with its pairs of stations in reverse order, and with its two events in each other's place. */
 const inPairs = guided
   .filter(({ guideId }) => !guideId)
   .flatMap((_, i, all) => (i % 2 === 0 ? [all.slice(i, i + 2)] : []))

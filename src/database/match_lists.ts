@@ -18,7 +18,7 @@ const mostSharing = 10
 
 /** By what an entry of a provider's list is recognised. Each of these may change, but hardly all at once. */
 export interface Traits extends Named {
-  /** The provider's number, or what a new login leaves of the address. The provider may give all numbers anew. */
+  /** The provider's number, or else the part of the address that a new login doesn't change. All numbers may change. */
   readonly stream?: string | null
   /** The guide's id for the channel. Variants of one channel may share it, as "Sport HD" and "Sport SD". */
   readonly guideId?: string | null
@@ -171,7 +171,7 @@ export class UnchangedEntries {
     return place
   }
 
-  /** Returns the number alone if no other entry has it. Making a text for each entry takes three times as long. */
+  /** Returns the number alone if no other entry has it, in a third of the time that making a text takes. */
   #keyOf({ stream, guideId, name }: Traits) {
     return this.#shared.has(stream) ? `${stream} ${guideId}\n${name}` : stream
   }
@@ -279,8 +279,8 @@ class Search {
 
   /**
    * Pairs old rows and entries with the same number in the same category. If most of the list has changed, the provider
-   * may have numbered all streams anew. Then a category's numbers count only if it still has all the old ones, and no
-   * more new ones than old ones.
+   * may have numbered all streams anew. In that case, a category's numbers count only if all its old numbers are still
+   * there, and the new ones among them aren't more than the old ones.
    */
   pairStreams() {
     const isSteady = this.#unchangedCount >= this.#oldCount * steadyShare

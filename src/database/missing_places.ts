@@ -28,7 +28,7 @@ export function keepPlaces(db: Connection, channelIds: readonly number[]) {
   )
 }
 
-/** The name by which a missing channel is found again. That of a channel for single events is without the event. */
+/** The name by which a missing channel is found again. If the channel is for single events, the event is left out. */
 const nameOf = (name: unknown) => slotOf({ name: name as string }) ?? (name as string)
 
 /**

@@ -123,7 +123,7 @@ export class PlaylistDao {
 
   /**
    * Clears the marks of guide refreshes that ended with an earlier run of the program. `began` is the start of this
-   * run. An earlier refresh may have started in the same second.
+   * run: refreshes that started in the same second count as earlier ones.
    */
   endGuideRefreshes(began: Date) {
     this.#db.run('UPDATE playlists SET epg_refresh_started_at = NULL WHERE epg_refresh_started_at <= ?', [began])
@@ -136,7 +136,7 @@ export class PlaylistDao {
     this.#db.run("UPDATE recordings SET cancel_requested_at = ? WHERE playlist_id = ? AND status = 'running'", [at, id])
   }
 
-  /** Undoes `softDelete`. The portal isn't told of the deletion then. Returns false if nothing is left to restore. */
+  /** Restores a deleted playlist. The portal isn't told of its deletion any more. False once the purge has begun. */
   restoreDeleted(id: number, now = new Date()): boolean {
     // Recordings that the deletion has ended go on in the same file.
     this.#db.run(

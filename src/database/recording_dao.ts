@@ -18,8 +18,8 @@ type RecordingTimes = Pick<
 >
 
 /**
- * Recordings and the deletion of their files. The page and the recordings worker change the same rows, so a change of
- * the status names the status that it expects, and its result tells whether the row still had that.
+ * Recordings and the deletion of their files. The page and the recordings worker change the same rows. So most changes
+ * of the status are made only if the row still has the expected one, and return whether it had.
  */
 export class RecordingDao {
   readonly #db: Connection
@@ -86,7 +86,7 @@ export class RecordingDao {
     return insertRow(this.#db, recordings, recording)
   }
 
-  /** Ends a recording if its status is still `from`, and returns whether it was. Without `code`, the old one stays. */
+  /** Ends a recording if its status is still `from`, and returns whether it was. Null for `code` keeps the old code. */
   transitionStatus(id: number, from: RecordingStatus, to: RecordingStatus, at: Date, code: string | null = null) {
     return this.#change('status = ?, finished_at = ?, error_message = coalesce(?, error_message)', [to, at, code], {
       id,
@@ -124,8 +124,8 @@ export class RecordingDao {
   }
 
   /**
-   * Makes a running recording a planned one again, since it seems to have begun too early. Its file stays, in case that
-   * only seems so because the clock is wrong.
+   * Makes a running recording a planned one again, since by the clock it has begun too early. Its file stays, as the
+   * clock may be wrong.
    */
   postpone(id: number): boolean {
     return this.#change('started_at = NULL, status = ?', ['pending'], { id, status: 'running' })
@@ -195,7 +195,7 @@ export class RecordingDao {
     )
   }
 
-  /** Changes a recording's end or wake-up time to make room for the one after or before it, or to take that back. */
+  /** Changes a recording's end or wake-up time to make room for the next or previous recording, or undoes that. */
   adjustNeighbour(id: number, { endAt, wakeAt }: { endAt?: Date; wakeAt?: Date }) {
     this.#db.run(
       `UPDATE recordings SET scheduled_end_at = coalesce(?, scheduled_end_at),

@@ -22,8 +22,8 @@ export interface Replacement<T extends Table, Entry> {
   /** The column among `marks` whose value no two rows may share, such as a channel's number. */
   uniqueMark?: keyof RowOf<T>
   /**
-   * Whose order the rows keep. New lists never change the user's. In the provider's, rows get new places only if the
-   * list has another order now. If neither is given, `rowOf` says where each row stands.
+   * Whose order the rows keep. New lists never change the user's order. In the provider's order, rows get new places
+   * only if the list has another order now. Without this field, `rowOf` says where each row stands.
    */
   keepsOrder?: 'users' | 'providers'
   /** Runs after new rows are written and before missing ones are deleted, and gets the ids of the missing ones. */

@@ -15,7 +15,7 @@ export function insertRow<T extends Table>(
   return db.run(sql, valuesOf(row)).lastInsertRowid
 }
 
-/** Adds many rows, some hundred at a time. So an iterator may make them on the way, and they never fill the memory. */
+/** Adds many rows, some hundred at a time. If an iterator makes them one by one, they never fill the memory. */
 export function insertRows<T extends Table>(db: Connection, table: T, rows: Iterable<NewRow<T>>) {
   let group: NewRow<T>[] = []
   const insertGroup = () => {
@@ -37,7 +37,7 @@ export function updateRow<T extends Table>(db: Connection, table: T, id: number,
   db.run(`UPDATE ${table.name} SET ${assignments} WHERE id = ?`, [...values, id])
 }
 
-/** Finds a column by its key, or throws. Keys may come from the page, and nothing else of them may get into SQL. */
+/** Finds a column by its key, or throws. Keys may come from the page, and only names of columns may get into SQL. */
 function columnOf(table: Table, key: string): TableColumn<unknown> {
   if (!Object.hasOwn(table.columns, key)) throw new Error(`${table.name} has no column ${key}`)
   return table.columns[key]!
