@@ -30,7 +30,7 @@ import { whileWanted } from './while_wanted.ts'
 interface Submission {
   playlistId: number | null
   cancelRequested: boolean
-  /** Set only for a resumed import. "Cancel" then ends the loading by this, and the playlist stays. */
+  /** Ends a resumed import, whose playlist stays. Other imports lack this: they end when their playlist is removed. */
   ending?: AbortController
 }
 
@@ -327,7 +327,7 @@ export class AddPlaylistController {
     return { ...noCounts, channelsAdded, moviesAdded, seriesAdded, durationMs: 0 }
   }
 
-  /** Marks the playlist for the web portal, if the user has been told about that. The import goes on if this fails. */
+  /** Has the playlist sent to the web portal, if the user knows that this happens. The import goes on if this fails. */
   async #tellPortal(id: number) {
     if (!this.#portal.isOn || !playlistsOnWebToldSetting.readFrom(this.#runtime.settings)) return
     try {

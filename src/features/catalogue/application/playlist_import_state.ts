@@ -14,8 +14,8 @@ const shownImport = state('shownImport', (ref: Ref<PlaylistImport>): PlaylistImp
   const show = (packed: string) => {
     const next = unpackImport(packed)
     const isLost = death !== undefined && ref.current()?.result?.status === 'loading'
-    // A new worker resumes a running import, unless that hadn't stored its playlist yet. It doesn't know how earlier
-    // imports ended, so what is shown about them stays.
+    // A new worker resumes a running import, unless the import hadn't stored its playlist yet. The new worker doesn't
+    // know how earlier imports ended, so what is shown about them stays.
     if (next.result || !ref.current()?.result) ref.set(next)
     else if (isLost) ref.set({ result: failed(death), progress: noProgress })
     death = undefined

@@ -129,8 +129,8 @@ export class PlaylistRefreshes {
     const http: HttpClient = async (request) => {
       const answer = await runtime.http(request)
       homeAddress = homeAddress === null ? null : (answer.homeAddress ?? null)
-      // If a list comes from outside this home, its pictures may not come from the home's own network. So `homeAddress`
-      // is cleared before the list is stored.
+      // If a list comes from outside this home, its pictures mustn't be fetched from the home's own network. So
+      // `homeAddress` is cleared before the list is stored.
       if (homeAddress === null && playlist.homeAddress !== null) {
         await database.playlists.updatePlaylist(id, { homeAddress })
       }
@@ -170,7 +170,7 @@ export class PlaylistRefreshes {
       const info = await playlistXtreamClient(runtime, { ...playlist, ...credentials }).getUserInfo()
       await runtime.database.transaction(({ playlists }) => {
         const row = playlists.findPlaylistRow(id)
-        // The user may have typed in another login meanwhile.
+        // Stores nothing if the user has typed in another login meanwhile.
         if (!row || !isSameSource(playlistFromRow(row), playlist)) return
         playlists.updatePlaylist(id, {
           accountExpiresAt: info.expires,

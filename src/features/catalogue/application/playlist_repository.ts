@@ -138,8 +138,8 @@ export class PlaylistRepository {
    * An address without a login is only tried by the refresh: if that fails, the old address is put back.
    */
   updateConnection(id: number, connection: TypedConnection): Promise<XtreamUserInfo | null> {
-    // Edits run one after another. Otherwise the second one would take the first one's untested address for the old
-    // one, and might put that back.
+    // Edits run one after another. Otherwise the second edit would take the untested address of the first for the old
+    // address, and might put that back.
     return this.#edits.run(id, JSON.stringify(connection), () => this.#updateConnection(id, connection))
   }
 
@@ -193,7 +193,7 @@ export class PlaylistRepository {
     const { playlists } = this.#runtime.database
     if (!this.#portal.isOn) await playlists.forgetDeletionsToTell(cutoff)
     const claimed = await playlists.claimForPurge(cutoff)
-    // Each small step is a transaction of its own, so that others can write in between.
+    // Each small step is a transaction of its own, so that the rest of the program can write in between.
     for (const id of claimed) while (await playlists.purgeStep(id)) await yieldToEventLoop()
     if (claimed.length > 0) await this.#runtime.database.checkpoint()
     await this.#forgetSettings()
@@ -262,14 +262,14 @@ export async function refreshFirst<T>(
     let isDecided = false
     const looking = new AbortController()
     const http = createPlaylistHttpClient(runtime, playlist)
-    // This runs while the account's channels are loaded.
+    // Some of the list's streams are tried while the account's channels are loaded.
     const isElsewhere = hasStreamsElsewhere(
       (request) => http({ ...request, signal: looking.signal }),
       playlist.m3uUrl!,
       login,
     )
-    // Until this is called, the playlist stays a list that was never refreshed. So after an interruption, the next
-    // refresh decides.
+    // Makes the playlist an account once the channels are loaded. After an interruption it is still a list that was
+    // never refreshed, so the next refresh tries again.
     const decideForm: DecideForm = async (ending) => {
       const hasOthers = await within(listPatienceMs, isElsewhere)
       ending?.throwIfAborted()
@@ -307,7 +307,7 @@ function changeForm(database: WorkerDatabase, known: Playlist, wanted: Playlist)
   })
 }
 
-/** How long an account's loaded channels wait for a large M3U list to tell where its streams are. */
+/** How long to wait, once an account's channels are loaded, until a large M3U list has told where its streams are. */
 const listPatienceMs = 5000
 
 /**
@@ -323,7 +323,7 @@ async function askBehindList(client: XtreamClient | null) {
   }
 }
 
-/** Makes a function that throws the account's refusal instead of the list's, since it says more. */
+/** Makes a function that throws the account's refusal instead of the list's error, since the refusal says more. */
 const tellFirst =
   (refusal: PlaylistImportException | undefined) =>
   (error: unknown): never => {

@@ -16,7 +16,8 @@ export const noPortal: PortalSender = { isOn: false, changed() {} }
 type Marks = Pick<PlaylistRow, 'pendingOp' | 'pendingSince'>
 
 /**
- * Marks for a playlist that the portal has to create. Null if the portal has it, a change waits, or it has no source.
+ * Returns the marks for a playlist that the portal has to create. Null if the portal has the playlist, if another
+ * change is marked already, or if the playlist has no source.
  */
 export function creationMarks(playlist: StoredPlaylist, since: Date): (Marks & Pick<PlaylistRow, 'clientRef'>) | null {
   const { remoteSource, remoteId, pendingOp, kind, clientRef } = playlist
@@ -28,8 +29,8 @@ export function creationMarks(playlist: StoredPlaylist, since: Date): (Marks & P
 export const newClientRef = () => crypto.getRandomValues(new Uint8Array(16)).toHex()
 
 /**
- * Marks for an edited playlist. Null if the portal doesn't have the playlist, or if another change is marked already:
- * that change then sends the playlist as it is.
+ * Returns the marks for an edited playlist. Null if the portal doesn't have the playlist, or if another change is
+ * marked already: that change then sends the playlist as it is.
  */
 export const editMarks = ({ remoteSource, pendingOp }: PlaylistRow, since: Date): Marks | null =>
   remoteSource === null || pendingOp !== null ? null : { pendingOp: 'update', pendingSince: since }

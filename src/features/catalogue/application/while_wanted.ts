@@ -21,7 +21,7 @@ export async function whileWanted<T>(
     (row) => {
       if (!row) deleting.abort(new PlaylistNotFound(playlistId))
     },
-    // Without this watch, loading only ends when it finds no playlist to write to.
+    // If the watch fails, loading goes on after a deletion until it finds no playlist to write to.
     (error) => AppLogger.warn(`playlist ${playlistId}: its deletion would not be noticed: ${String(error)}`),
   )
   const ending = signal ? AbortSignal.any([deleting.signal, signal]) : deleting.signal

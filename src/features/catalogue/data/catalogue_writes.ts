@@ -110,7 +110,7 @@ export async function replaceMovies<Entry>(
       scope: { playlistId },
       rowOf: (entry: Entry, sortOrder) => ({
         ...movieOf(entry),
-        // These details come for a single film only. They are cleared, since another film may have this number now.
+        // Lists lack these details. The stored ones are cleared, since another film may have this number now.
         coverBigUrl: null,
         runtimeMin: null,
         plot: null,
@@ -206,7 +206,7 @@ export async function replaceSeriesEpisodes(
       scope,
       rowOf: (episode: (typeof list)[number]) => episode,
       areNamesPlaces: areNumbered,
-      // An episode without a number changes its place as soon as another one comes before it.
+      // Without numbers, only the ids are compared: places change as soon as another episode comes in between.
       traitsOf: areNumbered ? episodeTraits : ({ providerEpisodeId = '' }) => ({ name: providerEpisodeId }),
     },
     list,

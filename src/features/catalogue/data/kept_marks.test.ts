@@ -336,7 +336,7 @@ test.each(['m3u_url', 'xtream'] as const)('what was stored under escaped names k
     kind,
     withNames(first, (name) => escape(escape(name))),
   )
-  // Earlier versions of the program stored names with such escapes.
+  // Earlier versions of the program stored names with escapes such as "&amp;".
   list = withNames(first, escape)
   await write(useMuch)
   await write('UPDATE categories SET is_hidden = 1 WHERE id % 2 = 0')
@@ -355,7 +355,7 @@ test('in an account that is numbered anew, the user goes on with the same episod
     SELECT 1, 'episode', id, provider_episode_id, 50, 99, 1 FROM episodes WHERE id = 15`)
   const marks = await listMarks()
   list = changes.ids(first)
-  // Since then, the user has opened no series' page, which would bring its episodes.
+  // Only the list of series is refreshed. `refresh` would also open their pages, which brings all episodes.
   await importXtreamSeries(runtime, playlistFromRow((await runtime.database.playlists.findPlaylistRow(1))!))
   expect(await listMarks()).toEqual(marks)
 })

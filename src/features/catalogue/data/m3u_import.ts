@@ -96,7 +96,7 @@ export async function importM3u(
       tvArchive: entry.tvArchive && isCatchupTemplate(entry.catchupSource),
       tvArchiveDuration: archiveDuration(entry.tvArchiveDays),
       // If the list names no address for the archive, the stored one stays for a past programme that is already open.
-      // No others are offered, since `tvArchive` is off then.
+      // Other past programmes aren't offered, since `tvArchive` is off in this case.
       catchupSource: entry.catchupSource ?? undefined,
     }))
     for (const id of db.channels.listFavoriteProviderIds(playlistId)) favorites.delete(id)
@@ -249,7 +249,7 @@ async function readEntries(runtime: ImportRuntime, playlist: Playlist): Promise<
     for await (const arrived of downloadM3u(http, playlist.m3uUrl, (entry) => (sorted.openEntry = entry))) {
       for (const entry of arrived) {
         const content = classifyM3uEntry(entry)
-        // The entry stays in the list, but can't be played.
+        // An address with control characters is removed. Its entry stays in the list, but can't be played.
         if (hasControls(entry.streamUrl)) entry.streamUrl = ''
         if (content === 'live') sorted.live.push(entry)
         else if (content === 'movie') sorted.movies.push(entry)

@@ -103,10 +103,10 @@ class M3uParser {
     return entries
   }
 
-  /** Reads the line between `from` and `to`. Cutting the line out of the text first would take twice as long. */
+  /** Reads the line between `from` and `to`. Cutting the line out of the text first would double the time. */
   #readLine(text: string, from = 0, to = text.length) {
     this.#lineNumber++
-    // The header is checked even if it is too long: some name dozens of guides.
+    // The header is read even if it is longer than other lines may be: some headers name dozens of guides.
     if (!this.#isPlaylist && !this.#skipsToNextLine) this.#checkHeader(text.slice(from, to).trim())
     if (this.#skipsToNextLine || to - from > longestLine + (text[to - 1] === '\r' ? 1 : 0)) {
       this.#skipsToNextLine = false

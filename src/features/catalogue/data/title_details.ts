@@ -16,7 +16,7 @@ export async function enrichMovie(runtime: ImportRuntime, id: number) {
   const details = await client.getVodInfo(movie.providerStreamId)
   if (Object.values(details).every((value) => value === undefined)) return
   await database.transaction((db) => {
-    // A refresh may have put another film in this row meanwhile.
+    // Stores nothing if a refresh has put another film in this row meanwhile.
     if (db.movies.findMovieById(id)?.providerStreamId !== movie.providerStreamId) return
     updateRow(db.connection, movies, id, { ...details, enrichedAt: new Date() })
   })
@@ -38,7 +38,7 @@ export async function enrichSeries(runtime: ImportRuntime, id: number) {
   })
 }
 
-/** Null when the details are fresh, or when the playlist has no account that could be asked. */
+/** Makes a client to ask for a title's details. Null if they are fresh, or if the playlist has no account. */
 async function clientToAsk(runtime: ImportRuntime, title: { playlistId: number; enrichedAt: Date | null }) {
   if (title.enrichedAt && Date.now() - title.enrichedAt.getTime() < freshForMs) return null
   const row = await runtime.database.playlists.findPlaylistRow(title.playlistId)

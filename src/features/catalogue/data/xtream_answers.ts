@@ -76,7 +76,7 @@ export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
   const info = answer['user_info']
   if (!isObject(info)) throw new XtreamFormatException('user_info missing or wrong type')
   const [status, expires] = [looseString(info, 'status'), looseDate(info, 'exp_date')]
-  // For an account that has ended, some servers say that the login is wrong.
+  // An account that has ended isn't reported as a wrong login here, though some servers say so.
   if (!looseBool(info, 'auth') && !accountEnd(status, null)) {
     throw new XtreamAuthException(looseString(info, 'message') ?? 'Provider rejected the credentials')
   }
@@ -263,7 +263,7 @@ export function looseInt(entry: Entry, key: string): number | null {
   const number = Math.trunc(
     typeof value === 'number' || (typeof value === 'string' && value.trim()) ? Number(value) : NaN,
   )
-  // Larger numbers can be stored, but not read again.
+  // Numbers beyond the safe integers could be stored, but not read again.
   return Number.isSafeInteger(number) ? number : null
 }
 

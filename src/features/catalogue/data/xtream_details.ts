@@ -13,7 +13,7 @@ import {
   type Entry,
 } from './xtream_answers.ts'
 
-/** Reads a film's details. A missing one is undefined, and the stored one then stays. */
+/** Reads a film's details. A missing detail is undefined, so that the stored one stays. */
 export function readVodInfo(answer: unknown) {
   const top = isObject(answer) ? answer : {}
   const info = isObject(top['info']) ? top['info'] : top
@@ -45,7 +45,8 @@ export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) 
     numbers.set(seasonNumber, episodeNumber)
     return { ...episode, episodeNumber }
   })
-  // This answer is an error of the provider's. Read as an empty series, it would delete all episodes.
+  // An answer without details and episodes is the provider's mistake. Read as an empty series, it would delete all
+  // episodes.
   if (!isObject(answer['info']) && episodes.length === 0)
     throw new XtreamFormatException('get_series_info tells of no series')
   const info = isObject(answer['info']) ? answer['info'] : {}
@@ -116,7 +117,7 @@ const firstOf =
 const detail = firstOf(looseString)
 const address = firstOf(looseAddress)
 const words = firstOf(readText)
-/** "N/A" and 0 mean that there is no rating here. The one from the list then stays. */
+/** Reads a rating. "N/A" and 0 count as missing, so that the rating from the list stays. */
 const score = firstOf((entry, key) => {
   const text = looseString(entry, key) ?? ''
   return Number.parseFloat(text.replace(',', '.')) > 0 ? text : null

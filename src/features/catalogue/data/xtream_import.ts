@@ -126,7 +126,8 @@ export async function importXtreamSeries(
     })
     renewEpisodeAddresses(db, playlist)
   })
-  // If a series has a new number, its episodes have new ones, too. The old numbers may belong to other episodes now.
+  // If a series that the user has begun has a new number, its episodes are loaded again. Their numbers are new, too,
+  // and the old ones may belong to other episodes now.
   for (const { id, providerId } of await listBegun()) {
     if (numbers.get(id) === providerId) continue
     numbers.set(id, providerId)
@@ -137,7 +138,7 @@ export async function importXtreamSeries(
   return { categories: countIds(categories), series: items.length }
 }
 
-/** Puts the present login into the addresses of stored episodes. They only come anew when a series' page is opened. */
+/** Puts the present login into the addresses of stored episodes. Only opening a series' page loads them again. */
 function renewEpisodeAddresses(db: DatabaseTransaction, playlist: Playlist) {
   const addressOf = streamAddresses(credentialsOf(playlist), 'series')
   db.episodes.renewAddresses(playlist.id, addressOf('', '').slice(0, -1), addressOf)
