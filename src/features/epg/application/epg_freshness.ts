@@ -78,7 +78,7 @@ export class EpgFreshnessSweeper {
   }
 }
 
-/** Whether a source has never been fetched: the program may have been closed right after the user had added it. */
+/** Whether a source was never fetched, as when the program was closed right after the user had added it. */
 const isNew = ({ isEnabled, lastRefreshedAt }: EpgSource) => isEnabled && lastRefreshedAt === null
 
 const forcedLimitMs = 6 * 3_600_000

@@ -63,7 +63,7 @@ const hour = 3_600_000
 const midnight = Math.floor(Date.now() / (24 * hour)) * 24 * hour
 const xmltvTime = (ms: number) => new Date(ms).toISOString().replace(/\D/g, '').slice(0, 14)
 const channel = (id: string) => `<channel id="${id}"><display-name>${id}</display-name></channel>`
-/** Writes entries such as `20 Film`: a programme at 20:00 today that lasts an hour. */
+/** Turns entries such as `20 Film` into XMLTV: a programme at 20:00 today that lasts an hour. */
 function programmes(channelId: string, ...list: string[]) {
   return list.map((entry) => {
     const [, start, title] = /^(\S+) (.*)$/.exec(entry)!
@@ -174,7 +174,7 @@ test('several sources make one guide', async () => {
 test('the programmes of a channel never overlap', async () => {
   const id = await addPlaylist({}, ['late', 'mixed', 'open', 'gaps'])
   await addSources(id, 'first', 'second')
-  /** Writes entries such as `20-21.1 Film`: from 20:00 to 21:06. The end may be missing. */
+  /** Turns entries such as `20-21.1 Film` into XMLTV: from 20:00 to 21:06. The end may be missing. */
   const programmes = (channelId: string, ...list: string[]) => [
     channel(channelId),
     ...list.map((entry) => {

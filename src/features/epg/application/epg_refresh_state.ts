@@ -45,7 +45,7 @@ const firstPauseMs = 5000
 export class EpgAutoRefreshTicker {
   readonly #container: Container
   #timers: ReturnType<typeof setTimeout>[] = []
-  /** True until the first check, which uses six hours if the user's interval is longer. */
+  /** True until the first check, which also refreshes guides that are older than six hours but not yet due. */
   #isOpening = true
 
   constructor(container: Container) {

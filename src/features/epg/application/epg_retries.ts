@@ -8,7 +8,7 @@ interface Failures {
 }
 
 const firstPauseMs = 30 * 60_000
-/** How much earlier than its pause says a retry may come. Checks come every half an hour, but not to the second. */
+/** A retry may come this long before its pause is over, since the half-hourly checks aren't exact to the second. */
 const toleranceMs = 5 * 60_000
 
 /** The setting that holds a playlist's failures. Without it, each start might fetch a large guide in vain. */

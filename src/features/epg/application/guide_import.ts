@@ -47,7 +47,7 @@ export class GuideImport {
   readonly #isUnasked: boolean
   readonly #writer: GuideWriter
   readonly #errors: string[] = []
-  /** The playlist's channels. Programmes of others are left out, since nobody could see them. */
+  /** The ids of the playlist's channels. Programmes of other channels are left out, since nobody could see them. */
   #channelIds: ReadonlySet<string> = new Set()
   #sourceIds: ReadonlySet<number> = new Set()
   #enabledIds: ReadonlySet<number> = new Set()
@@ -75,7 +75,7 @@ export class GuideImport {
     this.#writer = new GuideWriter(runtime.database, playlistId, claim)
   }
 
-  /** Throws an `EpgException` when no source has given a guide. The old guide stays then. */
+  /** Throws an `EpgException`, and leaves the old guide in place, when no source has given a new one. */
   async run(): Promise<EpgRefreshReport> {
     const writer = this.#writer
     const { database } = this.#runtime
@@ -97,8 +97,8 @@ export class GuideImport {
       await this.#carryOver()
       success = await writer.publish(this.#enabledIds)
       this.#hasLostSource = !success
-      // Notes only now that the sources were fetched. If the refresh dies earlier, a newly added source still counts as
-      // new, and is fetched again.
+      // Marks the sources as fetched only after the new guide is published. If the refresh dies earlier, a newly added
+      // source still counts as new, and is fetched again.
       if (success) for (const id of this.#fetchedIds) await database.epgSources.markRefreshed(id, null)
       channelsMatched = await this.#finish()
     } catch (error) {
@@ -152,7 +152,7 @@ export class GuideImport {
     }
   }
 
-  /** Deletes what a failed refresh has written, or a guide that always fails would leave its rows there for good. */
+  /** Deletes what a failed refresh has written. If the guide always fails, nothing else would delete those rows. */
   async #discard() {
     try {
       await this.#writer.cleanUp()
@@ -252,8 +252,8 @@ export class GuideImport {
     try {
       await this.#writer.carryOver({ everything, isTimeKnown: await isClockRight(this.#runtime) })
     } catch (error) {
-      // Without the past programmes for replay, the new guide is published all the same. Without the old programmes of
-      // a failed source it isn't, since they would be lost.
+      // A new guide that lacks only the past programmes for replay is still published. One that lacks the old
+      // programmes of a failed source isn't, since they would be lost.
       if (everything || error instanceof ClaimLost) throw error
       AppLogger.warn(`EPG import: playlist ${this.#playlistId} kept no catch-up past — ${String(error)}`)
     }

@@ -18,8 +18,8 @@ export const guideWindowState = state<TimeWindow>('guideWindowState', () => guid
 export const epgOnlyFilterState = state('epgOnlyFilterState', false)
 
 /**
- * The time that a guide covers, as far as it can be turned; null when it is empty. Read again each day, and when a
- * refresh is complete, not while it writes.
+ * From when to when a guide has programmes, at most 14 days ahead. Null for an empty guide. Read again each day and
+ * after each complete refresh.
  */
 export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, playlistId: number) => {
   const { epgProgrammes } = ref.watch(appDatabase)
@@ -32,7 +32,7 @@ export const guideSpan = keyed('guideSpan', (ref: Ref<Async<GuideSpan | null>>, 
   })
 })
 
-/** Whether the selected playlist has no guide at all. Pages then use the room for something else. */
+/** Whether the selected playlist has no guide at all. Pages then use the guide's room for something else. */
 export const lacksGuide = provider('lacksGuide', (ref: Ref<Async<boolean>>): Async<boolean> => {
   const playlist = ref.watch(effectivePlaylistId)
   if (playlist.status !== 'data') return withLast(playlist, ref.current())

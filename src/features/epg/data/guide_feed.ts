@@ -12,7 +12,10 @@ const maxSentBytes = 128 * 1024 * 1024
  */
 export const maxUnpackedBytes = 8 * maxSentBytes
 
-/** The address of the playlist's own guide: the first one that the user hasn't also added as a source. */
+/**
+ * The address of the playlist's own guide: the one that the playlist names, or else the usual one on its provider's
+ * server. An address that the user has also added as a source is skipped.
+ */
 export function ownGuideUrl(
   { epgUrl, kind, host, username, password }: Playlist,
   sources: readonly EpgSource[],

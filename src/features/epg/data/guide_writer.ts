@@ -39,8 +39,8 @@ export class GuideWriter {
   readonly #claim: RefreshClaim
   readonly #channels = new Map<string, GuideChannel>()
   /**
-   * Programmes that must end earlier than the source says, since it later sends another one that begins before their
-   * end. They are shortened after the next insert, because only that may write them.
+   * Programmes that must end earlier than the source said, since it has then sent another one that begins before their
+   * end. They are shortened after the next insert, which may be the one that writes them.
    */
   #shortened: ShortenedProgramme[] = []
   readonly counts = { channels: 0, programmes: 0, duplicates: 0, programmesOfUnknown: 0 }
@@ -209,7 +209,7 @@ export class GuideWriter {
       return withLargeCache(db.connection, () => action(db))
     })
     this.spentMs += performance.now() - startedAt
-    // Lets the thread answer other calls in between, and take in the rest of the feed.
+    // After each write, lets the thread answer other calls and take in more of the feed.
     await yieldToEventLoop()
     return result
   }

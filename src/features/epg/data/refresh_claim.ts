@@ -35,8 +35,8 @@ export class RefreshClaim {
       if (!playlist) throw new Error(`Playlist ${playlistId} not found`)
       if (isClaimed(playlist)) return null
       const { epgRefreshStartedAt, epgLastRefreshedAt } = playlist
-      // The claim's time must be later than the last refresh, since earlier claims don't count. It must also be later
-      // than an old claim, whose owner may still be alive.
+      // The claim's time must be later than the last refresh, since older claims don't count. It must also be later
+      // than the previous claim's, or the owner of that claim wouldn't notice that it has lost it.
       const last = Math.max(epgRefreshStartedAt?.getTime() ?? 0, epgLastRefreshedAt?.getTime() ?? 0)
       const since = wholeSecond(Math.max(Date.now(), last + 1000))
       db.playlists.updatePlaylist(playlistId, { epgRefreshStartedAt: since })

@@ -33,7 +33,10 @@ export class SourceTimetable<S extends Slot> {
     this.#onShortened = onShortened
   }
 
-  /** Adds a programme. Returns the one that is decided by that, with its `stop`: often an earlier one than `slot`. */
+  /**
+   * Adds a programme. Returns the programme whose end is now known, often the one before `slot`, or null if there is
+   * none to keep.
+   */
   add(slot: S): Placed<S> | null {
     const { starts, stops } = this.#own
     const { start } = slot
@@ -83,7 +86,7 @@ export class SourceTimetable<S extends Slot> {
   }
 }
 
-/** The index of the first number that isn't lower than `lowest`, or the list's length if all are, as is usual. */
+/** The index of the first number that isn't lower than `lowest`. If all are lower, as is usual, the list's length. */
 function firstFrom(numbers: readonly number[], lowest: number): number {
   let low = 0
   let high = numbers.length

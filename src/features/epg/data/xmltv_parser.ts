@@ -39,7 +39,7 @@ export class XmltvParser implements XmlReceiver {
   #context: 'credits' | 'star-rating' | null = null
   /** The element whose text is being collected. */
   #captured: string | null = null
-  /** How much was read of the channel or programme whose end is still to come, without its first chunk. */
+  /** How many characters were read of the channel or programme that is still open, without its first chunk. */
   #entryLength = 0
   #badAttributes = 0
   #emptyTitles = 0
@@ -233,10 +233,7 @@ function keepText(programme: ProgrammeDraft, name: string, text: string) {
  */
 export const parseXmltvTimeOrNull = (text: string | undefined) => timeOrNull(text ?? '')
 
-/**
- * Keeps `read` from reading the same text twice in a row: most programmes begin at the time when the programme before
- * ends.
- */
+/** Keeps `read` from reading the same text twice in a row, since most programmes begin when the one before ends. */
 function rememberLast<T>(read: (text: string) => T): (text: string) => T {
   let last: { text: string; told: T } | null = null
   return (text) => {

@@ -49,7 +49,7 @@ interface Shown {
 export class GuidePage {
   readonly pool = new RowPool<ListedChannel>()
   readonly across = new RowsAcross()
-  /** Whether the window follows the clock, as it does after "Now". */
+  /** Whether the shown hours follow the clock, as at first and after a press on "Now". */
   followsNow = true
   /** The channel whose row had the focus last. `isInColumn` tells whether the focus was on the channel itself. */
   channelId: number | null = null
@@ -96,7 +96,7 @@ export class GuidePage {
     const isNewest = this.#moves.start()
     this.#showTime(new Date())
     const last = untilData(this.#c, lastWatchedChannelId, AbortSignal.timeout(1000))
-    const watched = await last.catch(() => null) // the first row is a good beginning too
+    const watched = await last.catch(() => null) // without a watched channel, the first row will do
     const known = new Set(this.#shown?.channels.map(({ id }) => id))
     const wanted = [askedFor, watched].find((id) => typeof id === 'number' && known.has(id))
     if (!isNewest()) return
@@ -273,7 +273,7 @@ export class GuidePage {
   async #turn(window: TimeWindow, underFinger = false): Promise<boolean> {
     const isNewest = this.#turns.start()
     if (!this.#shown) {
-      // Without rows, the new hours show at once. A turn that has begun to draw others is dropped.
+      // Without rows to draw, the new hours show at once. An earlier turn that is still being drawn is dropped.
       this.#isTurning = false
       this.#c.set(guideWindowState, window)
       this.#c.set(nextGuideView, null)

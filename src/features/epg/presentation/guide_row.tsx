@@ -95,7 +95,7 @@ export const GuideRow = memo(function GuideRow({
   const cells = useMemo(() => (isEmpty ? [noGuide(scale)] : programmes), [isEmpty, programmes, scale])
   const next = useWatch(nextGuideView, (coming) => (coming && index < coming.rows ? coming.view : null))
   const ahead = useMemo(() => {
-    // The list may have grown since `next` was made, so that it has no block for this row.
+    // If the list has grown since `next` was made, `next` has no block for this row.
     const block = next?.blocks.at(index)
     const coming = block && valueOr(c.read(block), null)?.get(channel.providerStreamId)
     if (!next || !coming) return null

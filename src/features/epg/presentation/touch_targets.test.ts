@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { touchTargets } from './touch_targets.ts'
 
-/** Tiles side by side, each of this width. */
+/** The touch targets of tiles that stand side by side and have these widths. */
 function targets(...widths: number[]) {
   let end = 0
   const places = widths.map((width) => ({ start: end, end: (end += width) }))

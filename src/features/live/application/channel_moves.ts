@@ -37,7 +37,8 @@ export async function liftChannel(c: Container, channelId: number) {
 }
 
 /**
- * Moves the lifted channel as near to a place as it may go, since favourites stay in front. False when it doesn't move.
+ * Moves the lifted channel to the wanted place, or as near as it may go: favourites stay in front of all others. False
+ * when the channel doesn't move.
  */
 export function moveLiftedTo(c: Container, wanted: number): boolean {
   const { lift } = c.read(editMode)

@@ -33,7 +33,7 @@ async function press(page: Page, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key)
 }
 
-/** Waits until what has this name has the focus. */
+/** Waits until the button or row of this name has the focus. */
 const focus = (page: Page, name: string) =>
   page
     .locator('[data-focused]')

@@ -88,7 +88,7 @@ function LiveTvLayout({ playlistId }: { playlistId: number }) {
   const isEdited = useWatch(isEditing)
   useEffect(
     () => (tickersEnabled ? visitLiveTv(c, { movesFocus }) : undefined),
-    // Not `movesFocus`: it changes when a phone is turned, which is no new visit.
+    // `movesFocus` is left out: it changes when a phone is turned, which is no new visit.
     // oxlint-disable-next-line react-hooks/exhaustive-deps
     [c, tickersEnabled],
   )

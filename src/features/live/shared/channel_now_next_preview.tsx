@@ -47,7 +47,7 @@ export function ChannelNowNextPreview({
 }
 
 /** Replaces the preview on an upright phone until the first channel is known. It is as high as that preview. */
-export function PreviewSkeleton({ children }: { /** In place of the picture. */ children: ReactNode }) {
+export function PreviewSkeleton({ children }: { /** What stands in place of the picture. */ children: ReactNode }) {
   const hasNoGuide = valueOr(useWatch(lacksGuide, latestOf), false)
   return (
     <div className={styles.preview} data-compact style={{ '--room-below': '0px' } as CSSProperties}>

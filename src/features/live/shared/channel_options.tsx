@@ -43,7 +43,7 @@ export async function openChannelOptions(
   })
   if (!choice) return
   const { channels } = c.read(appDatabase)
-  /** Does nothing with a channel that was deleted or locked meanwhile. */
+  /** Calls `use` with the channel and its playlist, unless the channel was deleted or locked meanwhile. */
   const withSource = (use: (source: LiveChannelSource) => Promise<unknown>) => async () => {
     const source = await findLiveSource(c, channel.id)
     if (source) await use(source)

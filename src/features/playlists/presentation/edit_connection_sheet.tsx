@@ -55,7 +55,7 @@ export function EditConnectionSheet({ playlist }: { playlist: Playlist }) {
   }
   const findError = (name: FieldName) => {
     const longest = playlist.remoteSource === null ? Infinity : longestOnPortal[name]
-    // A text of this length may have lost its end when it was pasted.
+    // The field cuts pasted text at this length, so a text that reaches it may be incomplete.
     if (values[name].length >= longest) return text.longest(longest)
     return name === 'host' || name === 'url' ? addressError(values[name], text.badAddress) : undefined
   }

@@ -100,7 +100,7 @@ const actions: readonly PlaylistAction[] = [
   },
 ]
 
-/** Offers what can be done with a playlist, and does it. */
+/** Offers what can be done with a playlist, and does what the user chooses. */
 export async function openPlaylistActions(place: Place, playlist: Playlist) {
   const chosen = await showAppBottomSheet<PlaylistAction>(place.navigator, () => (
     <PlaylistActionsSheet playlist={playlist} />
@@ -176,7 +176,7 @@ async function renamePlaylist({ c, navigator }: Place, playlist: Playlist) {
   }
 }
 
-/** Asks, then deletes the playlist. Returns whether it is gone. The notice about it offers to undo that. */
+/** Asks, then deletes the playlist, with a notice that offers to undo it. Returns whether the playlist is gone. */
 export async function confirmAndDeletePlaylist({ c, navigator }: Place, playlist: Playlist): Promise<boolean> {
   if (!(await confirmPlaylistLoss(navigator, 'delete', playlist))) return false
   const { id, name } = playlist

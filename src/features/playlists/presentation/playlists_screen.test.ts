@@ -205,7 +205,7 @@ test('what a provider refuses is told in the user’s language, and what was typ
 test('home and live TV show the playlist that was chosen, and name it', async () => {
   for (const name of ['A', 'B']) insertPlaylist(name)
   const page = await program.open('/home')
-  // The name is shown once, as soon as the page before has gone.
+  // Waits until the name is shown this many times. The previous page may show it too until it has gone.
   const named = (name: string, times = 1) =>
     expect.poll(() => page.getByText(name, { exact: true }).locator('visible=true').count()).toBe(times)
   await named('A')

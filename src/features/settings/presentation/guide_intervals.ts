@@ -1,6 +1,6 @@
 const hourMs = 3_600_000
 
-/** How old a playlist's own guide may get, from the shortest on. */
+/** The choices for how old a playlist's guide may get, from the shortest to the longest. */
 export const playlistGuideIntervals = {
   h1: hourMs,
   h3: 3 * hourMs,

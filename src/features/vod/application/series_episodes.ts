@@ -44,7 +44,7 @@ export function episodeAfter(episodes: readonly ListedEpisode[], current: Placed
 
 const wordsIn = (title: string) => new Set(foldForSearch(title).match(/[\p{L}\p{N}]+/gu))
 
-/** False once only the closing credits are left, since these count as watched. */
+/** Whether an episode was begun and not watched. It counts as watched once only the closing credits are left. */
 export const isInProgress = ({ positionMs, durationMs }: ListedEpisode) =>
   positionMs > 0 && positionMs * 100 < durationMs * 95
 

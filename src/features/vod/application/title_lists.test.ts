@@ -13,7 +13,7 @@ import { allTitles, openCategoryPage, openPage, pageOf, showMoreTitles } from '.
 
 const shelf: Shelf = { section: 'movies', playlistId: 1 }
 
-/** Fills a database with so many films in each of these categories, and gives a container that reads it. */
+/** Fills a database with the given number of films in each category, and gives a container that reads it. */
 async function withFilms(categories: Record<string, number>) {
   const runtime = await fixtureRuntime()
   const { database } = runtime

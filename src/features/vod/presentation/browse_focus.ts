@@ -83,7 +83,9 @@ export class BrowseFocus {
       .catch(reportError)
   }
 
-  /** Moves the focus back to the last title when the section is in view again, from the menu, for instance. */
+  /**
+   * Moves the focus back to the last title when the section is in view again, for instance after a visit to the menu.
+   */
   comeBack() {
     const last = this.#content.ids.find((id) => id === this.#lastZone)
     // Does nothing on a touch screen: the page would jump back from where the finger has scrolled.

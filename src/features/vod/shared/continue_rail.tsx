@@ -75,7 +75,8 @@ function Entry({ entry, node }: { entry: ContinueEntry; node: FocusNode }) {
       {...press}
       title={displayName}
       label={`${displayName}, ${episode}`}
-      // Shows the episode in the place of the quality. The title could be cut off, and televisions show none.
+      // Shows the episode's number where other tiles show the quality. In the title, it could be cut off, and
+      // televisions show no title.
       quality={episode}
       poster={entry.posterUrl}
       rating={formatRatingText(entry.rating)}

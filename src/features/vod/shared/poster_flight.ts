@@ -51,7 +51,7 @@ function fly(poster: HTMLElement, tile: DOMRect, way: 'here' | 'back') {
   const y = tile.y + tile.height / 2 - (still.y + (now.y - moving.y) * scale + height / 2)
   const onTile = `translate(${(x / width) * 100}%, ${(y / height) * 100}%) scale(${tile.width / width})`
   const transform = way === 'here' ? [onTile, 'none'] : ['none', onTile]
-  // As long as the page itself moves.
+  // Takes as long as the motion of the page itself.
   const duration = way === 'here' ? 320 : 220
   poster.animate({ transform }, { duration, easing: standardMotion.emphasisedCurve })
 }

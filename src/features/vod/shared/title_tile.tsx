@@ -19,7 +19,7 @@ export const TitleTile = memo(
     section: BrowseSection
     title: ListedTitle
     node: FocusNode
-    /** The title's page replaces the present one, so that Back skips that. */
+    /** The title's page replaces the present page, so that Back skips the present one. */
     replacesPage?: boolean
   }) => {
     const navigator = useNavigator()

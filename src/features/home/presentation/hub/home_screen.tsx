@@ -82,7 +82,7 @@ const displayCutout = provider('displayCutout', (ref: Ref<Async<DisplayCutout>>)
 )
 const noCutout: DisplayCutout = { left: 0, top: 0, right: 0, bottom: 0 }
 
-/** Gives the hub sizes that fill the room between the strip above and the notice. */
+/** Gives the hub sizes with which it fills its room. `taken` is the height of the notice, or 0 without one. */
 function FittedToRoom({ taken, children }: { taken: number; children: ReactNode }) {
   const [box, ref] = useBoxSize<HTMLDivElement>()
   const upright = useLayout(isUpright)

@@ -89,7 +89,7 @@ function HomeClock() {
   const language = useLanguage()
   const { clockSize, badgeTextSize, isSpacious } = useLayoutMetrics()
   const [hours, rest = ''] = useClockTime()(now).split(':')
-  // The Spanish "p. m." holds a space of another kind, so that it stays whole.
+  // The Spanish "p. m." isn't split, since the space in it is a no-break space.
   const [minutes, period] = rest.split(' ')
   return (
     <div className={styles.clock}>

@@ -12,9 +12,7 @@ export const tourSlideCount = 3
 /** The height of the dots above a phone's button, also when text is at its largest. */
 const progressHeight = 48
 
-/**
- * Explains how to change channel, and where search and settings are. The words fit either a remote control or fingers.
- */
+/** Explains how to change channel, and where search and settings are, in words for a remote control or for fingers. */
 export function OnboardingTour({
   slide,
   onSlide,

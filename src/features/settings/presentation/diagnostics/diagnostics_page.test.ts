@@ -13,7 +13,9 @@ import type { ImagesService } from '../../../../platform/contracts.ts'
 import { serveForTest } from '../../../../platform/node/fixture_server.ts'
 import { openConnection } from '../../../../platform/node/open_database.ts'
 
-/** Two of these are called by their hosts, since the user gave them no name. One of the two has moved since. */
+/**
+ * Two of these are called by their hosts, since the user gave them no name. One has moved to another host since then.
+ */
 const playlists: Partial<NewPlaylist>[] = [
   {
     kind: 'xtream',
@@ -100,7 +102,7 @@ test('the exported bundle tells about five playlists, but no login and no host',
 test('arrows go through a long text and on to the errors, which are cleared after a question', async () => {
   const page = await program.open('/settings?section=diagnostics', {
     viewport: { width: 1280, height: 560 },
-    // Scrolls at once: where a key leads depends on how far the last one has scrolled.
+    // Makes the page scroll without a motion: where a key leads depends on how far the page has scrolled.
     reducedMotion: 'reduce',
   })
   await focus(page, 'Diagnostics')
