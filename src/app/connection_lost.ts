@@ -25,7 +25,7 @@ const texts = defineTexts({
 })
 
 const retryMs = 500
-/** Looks for a host again and again, until the page is loaded afresh. */
+/** The timer that looks for a host until the page is loaded afresh. */
 let search: ReturnType<typeof setInterval> | undefined
 
 /** Covers the page once its connection to the host is lost, and loads it afresh when a host answers again. */
@@ -43,7 +43,8 @@ export function coverLostConnection(reason: LossReason) {
 }
 
 function reloadWhenBack(isGone = () => {}) {
-  // Only one page can use the host: a forgotten tab would take it from the page that the user looks at.
+  // A hidden page doesn't look for the host: only one page can use it, and a forgotten tab would take it from the page
+  // that the user looks at.
   if (document.visibilityState === 'hidden') return
   fetch(location.href, { method: 'HEAD' }).then(
     (response) => {

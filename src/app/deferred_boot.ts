@@ -26,7 +26,8 @@ export const deferredBootSteps = (c: Container): readonly BootStep[] => [
   { label: 'failed recordings', run: async () => announceFailedRecordings(c) },
   // Starts the sync without waiting for it: the portal may take long to answer.
   { label: 'portal sync', run: async () => startPortalSync(c) },
-  // A loaded libmpv lets the first player start at once. With other engines only stream tests need it: not worth 74 MB.
+  // Loads libmpv early, so that the first player starts at once. With other engines only stream tests need it, which
+  // isn't worth 74 MB of memory.
   ...(playerBackend === 'libmpv' ? [{ label: 'libmpv init', run: () => c.read(platform).mpv.load() }] : []),
 ]
 

@@ -66,7 +66,7 @@ export class ResumeWatchdog {
     if (this.#pausedAt === null) return
     const absence = now - this.#pausedAt
     this.#pausedAt = null
-    // The clock may have been set back meanwhile.
+    // A negative absence has an unknown length: the clock was set back meanwhile.
     if (absence < 0 || absence > longestAbsenceMs) this.#relock()
   }
 }

@@ -44,7 +44,8 @@ export function main() {
   })
   window.addEventListener('unhandledrejection', ({ reason }) => onFailedAction(reason, 'onunhandledrejection'))
   window.addEventListener(actionFailed, (event) => onFailedAction((event as CustomEvent<unknown>).detail, 'onerror'))
-  // A key press causes several dozen of these events. React would look for listeners at each one, and there are none.
+  // Keeps these events from React, which would look for listeners each time and find none. A key press causes several
+  // dozen.
   for (const event of ['transitionrun', 'transitionstart', 'transitioncancel'])
     window.addEventListener(event, (told) => told.stopPropagation(), { capture: true })
   runStartupSequence().catch((error: unknown) => onUncaughtError(error, 'onunhandledrejection'))
@@ -74,12 +75,13 @@ function onFailedAction(error: unknown, mechanism: CrashMechanism) {
 }
 
 /**
- * Handles an error that nobody caught. If it may pass, a notice tells it and the page stays as it is. Otherwise the
- * program is broken, and starts afresh once the user says so.
+ * Handles an error that nobody caught. If the error may pass by itself, a notice tells it and the page stays as it is.
+ * Otherwise the program is broken, and starts afresh once the user says so.
  */
 function onUncaughtError(error: unknown, mechanism: CrashMechanism) {
   if (connectionLost) return
-  // Without screens there is no place for a notice, and nothing to go on with.
+  // Without screens, every error means that the program is broken: there is no place for a notice, and nothing to go on
+  // with.
   const kind = root && mechanism !== 'react' ? failureKind(error) : 'broken'
   if (kind === 'cancelled') return AppLogger.info(`an action was cancelled: ${String(error)}`)
   if (kind === 'passing') {
@@ -106,7 +108,7 @@ function leaveScreens() {
 
 async function runStartupSequence() {
   bootTimeline.record('page ready')
-  // Loaded before the first screen: its texts would show in another font for a moment, and jump.
+  // Loads the font before the first screen, whose texts would otherwise show in another font for a moment, and jump.
   const font = document.fonts.load(`1em ${fontFamily}`).catch(() => {})
   bootTimeline.begin('connect to the host')
   const connected = await connectToHost((reason) => {

@@ -17,7 +17,7 @@ export class BarFolding {
     this.#show = show
   }
 
-  /** Called when a list has moved by so many pixels; down is positive. Only a finger folds the bar. */
+  /** Called when a list has scrolled by this many pixels; down is positive. Only a finger folds the bar. */
   scrolled(by: number, { isAtTop, byFinger }: { isAtTop: boolean; byFinger: boolean }) {
     clearTimeout(this.#returning)
     if (isAtTop || by < 0) return this.restore()

@@ -15,7 +15,7 @@ export class ChromeFocus {
         if (front !== this.scope) this.#page = front
         focusTree.enterScope(this.scope)
       } else if (front === this.scope && this.#page) {
-        // Something on the page was touched, or asked for the focus.
+        // Something on the page was touched or has asked for the focus, so the page comes back to the front.
         focusTree.enterScope(this.#page)
       }
     })
