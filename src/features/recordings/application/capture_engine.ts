@@ -42,7 +42,7 @@ interface CaptureEnd {
   readonly reason: string
 }
 
-/** How a recording ends whose row says "running" although nothing captures it any more. */
+/** The end that is stored for a recording whose row says "running" although nothing captures it any more. */
 const interrupted: CaptureEnd = {
   isCancelled: false,
   failure: null,
@@ -74,10 +74,7 @@ class EndTime {
     this.#endAt(steadyTime(at))
   }
 
-  /**
-   * Moves the end after the system's clock was set. Unless the clock is known to be right now, the end only moves
-   * later.
-   */
+  /** Moves the end after the system's clock was set. If that clock may still be wrong, the end only moves later. */
   followClock(isRight: boolean) {
     const at = steadyTime(this.#rowAt)
     if (isRight || at > this.at) this.#endAt(at)
@@ -97,7 +94,7 @@ export class CaptureEngine {
   readonly #files: RecordingFiles
   readonly #limits: typeof captureLimits
   readonly #running = new Map<number, RunningCapture>()
-  /** How captures ended whose results couldn't be stored. Their rows still say "running". */
+  /** The ends of captures that couldn't be stored yet. The rows of these recordings still say "running". */
   readonly #untold = new Map<number, CaptureEnd>()
 
   constructor(runtime: WorkerRuntime, files: RecordingFiles, limits = captureLimits) {
@@ -266,8 +263,8 @@ export class CaptureEngine {
         get begunAt() {
           return capture.file?.bytes ? begunAt : null
         },
-        // The recording gives up the minutes after its programme. They would count as missing if its end didn't move,
-        // too.
+        // Ends the recording with its programme, since the next recording has taken the connection. Otherwise the
+        // minutes after the programme would count as missing.
         giveWay: () => end.moveTo(recording.programmeEndAt ?? new Date()),
       }
       const relay = new ChannelRelay(this.#runtime, recording, source, watcher, over.signal)
@@ -329,8 +326,8 @@ export class CaptureEngine {
     let ending: NodeJS.Timeout | undefined
     const follow = (row: RecordingRow | null) => {
       if (!row) return over.abort()
-      // Deleting a playlist requests the end of its recordings, and the user may undo that for a while. When he stops a
-      // recording, `halt` ends the capture directly.
+      // Ends the capture only after a while: the request may come from a deleted playlist, which the user can still
+      // restore. A recording that he stops himself is ended at once, by `halt`.
       if (row.cancelRequestedAt) ending ??= setTimeout(() => over.abort(), this.#limits.undoMs)
       else {
         clearTimeout(ending)

@@ -13,7 +13,7 @@ export interface RelayWatcher {
 }
 
 /**
- * Has the host fetch the recorded channel until the signal aborts, since the host knows what else is open at the
+ * Lets the host fetch the recorded channel until the signal aborts, since the host knows what else is open at the
  * provider.
  */
 export class ChannelRelay {

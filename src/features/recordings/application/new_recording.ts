@@ -14,7 +14,10 @@ export interface RecordingRequest {
   programme: { id: number; title: string; start: Date; stop: Date } | null
   /** Scheduled recordings that the user gives up for this one. */
   displacedIds: readonly number[]
-  /** The picture has the account's only connection, and the user hasn't agreed yet to lose it. */
+  /**
+   * Adds nothing yet: the recording would take the account's only connection from the picture, and the user hasn't
+   * agreed to that.
+   */
   sparesPicture?: boolean
 }
 
@@ -91,7 +94,8 @@ export function planRecording(
       (isToCome || Math.abs(now.getTime() - createdAt.getTime()) < doublePressMs),
   )
   if (same) return { recording: same }
-  // Times decide, not the status: a recording may wait for its connection, or have begun while the clock was ahead.
+  // The times tell whether the channel is being recorded now, not the status: a recording may still wait for its
+  // connection, or have begun while the clock was ahead.
   const current = ofChannel.find((recording) => wakeAtOf(recording) <= now && !isOverAt(recording, now))
   if (current && !isToCome) return { recording: current, isOld: true }
 

@@ -9,8 +9,8 @@ const usualTargetSeconds = 6
 const leastPauseSeconds = 1
 const mostPauseSeconds = 10
 /**
- * How long before the present a recording begins. Players are that far behind, so it has what the user sees. That also
- * makes up for inexact times in the list.
+ * How long before the present a recording begins. Players show a stream that late, so the recording has what the user
+ * sees. The early start also makes up for inexact times in the list.
  */
 const leadSeconds = 30
 /** A segment that is refused this often is skipped, if the provider does send the newest segment. */
@@ -24,7 +24,7 @@ export class HlsCapture {
   readonly #capture: Capture
   /** The number of the next segment to write, or null before the first. */
   #next: number | null = null
-  /** How often in a row segments were refused. */
+  /** How many requests for segments were refused, one after another. */
   #refusals = 0
   /** Whether the stream was over when its list was last read. Segments that follow nevertheless are counted anew. */
   #isOver = false
@@ -163,7 +163,7 @@ function placeOf(segments: readonly HlsSegment[], secondsAgo: number): number {
 }
 
 /**
- * The pause until the list is read again: the claimed time, but at most half of the time that the listed segments last.
+ * The pause until the list is read again: `claimedSeconds`, but at most half of the time that the listed segments last.
  */
 function pauseMsAfter({ segments }: HlsList, claimedSeconds: number): number {
   const listedSeconds = secondsFrom(segments, 0)

@@ -23,7 +23,8 @@ export const captureLimits: CaptureLimits = {
   sizeTickMs: 5000,
   undoMs: 6000,
   reconnectDelaysMs: [1000, 2000, 4000, 5000],
-  // Many refusals end after minutes: somebody else has the connection until then, or the channel is switched on late.
+  // Asks often in the first minutes, since many refusals end by then: somebody else gives up the connection, or the
+  // channel is switched on late.
   refusalDelaysMs: [1000, 2000, 4000, 8000, ...Array<number>(12).fill(15_000), 60_000],
   mostSilenceMs: 15_000,
   mostFileBytes: 4096 * megabyte,

@@ -120,7 +120,7 @@ async function* fromFirstPacket(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
 
 async function write(capture: Capture, bytes: Uint8Array, { at, seconds }: { at: number; seconds: number }) {
   const { file, limits, endAt } = capture
-  // If the machine has slept past the recording's end, something else is on now.
+  // Leaves out what comes after the recording's end, as when the machine has slept: something else is on by then.
   if (at >= endAt.getTime()) return
   noticeGap(capture, at)
   capture.caughtUntil = new Date(at + seconds * 1000)

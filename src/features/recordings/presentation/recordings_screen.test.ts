@@ -9,7 +9,7 @@ import { leavePlayer, TestProgram } from '../../../host/test_program.ts'
 import type { RecordingAlarmsService, TableChangesService } from '../../../platform/contracts.ts'
 import { openConnection } from '../../../platform/node/open_database.ts'
 
-// Machines that run tests are busy.
+// Each test gets two minutes, since the machine may be busy.
 vi.setConfig({ testTimeout: 120_000 })
 
 let program: TestProgram

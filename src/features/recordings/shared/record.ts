@@ -36,7 +36,7 @@ export async function startRecordNow(
   await record(c, navigator, 'startRecordNow', channel, programme, sparesPicture)
 }
 
-/** Has a later programme recorded, whether the window is open then or not. */
+/** Schedules a later programme's recording, which begins even if the window is closed by then. */
 export const scheduleProgramme = (
   c: Container,
   navigator: Navigator,
@@ -92,7 +92,10 @@ async function record(
   }
 }
 
-/** Tells that the channel is being recorded, and offers to stop that: a second press on "Record" may be meant so. */
+/**
+ * Tells that the channel is being recorded already, and offers to stop: the user may have pressed "Record" again for
+ * that.
+ */
 async function offerToStop(c: Container, navigator: Navigator, recording: Recording) {
   const { id, status, programTitleAtRecordTime, channelNameAtRecordTime } = recording
   const title = programTitleAtRecordTime ?? channelNameAtRecordTime
