@@ -64,7 +64,7 @@ export class Device implements DeviceService {
     await new Promise<void>((resolve, reject) => {
       browser.on('error', reject)
       browser.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`The browser didn't open (${code})`))))
-      // `xdg-open` may run for as long as the browser's window is open.
+      // Counts the browser as opened after a while: `xdg-open` may run for as long as its window is open.
       setTimeout(resolve, browserStartMs).unref()
     })
   }

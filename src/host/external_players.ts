@@ -24,7 +24,7 @@ const farewellMs = 3000
 const listMs = 60_000
 const listName = /^stream.*\.m3u$/
 
-/** Another program that plays one of our streams. It outlives ours. */
+/** Another program that plays one of our streams, also when our own program has ended. */
 interface StartedPlayer {
   /** The number of the process, and of the group of all that it starts. */
   readonly pid: number
@@ -64,7 +64,7 @@ export class ExternalPlayers implements ExternalPlayersService {
   }
 
   async #launch(player: ExternalPlayer, stream: ForeignStream, isNewest: () => boolean) {
-    // Checked first, so that no stream is ended for a program that isn't there.
+    // Looks for the program before any stream is ended for it.
     if (!findProgram(commandFor(player, stream)[0])) return 'notInstalled'
     const address = isNewest() ? await this.#addressOf(stream) : null
     // The user has started another stream meanwhile.
@@ -143,7 +143,7 @@ export class ExternalPlayers implements ExternalPlayersService {
   async #writeList({ address, title }: ForeignStream): Promise<string> {
     // Each launch has a file of its own: a player that is still starting hasn't read its list yet.
     const path = join(this.#home, `stream_${randomUUID()}.m3u`)
-    // Line breaks go, too: a further line could be an option of the player.
+    // Removes control characters: what follows a line break could be read as an option for the player.
     const lines = ['#EXTM3U', `#EXTINF:-1,${title}`, address].map((line) => line.replaceAll(/\p{Cc}/gu, ''))
     await replaceFile(path, `${lines.join('\n')}\n`)
     this.#forget(path)

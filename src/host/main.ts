@@ -15,7 +15,7 @@ export type ToLauncher =
   | { type: 'work'; work: HostWork }
 
 configureLogger({ threshold: logThreshold(process.env.QORVANE_LOG) })
-// Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
+// Ignores errors of our output. Its reader may leave early, as "npm start | grep -m1 http" does.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
 // Node would print the error as it is, with any login in it. Our log masks logins.

@@ -94,7 +94,7 @@ test('whoever is faster than the news of a lock-out gets no try', async () => {
 test('a lock-out that has ended stays ended when the machine starts anew', async () => {
   const attempts = startHost()
   for (let i = 0; i < 5; i++) await attempts.countFailure()
-  // The lock-out ends without anybody asking for it.
+  // The lock-out ends even if nobody asks how long it still lasts.
   await vi.advanceTimersByTimeAsync(31_000)
   machineStartedAt = performance.now()
   const next = startHost()

@@ -36,7 +36,7 @@ export class PinAttempts implements PinAttemptsService {
     // Calls itself at the end of the wait, to store that it is over. Where that fails, the next call does so.
     if (leftMs > 0) this.#waiting = setTimeout(() => void this.lockedForMs().catch(() => {}), leftMs).unref()
     else if (failures > 0 && failedAt !== over) {
-      // Stored at once, or the wait would begin anew at the machine's next start.
+      // Stores that the wait is over. Otherwise it would begin anew at the machine's next start.
       this.#last = { failures, failedAt: over }
       await this.#preferences.remove(failedAtKey)
     }

@@ -171,7 +171,7 @@ test('on an account for one connection, a recording begins when the one before i
   await expect.poll(() => outcomeOf(first)).toContain('whole')
   expect(await engine.halt(unwanted, 'cancel')).toBe(true)
   expect(await outcomeOf(unwanted)).toBe('cancelled null')
-  // Another playlist with the same login doesn't tell how many connections there are.
+  // This recording's playlist has the same login, but doesn't tell how many connections the account has.
   const asked = vi.spyOn(runtime, 'http')
   const tooMany = await addRecording(database, 'demo/5.ts')
   const refused = engine.capture(tooMany)

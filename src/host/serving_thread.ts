@@ -47,7 +47,8 @@ export class ServingThread {
     worker.on('error', (error) => AppLogger.error(`the ${this.#name} thread died`, error))
     worker.on('exit', () => {
       this.#worker = null
-      // A port that a dying thread no longer took would stay open, and its calls without an answer.
+      // Closes the ports of all pages. A port that the dying thread no longer took would stay open, and its calls
+      // without an answer.
       for (const port of this.#connected) port.close()
       if (this.#closing) return
       // A thread that died soon after its start will mostly do so again, for instance of a damaged file.

@@ -76,7 +76,7 @@ export class Casting implements CastingService {
   readonly #found = new Map<string, FoundReceiver>()
   readonly #watchers = new Set<(session: CastSession | null) => void>()
   readonly #connects = new NewestRun()
-  /** How many attempts to connect haven't ended yet. Until then, no lost session is taken up again. */
+  /** How many attempts to connect are still running. While there are any, no lost session is taken up again. */
   #connecting = 0
   #session: OpenSession | null = null
   /** What a receiver may still play, because our program was killed or has lost the connection. */
@@ -89,7 +89,7 @@ export class Casting implements CastingService {
     this.#file = file
   }
 
-  /** Also looks for a receiver that an earlier run of the program couldn't stop. */
+  /** Makes the service, and looks for a receiver that an earlier run of the program couldn't stop. */
   static async start(connections: ProviderConnections, home: string) {
     const file = new KeptValue<SentStream>(join(home, 'sent_to_receiver.json'))
     const casting = new Casting(connections, file)
@@ -224,7 +224,7 @@ export class Casting implements CastingService {
     return true
   }
 
-  /** Asks the receiver once. False when it couldn't play the stream. */
+  /** Asks the receiver once to play a stream. False when it couldn't. */
   async #offer(session: OpenSession, media: CastMedia, isWanted: () => boolean): Promise<boolean> {
     const { device, sessionId, channel, transportId } = session
     const stream = (session.stream = new AbortController())

@@ -101,8 +101,7 @@ function recordedFiles(documents: string): RecordedFile[] {
 const mostKept = 2
 
 /**
- * Moves the damaged file away, together with its log. Beside a new file of the same name, SQLite would take the log for
- * that file's.
+ * Moves the damaged file away together with its log, which SQLite would otherwise apply to a new file of the same name.
  */
 function keepAside(path: string, folder: string, at: Date) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })

@@ -48,7 +48,7 @@ export async function keepHost(options: HostOptions, onReady: (port: number) => 
     // reason.
     const log = wasReady ? AppLogger.warn : AppLogger.info
     log(`the host has ended and is started again: ${reason}`)
-    // The port of last time may belong to another program by now.
+    // Takes any free port, since the port of last time may belong to another program by now.
     if (!isPortFixed && failures === failuresBeforeOtherPort) port = 0
     await pause(Math.min(100 * (2 ** (failures - 1) - 1), longestPauseMs), signal)
   }

@@ -137,7 +137,7 @@ function writeInstance(file: string, instance: Instance) {
     renameSync(`${file}.new`, file)
   } catch (error) {
     if (!isDiskFull(error)) throw error
-    // Written over the old text, which is as long, so it needs no more room.
+    // The disk is full. Writing over the old text, which is as long, needs no more room.
     writeFileSync(file, text, { flag: 'r+' })
   }
 }

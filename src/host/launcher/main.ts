@@ -17,7 +17,7 @@ const { env } = process
 const program = process.argv[2] ?? fileURLToPath(new URL('../main.ts', import.meta.url))
 const port = env.QORVANE_PORT ? portOf('QORVANE_PORT', env.QORVANE_PORT) : undefined
 
-// Whoever reads our output may leave early, as "npm start | grep -m1 http" does.
+// Ignores errors of our output. Its reader may leave early, as "npm start | grep -m1 http" does.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
 const stopping = new AbortController()

@@ -71,7 +71,7 @@ async function runChromium(
 ) {
   forgetOtherMachine(folder)
   offerNoPasswords(folder)
-  // Earlier versions let Chromium keep pictures here, without end.
+  // Deletes the pictures that Chromium kept here, without any limit, in earlier versions of the program.
   rm(join(folder, 'Default', 'Cache'), { recursive: true, force: true }).catch(() => {}) // the next start tries again
   const chromium = spawn(options.chromium, chromiumFlags(options, profileFolder, folder), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -207,7 +207,7 @@ async function keepBounds(pipe: DevtoolsPipe, targetId: string, profileFolder: s
   while (!signal.aborted) {
     const { bounds } = await pipe.send<{ bounds: WindowBounds }>('Browser.getWindowBounds', { windowId })
     const { windowState } = bounds
-    // From the whole screen, the window goes back to the size that it had before.
+    // Keeps the noted size while the window fills the screen: afterwards it goes back to that size.
     const { width, height } = windowState === 'normal' ? bounds : noted
     const isNews = width !== noted.width || height !== noted.height || windowState !== noted.windowState
     if (isNews && windowState !== 'minimized') {

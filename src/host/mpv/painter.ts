@@ -61,7 +61,7 @@ export class Painter {
   resize(width: number, height: number) {
     const scale = Math.min(mostWidth / width, mostHeight / height, 1)
     this.#picture = new PictureMemory(Math.round(width * scale), Math.round(height * scale))
-    // Has the present picture drawn again at the new size, since the next picture may take its time.
+    // Draws the present picture again at the new size, since the next picture may take its time.
     this.#hasNewSize = true
     postSemaphore(this.#semaphore)
   }

@@ -1,4 +1,4 @@
-/** The thread that unpacks and reads a guide feed while the one that started it writes. */
+/** The thread that unpacks and reads a guide feed, while the thread that has started it writes the programmes. */
 import { pipeline, Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
 import { readGuideFeed, type GuideRequest } from '../../features/epg/data/guide_reader.ts'
