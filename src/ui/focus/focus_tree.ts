@@ -14,7 +14,7 @@ export class FocusNode {
   readonly children = new Set<FocusNode>()
   /** False for disabled items, and for regions that only hand keys on. */
   canRequestFocus: boolean
-  /** Left out when an arrow key looks for the nearest item. */
+  /** True for a node that an arrow key passes over when it looks for the nearest item. */
   skipTraversal: boolean
   /**
    * Marks the button that closes the page. It gets the focus last, or an OK pressed while the page is loading would
@@ -123,9 +123,9 @@ class FocusTree {
   #alwaysHighlight = false
   #root: HTMLElement | null = null
   #front: FocusNode | null = null
-  /** The node that got the focus only because nothing better was there yet. */
+  /** The node that got the focus only because it came first. A list with `autofocus` takes over when it has loaded. */
   #makeshift: FocusNode | null = null
-  /** The focused item that a finger has removed. Until the next key press, no other item gets the focus. */
+  /** The focused item that disappeared while the user tapped. Until the next key press, nothing else gets the focus. */
   #leftByFinger: FocusNode | null = null
   #settling = false
   #waiting: ReturnType<typeof setTimeout> | undefined
@@ -180,10 +180,7 @@ class FocusTree {
     return this.#highlightMode
   }
 
-  /**
-   * Gives the focus to a node. A node behind a popup or another page gets it once that has closed: nobody presses what
-   * they can't see.
-   */
+  /** Gives the focus to a node. A node behind a popup or another page gets the focus when that closes. */
   focus(node: FocusNode): boolean {
     if (!node.isFocusable) return false
     const before = this.primary
@@ -291,8 +288,8 @@ class FocusTree {
   }
 
   /**
-   * Whether no item gets the focus until the next key press. That is so after a finger has removed the focused item:
-   * the user would see the list scroll to another item.
+   * Whether to focus nothing until the next key press. When the focused item disappears while the user taps, no other
+   * item gets the focus at once: the list would scroll to it.
    */
   #waitsForKey(scope: FocusNode): boolean {
     if (this.#highlightMode !== 'touch' || !scope.lastFocused) return false
@@ -336,8 +333,8 @@ class FocusTree {
   }
 
   /**
-   * Gives the focus back to `before`, and the key with it: the user meant the key for the place where he was, not for
-   * the notice that had the focus in passing.
+   * Gives the focus back to `before`, and the key with it: the user meant the key for that item, not for the notice
+   * that had the focus in passing.
    */
   goOn(before: FocusNode | null, press: KeyPress): boolean {
     const inPassing = this.primary
@@ -366,14 +363,14 @@ class FocusTree {
     const inTextField = isTextField(event.target as Element)
     if (inTextField && belongsToTextField(event.target as HTMLInputElement, press, event)) return
     if (press.phase === 'repeat') {
-      // A slow device gets repeats faster than it draws: they would pile up and go on after the key is released.
+      // Handles one repeat of a held key in each frame: on a slow device, more would pile up and outlast the key press.
       if (this.#repeatedThisFrame) return event.preventDefault()
       this.#repeatedThisFrame = true
       requestAnimationFrame(() => (this.#repeatedThisFrame = false))
     }
     if (press.phase === 'down' && !this.#isPrimaryLost) this.#pressEarly()
     if (press.phase !== 'up') this.#setHighlightMode('traditional')
-    // The Menu key would open the browser's own menu, with "Reload" and "Inspect".
+    // Keeps the Menu key from opening the browser's own menu, with "Reload" and "Inspect".
     if (this.#handle(press) || press.key === 'menu') event.preventDefault()
   }
 

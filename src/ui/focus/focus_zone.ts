@@ -39,8 +39,8 @@ export interface FocusZoneConfig {
   readonly policy?: FocusPolicy
   readonly status?: FocusZoneStatus
   /**
-   * The item to focus when there is no target and no memory, as a rule the selected item. A function is called at that
-   * moment.
+   * The item that `policy` calls the preferred one, as a rule the selected item. A function is called when the focus
+   * comes.
    */
   readonly preferredKey?: string | ((itemKeys: readonly string[]) => string | undefined)
   readonly neighbours?: FocusNeighbours
@@ -205,8 +205,8 @@ export class FocusZone {
     if (!node) {
       if (this.#nodes.size > this.#nodesToKeep) {
         this.#prune((other) => this.#isForgotten(this.#nodes.get(other)!))
-        // Nodes that were used in the last two seconds are kept, and a finger that scrolls fast makes many. So the
-        // limit grows: otherwise each new node would cost another look at all of them.
+        // Nodes that were used in the last two seconds are kept, and a finger that scrolls fast makes many. The number
+        // to keep grows with them: otherwise each new node would have all of them checked again.
         this.#nodesToKeep = Math.max(nodesToKeep, 2 * this.#nodes.size)
       }
       node = new FocusNode(`${this.config.zoneId}:${key}`)
@@ -376,7 +376,7 @@ export class FocusZone {
     const { reveal } = this.config
     if (reveal) settle(reveal(this.indexOfKey(key)))
     if (!focusTree.focus(node)) return false
-    // Scrolls right before the next frame. Doing so now would have the browser lay out the page twice.
+    // Scrolls in the next frame: if it did so now, the browser would lay out the page twice.
     if (!reveal) requestAnimationFrame(() => node.hasFocus && node.element?.scrollIntoView(nearest))
     return true
   }
@@ -384,7 +384,7 @@ export class FocusZone {
   async #focusNeighbourZone(zoneId: string) {
     const epoch = ++this.#requestEpoch
     this.#moveInFlight = true
-    // A user who has gone elsewhere meanwhile, such as to the side rail, isn't fetched back.
+    // Whether the focus may still move on. It may not once the user has gone elsewhere, such as to the side rail.
     const isCurrent = () => this.isMounted && epoch === this.#requestEpoch && this.regionNode.hasFocus
     try {
       const { ensureZone } = this.config
@@ -393,7 +393,7 @@ export class FocusZone {
         await ensureZone(zoneId)
         await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: framesToWait })
       } else if (zone && (!zone.isMounted || zone.config.status === 'loading')) {
-        // A list of fifty thousand rows may load for seconds, and the key press counts all the same.
+        // Waits without a limit: a list of fifty thousand rows may load for seconds, and no key press may be lost.
         await focusRegistry.waitForTarget(zoneId, { guard: isCurrent, maxFrames: Infinity })
       }
       if (!isCurrent() || !(await focusRegistry.focusZone(zoneId))) return

@@ -1,7 +1,6 @@
 /**
  * Calls the listener whenever the user presses a key, touches the screen or turns the mouse wheel, before the page
- * reacts. Screens that are about to move the focus by themselves then leave it to the user. The returned function ends
- * the listening.
+ * reacts. Screens then give up a move of the focus that they had planned. The returned function ends the listening.
  */
 export function whenUserActs(listener: () => void): () => void {
   const listening = new AbortController()

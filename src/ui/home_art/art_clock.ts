@@ -4,7 +4,10 @@ import { reduceAnimationsSetting } from '../../core/settings/app_settings.ts'
 import { useWatch } from '../../core/state/react.tsx'
 import { calmWish } from '../motion/motion.ts'
 
-/** Calls `tick` regularly, to move art. It never does on slow devices, or for users who want less motion. */
+/**
+ * Calls `tick` regularly, to move art. Art stands still with reduced motion, and with a plain backdrop, as on slow
+ * devices.
+ */
 export function useArtClock(periodMs: number, isNeeded: boolean, tick: () => void) {
   const wantsCalm = useWatch(reduceAnimationsSetting)
   useTicker(periodMs, isNeeded && !wantsCalm, tick, () => !('plainBackdrop' in document.documentElement.dataset))

@@ -76,5 +76,5 @@ async function precacheBackdrop(address: string | null) {
   if (!address) return
   const image = new Image()
   image.src = cachedImageAddress(address, 'art')
-  await image.decode().catch(() => {}) // the layer shows its placeholder then
+  await image.decode().catch(() => {}) // without art, the layer shows its placeholder
 }

@@ -113,8 +113,8 @@ interface FanAttempt {
   slots: number[]
   overlap: number
   /**
-   * The right edge of the text, or 0 for posters below the text. A poster that is higher than the room below the text
-   * must not begin before it.
+   * The right edge of the text, or 0 for posters below the text. Posters higher than the room below the text must stand
+   * to the right of this edge.
    */
   left: number
   textFloor: number

@@ -3,8 +3,8 @@ const known = new Map<string, 'dark' | 'light' | null>()
 let context: CanvasRenderingContext2D | null = null
 
 /**
- * Finds out whether a logo can't be seen on a dark or a light background, and calls `tell` only then: some channels
- * send black letters, others white ones. For a logo that is known already, `tell` is called at once.
+ * Calls `tell` if a logo can't be seen on a dark or on a light background: some channels send black letters, others
+ * white ones. For a logo that was examined before, `tell` is called at once.
  */
 export function findHidingGround(address: string, tell: (ground: 'dark' | 'light') => void) {
   const found = known.get(address)

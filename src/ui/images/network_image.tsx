@@ -79,7 +79,7 @@ export function usePicture({ address, kind, fit = 'cover', position = '', inset 
       image.onload = null
       image.onerror = null
       delete frame.dataset.loaded
-      // Without this, a removed element would go on loading, and keep one of the browser's few connections.
+      // Stops the loading. A removed element would go on with it, and keep one of the browser's few connections.
       image.removeAttribute('src')
       image.remove()
     }

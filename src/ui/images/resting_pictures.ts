@@ -21,7 +21,8 @@ function listen() {
   const options = { capture: true, passive: true }
   window.addEventListener('keydown', ({ key }) => key.startsWith('Arrow') && hold(), options)
   window.addEventListener('wheel', hold, options)
-  // Only for touch: keys scroll too, but the pictures of a page that opens by key are wanted at once.
+  // Scrolling delays pictures only while a finger is in use. Keys scroll too, but the pictures of a page that opens by
+  // key are wanted at once.
   window.addEventListener('scroll', () => document.documentElement.dataset.highlight === 'touch' && hold(), options)
 }
 

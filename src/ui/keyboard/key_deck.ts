@@ -24,7 +24,7 @@ type Place = readonly [row: number, column: number]
  */
 export class KeyDeck {
   state: DeckState
-  /** True while this keyboard changes the text, not a real one. */
+  /** True while the on-screen keyboard changes the text. Other changes come from a real keyboard. */
   isTyping = false
   readonly #listeners = new Set<() => void>()
   readonly #close: () => void

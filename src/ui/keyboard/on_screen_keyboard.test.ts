@@ -69,7 +69,7 @@ test('a key press draws no key again; held keys repeat; Up and Down keep to thei
     )
   })
   await typeByRemote(page, 'm')
-  // Down to the wide space key, and up again past where it began.
+  // Goes down from "m" to the wide space key, and up again to the key above "m".
   for (const arrow of ['Down', 'Up', 'Up']) await page.keyboard.press(`Arrow${arrow}`)
   expect(await page.locator('[aria-live=assertive]').textContent()).toBe('k')
   await page.keyboard.press('Enter')

@@ -315,7 +315,7 @@ export class ItemWindow {
 
   #wanted(): readonly number[] {
     const count = this.#places.length - 1
-    // Draws ahead for two steps at a time: an extra frame costs as much as an item.
+    // Draws ahead for two key presses at once: an extra frame after each press would cost as much as one more item.
     const wanted = this.#around(2)
     // The focused item stays on the page however far a finger scrolls, since its focus node needs an element.
     const focused = this.#focused()

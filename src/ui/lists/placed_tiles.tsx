@@ -47,7 +47,7 @@ export function PlacedTiles<T>({
       policy="selectedFirst"
       preferredKey={(keys) => keys[across.nearest(places)]}
       reveal={(index) => {
-        // After a finger has removed the focused tile, the list must not scroll to the neighbour that gets the focus.
+        // Doesn't scroll while the user taps: the tile may get the focus only because the focused one has disappeared.
         if (focusTree.highlightMode === 'touch') return
         zoneConfig.reveal()
         across.reveal(places[index]!)

@@ -66,7 +66,10 @@ interface PoolConfig<T> {
   readonly paddingEnd: number
   /** How many rows are drawn out of sight, on both sides together. */
   readonly rowsBeyond: number
-  /** Whether keys always leave a whole row at the top. The list's length has room for that. */
+  /**
+   * Whether keys always scroll so that the topmost row in view is whole. At the list's end, this takes some empty space
+   * below the last row.
+   */
   readonly isWholeAtTop: boolean
   /** Names the list. Another name means that another list has come, which begins with the row `beginsAt` in view. */
   readonly list?: string
@@ -176,10 +179,11 @@ export class RowPool<T> {
 
   scrolled() {
     const { scrollTop } = this.#config!.viewport
-    // The program itself has scrolled there, and Chromium has rounded the position, as it does on scaled screens.
+    // A difference of less than a pixel isn't the user's scrolling: on scaled screens, Chromium rounds the position
+    // that the program has set.
     if (Math.abs(scrollTop - this.#scrollTop) < 1) return
     this.#scrollTop = scrollTop
-    // Draws the rows within this frame, or a fast finger would see empty ones.
+    // Draws the rows within this frame. Otherwise a fast finger would bring empty ones into view.
     flushSync(() => this.#assign())
   }
 
@@ -200,8 +204,8 @@ export class RowPool<T> {
       const { content, drawn } = this.#places[there % count] ?? {}
       return content?.index === there && drawn === content
     }
-    // Rows that are still out of sight are drawn after the frame that the user waits for. They come two at a time,
-    // which costs one more frame for two steps.
+    // Rows that are still out of sight are drawn after the frame that the user waits for. They come two at a time, so
+    // that only every second key press costs another frame.
     if (!isDrawn(first) || !isDrawn(last)) this.#assign()
     else if (!isDrawn(first - 1) || !isDrawn(last + 1)) this.#assignLater()
   }

@@ -14,7 +14,10 @@ export interface AcrossSizes {
    * How wide a unit of the rows is, such as a minute. When it changes, as on a turned phone, positions change with it.
    */
   readonly unitWidth?: number
-  /** What the program may scroll to, and where the list begins; by default everything. A finger may scroll further. */
+  /**
+   * The part of the rows that the program scrolls within; by default everything. The list first shows the start of this
+   * part. A finger may scroll further.
+   */
   readonly range?: TilePlace
   /** The width of the column that stays in view at the start of the list. */
   readonly columnWidth?: number
@@ -55,7 +58,7 @@ export class RowsAcross {
 
   scrolled(viewport: HTMLElement) {
     const place = (this.#sizes.origin ?? 0) + tileAxis.scrolled(viewport)
-    // The program itself has scrolled there, and Chromium has rounded the position.
+    // A difference below one pixel isn't the user's scrolling: Chromium rounds the position that the program has set.
     if (Math.abs(place - this.#scrolled) < 1) return
     const forward = place > this.#scrolled
     this.#scrolled = place

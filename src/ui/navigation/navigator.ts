@@ -24,9 +24,7 @@ export type PopupKind = 'sheet' | 'dialog'
 /** One page or popup on the stack. It stays the same object for as long as it is open. */
 export interface Entry {
   readonly id: number
-  /**
-   * The page's address; null for a popup, which leaves the address of the page below. Changed by `setLocation` alone.
-   */
+  /** The page's address; null for a popup, which has none. Changed by `setLocation` alone. */
   location: string | null
   readonly transition: Transition
   readonly popup: PopupKind | null
@@ -36,7 +34,7 @@ export interface Entry {
    * Called before Back closes the page or popup, the newest first; true means that Back was used for something else.
    */
   readonly backHandlers: (() => boolean)[]
-  /** The branches of the shell, on its own page; null on every other page. Each change replaces `state`. */
+  /** The shell's branches if this is the shell's own page, else null. Each change replaces `state`. */
   readonly shell: { state: ShellState } | null
 }
 
@@ -164,7 +162,7 @@ export class Navigator {
     for (const gone of withBranches(stack.slice(at)).reverse()) if (gone !== old) gone.answer(undefined)
   }
 
-  /** Tells that a page now shows something else, such as the next channel. A reload or a link then opens that. */
+  /** Changes the address of a page that now shows something else, such as the next channel, for a later reload. */
   setLocation(page: Entry, location: string) {
     page.location = location
     this.#tell()
@@ -258,7 +256,7 @@ export class Navigator {
     })
   }
 
-  /** Makes a page, together with the shell around it if it belongs there. */
+  /** Makes a page. If it belongs to a branch of the shell, makes the shell with the page inside. */
   #pageOrShell(found: Found, answer?: Entry['answer']): Entry {
     const { branch } = found
     if (branch === undefined) return this.#page(found, answer)
@@ -305,7 +303,7 @@ function frontLocation(stack: readonly Entry[]): string | null {
 
 const shownBranch = (entry: Entry | undefined) => entry?.shell?.state.branches[entry.shell.state.branch]
 
-/** The pages and popups of a stack, and behind the shell the pages that it holds. */
+/** All pages and popups of a stack, with those in the shell's branches. */
 const withBranches = (stack: readonly Entry[]): Entry[] =>
   stack.flatMap((entry) => [entry, ...(entry.shell?.state.branches.flat() ?? [])])
 

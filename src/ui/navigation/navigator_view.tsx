@@ -159,5 +159,5 @@ function EntryView({
   )
 }
 
-/** Builds a page once: it doesn't render again because something happens around it. */
+/** Builds a page once. Changes around the page don't render it again. */
 const Content = memo(({ entry }: { entry: Entry }) => entry.build())

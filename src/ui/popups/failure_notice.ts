@@ -11,8 +11,8 @@ export function tellFailure(c: Container, error: unknown, what = '', options?: S
 }
 
 /**
- * Shows a notice that something was copied, or why not: a browser refuses a page that isn't in front. Resolves with
- * whether it was copied.
+ * Shows a notice that something was copied, or why that failed: a browser lets only the page in front copy. Resolves
+ * with whether it was copied.
  */
 export async function tellCopied(
   c: Container,

@@ -20,7 +20,7 @@ export interface SnackBarOptions {
   icon?: IconName
   /** Shows an info icon before the text, unless there is another `icon`. */
   compact?: boolean
-  /** What the page keeps free at its lower end, such as the phone's bar. The notice stands above that. */
+  /** How much room the notice leaves below itself, such as for a sheet's buttons. */
   bottomInset?: number
 }
 
@@ -151,7 +151,7 @@ function ToastCard({ message, action, icon, compact = false, isOpen }: SnackBar 
 /**
  * The button of a notice, such as "Undo". On a television it takes the focus, since no arrow would find it. The first
  * key that isn't meant for the button gives the focus back, and acts on the item that had it before. After that, Back
- * leads to the button again. On any other page than its first, the button is gone.
+ * leads to the button again. While another page or popup is in front, the button is hidden.
  */
 function ToastAction({ action, isOpen }: { action: NonNullable<SnackBar['action']>; isOpen: boolean }) {
   const container = useContainer()
