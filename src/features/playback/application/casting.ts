@@ -66,7 +66,10 @@ export const castSession = provider('castSession', (ref): Async<CastSession | nu
   return valueOr(session, null)?.isLeft ? data(null) : session
 })
 
-/** A receiver that still plays what was sent there before the program ended, or lost the connection to it. */
+/**
+ * The session with a receiver that still plays what was sent there before this program was started anew, or lost the
+ * connection.
+ */
 export const leftReceiver = provider('leftReceiver', (ref) => {
   const session = valueOr(ref.watch(receiverSession), null)
   return session?.isLeft ? session : null
@@ -120,7 +123,7 @@ export async function playOnReceiver(c: Container, source: PlaybackSource, posit
   })
 }
 
-/** A film that stopped on a receiver with no more than this left counts as played to its end. */
+/** A film that has stopped on a receiver this close to its end counts as played completely. */
 const endsWithinMs = 10_000
 
 /**

@@ -28,7 +28,7 @@ export class NowPlaying {
     return this.#state
   }
 
-  /** Changes the player's state, as nothing else may. False if the event means nothing in the present phase. */
+  /** Changes the player's state, which nothing else does. False if the event means nothing in the present phase. */
   happened(event: PlayerEvent): boolean {
     const state = nextState(this.#state, event)
     if (state === this.#state) return false

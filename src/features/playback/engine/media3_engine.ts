@@ -282,7 +282,8 @@ export class Media3Engine extends VideoEngine implements PlayerEngine {
     const lastSeconds = isAll ? buffered.end(buffered.length - 1) - 0.1 : Infinity
     const wanted = aimSeconds === null ? 0 : Math.min(aimSeconds - zeroSeconds, lastSeconds)
     if (!isFound || buffered.end(0) <= wanted) {
-      // Not an animation frame: a hidden page gets none, though its film may still show in picture-in-picture.
+      // Uses a timer, since a hidden page gets no animation frames, though its film may still show in
+      // picture-in-picture.
       setTimeout(() => this.#settle(stream, isNewest), 10)
       return
     }

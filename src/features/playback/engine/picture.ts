@@ -69,7 +69,7 @@ export class Picture {
 }
 
 /**
- * Plays on when the user closes the picture-in-picture window, which only brings the picture back to the page. Chromium
+ * Plays on when the user closes the picture-in-picture window, since the picture then moves back to the page. Chromium
  * pauses films at that moment, shortly before or after it reports that the window is closed.
  */
 function playOnOnceClosed(video: HTMLVideoElement) {

@@ -88,7 +88,7 @@ export function playTransportStream(
       case 'loading_complete':
         // Without any data, `endOfStream` would make the `<video>` complain of an unknown codec.
         if (hasBegun) buffers.endOfStream()
-        // For sound alone there is no `media_info`, so `hasTracks` stays false.
+        // `hasTracks` alone doesn't tell whether anything plays: it stays false for a stream that has only sound.
         if (!hasBegun || (!hasTracks && video.readyState === 0)) endedEmpty()
         break
       case 'demux_error':

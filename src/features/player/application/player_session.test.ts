@@ -351,7 +351,7 @@ test('a picture whose connection a recording has taken comes back after it', asy
   await vi.waitUntil(() => tv.c.read(isPlaylistRecording(1)))
   await player().reopen()
   tv.engine.start()
-  // The picture's buffer may last longer than the recording, so the failure comes after that.
+  // The failure comes after the end of the recording, since the picture first plays its buffer.
   await recordings.transitionStatus(next, 'running', 'completed', now)
   await vi.waitUntil(() => !tv.c.read(isPlaylistRecording(1)))
   tv.engine.fail('concurrent')

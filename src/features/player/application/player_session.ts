@@ -50,7 +50,7 @@ export interface PlayerSessionState {
 
 /** What a session asks of its page. */
 export interface PlayerSessionPage {
-  /** Tells the page what it shows now, so that a reload opens that. */
+  /** Gives the page the address of what plays now, so that a reload opens the same. */
   setLocation(location: string): void
   leave(): void
   /** Opens the channel in another program if the user's settings say so. True when it plays there. */
@@ -149,7 +149,7 @@ export class PlayerSession {
     if (next) this.switchTo(next)
   }
 
-  /** Switches to the channel that the user gave this number. False when there is none. */
+  /** Switches to the channel to which the user has given this number. False when there is none. */
   async goToNumber(number: number): Promise<boolean> {
     const channel = (await this.#channels()).find(({ customNumber }) => customNumber === number)
     if (channel) this.switchTo(channel)
@@ -256,7 +256,10 @@ export class PlayerSession {
     if (!(await playOnReceiver(this.#c, source)) && this.#c.read(isCasting)) this.#page.tellRefused()
   }
 
-  /** Goes on here when the receiver is done, from where it got to. After the sleep timer the picture stays paused. */
+  /**
+   * Plays the source here when the receiver is done, from where the receiver got to. After the sleep timer the picture
+   * stays paused.
+   */
   #takeBack() {
     const { source, isStandingBy, positionMs } = this.#player
     if (this.#c.read(isCasting) || !source || !isStandingBy) return

@@ -80,7 +80,7 @@ export function CastingPanel({ backLabel, onBack }: { backLabel: string; onBack:
                 label={isPlaying ? text.pause : text.play}
                 className={classNames(styles.control, !canPause && !canSend && styles.idle)}
                 autofocus
-                // The button keeps the focus even without an action, so that OK doesn't end casting.
+                // Without an action, this button keeps the focus: on the next button, OK would end casting.
                 onSelect={canPause || canSend ? run(play) : undefined}
               >
                 <Icon name={isPlaying ? 'pause' : 'play'} size={28} />

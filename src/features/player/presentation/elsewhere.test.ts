@@ -75,7 +75,7 @@ test('a film goes on in the living room and comes back, on an account for one co
   await page.getByText(`Casting to ${room}`).waitFor()
   await expect.poll(() => receiver.state).toBe('PLAYING')
   expect(receiver.loads[0]!.currentTime).toBeGreaterThanOrEqual(30)
-  // Meanwhile the page has a plain backdrop, which costs no drawing.
+  // While the receiver plays, the page has a plain backdrop, which costs no drawing.
   const plain = page.locator('html[data-plain-backdrop]')
   await plain.waitFor({ state: 'attached' })
   expect(await page.getByText('Paused').count()).toBe(0)

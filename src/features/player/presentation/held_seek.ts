@@ -23,8 +23,8 @@ interface SeekPlace {
 }
 
 /**
- * Moves through a film. A key press seeks by 10 s. While a key is held, a preview runs ahead, faster and faster, and
- * the release makes one seek to it. A finger moves the preview itself.
+ * Moves through a film. A key press seeks by 10 s. While a key is held, a target runs ahead, faster and faster, and the
+ * film follows with one seek on release. A finger moves the target itself.
  */
 export class HeldSeek {
   /** What `SeekPreviewCard` shows. */
@@ -62,20 +62,20 @@ export class HeldSeek {
     seeking.catch((error: unknown) => reportError(error))
   }
 
-  /** Moves the preview to this distance from the film's position, while a finger drags. */
+  /** Moves the target to this distance from the film's position, while a finger drags. */
   scrub(byMs: number) {
     const { startMs, durationMs } = this.state ?? this.#start()
     this.#show({ startMs, durationMs, targetMs: within(startMs + byMs, durationMs) })
   }
 
-  /** Seeks to the preview when the finger has left. */
+  /** Seeks to the target when the finger has left. */
   letGo() {
     const { state } = this
     this.drop()
     if (state) this.#place().player.seekTo(state.targetMs).catch(reportError)
   }
 
-  /** Ends the preview without a seek. */
+  /** Forgets the target, without a seek. */
   readonly drop = () => {
     clearInterval(this.#ticker)
     clearTimeout(this.#rest)

@@ -65,7 +65,8 @@ export function PlayerScreen({ args }: { args: PlayerRouteArgs }) {
   }, [picture, nextNode, showsControls, isCovered, isUpright, showsChannels])
 
   const backLabel = wayBackTexts(language)[wayBack(page.kind, playing.source).label]
-  // The key mounts the panel anew when the channels close. Its autofocus then goes to the button that was pressed last.
+  // React builds the panel anew when the list of channels closes, since `key` changes. The focus then goes to the
+  // button that the user pressed last.
   const panel = isCovered && (
     <PicturePanel key={String(showsChannels)} page={page} source={playing.source} backLabel={backLabel} />
   )

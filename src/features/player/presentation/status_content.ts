@@ -165,7 +165,7 @@ function limitMessage({ mayPass }: StreamFailure, at: Situation, text: Texts): s
   return mayPass ? text.countedMessage : text.limitedMessage
 }
 
-/** True when software decoding may help. It can't where the picture was left out: all decoders have failed by then. */
+/** True when software decoding may help. It can't after `pictureLeftOut`: by then, all decoders have failed. */
 const mayDecodeOtherwise = (error: StreamFailure, { hardwareDecoding }: Situation) =>
   error.formatSupport === 'handled' && error.kind !== 'pictureLeftOut' && hardwareDecoding && !isSound(error)
 
