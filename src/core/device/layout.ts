@@ -6,8 +6,8 @@ export interface LayoutScreen {
 }
 
 /**
- * Whether the television's layout is used. On a smaller view, a television gets the layout of a phone or tablet. Below
- * a width of 1920 the layout is scaled down, and so needs less height.
+ * Whether the television's layout is used. A television whose view is too small for it gets the layout of a phone or
+ * tablet. Below a width of 1920 the television's layout is scaled down, and so needs less height.
  */
 export function isTvLayout({ television, width, height }: LayoutScreen): boolean {
   return television && width >= 960 && height / Math.min(width / 1920, 1) >= 540
@@ -29,7 +29,7 @@ export function isNarrowLandscape(screen: LayoutScreen): boolean {
   return isNarrowLayout(screen) && screen.width > screen.height
 }
 
-/** A narrow screen, upright or lying. A square one is neither, and counts as no phone. */
+/** Whether the screen counts as a phone's: narrow, and either upright or sideways, but not square. */
 export function isPhoneLayout(screen: LayoutScreen): boolean {
   return isNarrowPortrait(screen) || isNarrowLandscape(screen)
 }

@@ -89,7 +89,7 @@ const rows = {
     recording: 'failure_capacity_exceeded',
     network: null,
   },
-  /** The provider no longer has the item, or a recording its file. */
+  /** The provider no longer has the item, or the file of a recording is missing. */
   gone: {
     passes: 'never',
     sentence: {

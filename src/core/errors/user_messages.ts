@@ -22,8 +22,8 @@ export function userMessageForError(error: unknown, context: MessageContext): st
 }
 
 /**
- * The sentence for an error while a playlist is added or its login tested. It says more than elsewhere, since the user
- * can correct the address or login there.
+ * The sentence for an error while a playlist is added or its login tested. It says more than the usual sentence, since
+ * the user can correct the address or login at once.
  */
 export function importFailureMessage(error: unknown, context: MessageContext): string {
   const texts = importTexts(context.language)
@@ -60,7 +60,7 @@ export type NetworkErrorKind =
   | 'readTimeout'
   | 'generic'
 
-/** What the user should check after an Xtream Codes server has refused. */
+/** What the user should check after an Xtream Codes server has answered with an error. */
 export type ServerErrorHint = 'none' | 'checkCredentials' | 'checkHost'
 
 type Texts = ReturnType<typeof failureTexts>
@@ -181,7 +181,7 @@ function platformMessage(error: Error, texts: Texts): string | null {
   return null
 }
 
-/** Gives the texts of all languages the types of the first language's, as `defineTexts` does. */
+/** Lets the parameters of a text be typed in its first language only, as `defineTexts` does. */
 const inAllLanguages = <Texts extends object>(texts: { [Key in keyof Texts]: Record<Language, Texts[Key]> }) => texts
 
 const messages = inAllLanguages({

@@ -8,8 +8,8 @@
  * - ffmpeg, libmpv: what these open themselves. Everything else they read from our media port.
  * - converter: ffmpeg where it only reads from our media port.
  *
- * "inner" allows a protocol underneath others, as rtsp uses tcp, and for our media port. An address from a provider that
- * begins with it isn't opened.
+ * "opens" lets an address from a provider begin with the protocol. "inner" allows the protocol only for our media port,
+ * and underneath others, as rtsp uses tcp.
  */
 // prettier-ignore
 const table: Readonly<Record<string, readonly ('opens' | 'inner' | '')[]>> = {

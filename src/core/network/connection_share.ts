@@ -25,7 +25,7 @@ const urgency = {
 
 /**
  * Who may use an account's connections: whether a new stream plays or waits, and which open ones give way to it. `open`
- * lists the oldest first. Of equally urgent streams, the oldest gives way first.
+ * lists the oldest first. If several open streams are equally urgent, the oldest gives way first.
  */
 export function shareConnections<T extends { readonly use: ConnectionUse }>(
   open: readonly T[],

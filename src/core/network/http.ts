@@ -20,7 +20,7 @@ export interface HttpRequest {
   readonly maxRedirects?: number
   /**
    * Refuses addresses in this home's own network, also after redirects. For addresses that a stranger may have chosen.
-   * Redirects by a server outside this home are always followed in this way.
+   * After a redirect by a server outside this home, such addresses are always refused.
    */
   readonly isPublic?: boolean
   readonly signal?: AbortSignal

@@ -64,8 +64,8 @@ const leastBytesPerSecond = 16 * 1024
 const graceMs = 60_000
 
 /**
- * Gives up an answer that arrives too slowly. The time-out for silence doesn't end such an answer, since a byte now and
- * then is enough for it.
+ * Gives up an answer that arrives too slowly. The time-out for silence doesn't end such an answer, since each byte
+ * starts that time-out anew.
  */
 export async function* refuseDripping(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let length = 0

@@ -20,8 +20,8 @@ export const onboardingCompletedSetting = flagSetting('onboarding_completed_v1',
 export const crashReportingOptInSetting = flagSetting('crash_reporting_opt_in_v1', false)
 export const playlistsOnWebToldSetting = flagSetting('playlists_on_web_told_v1', false)
 /**
- * Whether the user has opened the onboarding again from the settings. Its end then leaves the notice about playlists on
- * the web in place.
+ * Whether the user has opened the onboarding again from the settings. If so, the notice about playlists on the web
+ * stays when the onboarding ends.
  */
 export const onboardingReplaySetting = flagSetting('playlists_on_web_onboarding_replay_v1', false)
 /** The host has put a new database in the place of a damaged one, and the user hasn't heard of it yet. */

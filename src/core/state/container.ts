@@ -21,7 +21,7 @@ export interface State<T> extends Provider<T> {
 /** What a provider's `make` function receives, to read other values and to change its own. */
 export interface Ref<T = unknown> {
   readonly container: Container
-  /** Another provider's value. When that changes, this provider is made again. Only before the first `await`. */
+  /** Another provider's value. When that changes, this provider is made again. Works only before the first `await`. */
   watch<U>(other: Provider<U>): U
   /** Another provider's present value. Its changes aren't followed. */
   read<U>(other: Provider<U>): U
@@ -66,7 +66,7 @@ export function keyed<K, T>(name: string, make: (ref: Ref<never>, key: K) => T, 
 export function byKey<K, P extends Provider<unknown>>(make: (key: K, text: string) => P): (key: K) => P {
   const made = new Map<string, WeakRef<P>>()
   const forgotten = new FinalizationRegistry((text: string) => {
-    // Since the forgotten provider was collected, another one may have been made for the same key. That one stays.
+    // After the forgotten provider was collected, another one may have been made for the same key. That one stays.
     if (!made.get(text)?.deref()) made.delete(text)
   })
   return (key) => {
@@ -108,7 +108,7 @@ export class Container {
   readonly #entries = new Map<Provider<unknown>, Entry>()
   readonly #overrides = new Map<Provider<unknown>, (ref: Ref<never>) => unknown>()
   readonly #changed = new Set<Entry>()
-  /** Runs of providers that wait in `ref.used()`. */
+  /** The runs of providers that wait in `ref.used()`. */
   readonly #resting = new Set<{ entry: Entry; wake(): void }>()
   #depth = 0
 

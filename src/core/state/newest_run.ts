@@ -10,7 +10,7 @@ export class NewestRun {
     return () => run === this.#run
   }
 
-  /** After this, no run that has started is the newest. */
+  /** Makes all runs outdated, the newest one too. */
   cancel() {
     this.#run++
   }

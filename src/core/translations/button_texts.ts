@@ -1,6 +1,6 @@
 /**
- * Texts of buttons and menus that occur in several places, and of the headings of what these open. `defineTexts` adds
- * them to each feature's own texts.
+ * Texts of buttons and menu items that occur in several places. The pages and sheets that these open have them as
+ * headings, too. `defineTexts` adds them to each feature's own texts.
  */
 export const buttonTexts = {
   addEpgSource: { en: 'Add EPG source', fr: 'Ajouter une source EPG', es: 'Añadir fuente EPG', ar: 'إضافة مصدر EPG' },

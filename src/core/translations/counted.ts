@@ -31,7 +31,7 @@ interface ArabicForms extends Forms {
 interface CountedForms {
   en: string | Forms
   es: string | Forms
-  /** French says 0 in the singular, where neither "one" nor "other" would be right. */
+  /** French needs a form for 0: it is singular there, but "one" may say "a channel", and "other" is the plural. */
   fr: string | (Forms & { zero: string })
   ar: string | ArabicForms
 }
