@@ -18,7 +18,8 @@ export type AppDatabase = {
 export interface DatabaseMethod<A extends unknown[], R> {
   (...args: A): Promise<R>
   /**
-   * Calls `emit` with the result, now and after each change. `wanted` can delay the next query until somebody needs it.
+   * Calls `emit` with the result, now and after each change. `wanted` can delay the next query until somebody needs its
+   * result.
    */
   watch(args: A, emit: (result: R) => void, fail: (error: unknown) => void, wanted?: () => Promise<void>): () => void
 }

@@ -133,7 +133,7 @@ export interface CrashReportsService {
 }
 
 export interface PeriodicWork {
-  /** Names the registration. A later one with the same name replaces it, but keeps the time of its last start. */
+  /** A later registration with the same name replaces this one, but keeps the time of the task's last start. */
   uniqueName: string
   taskName: string
   frequencySeconds: number
@@ -161,7 +161,7 @@ export interface RecordingAlarmsService {
   set(alarms: readonly RecordingAlarm[]): Promise<void>
   /** Calls `ring` for each alarm whose time has come, also for those that came before this call. */
   listen(ring: (recordingId: number) => void, signal: AbortSignal): Promise<void>
-  /** Keeps a halt that couldn't be written to the database. */
+  /** Remembers that the user has halted a recording, for when the database couldn't store it. */
   keepHalt(recordingId: number): Promise<void>
   halts(): Promise<number[]>
   forgetHalts(recordingIds: readonly number[]): Promise<void>
@@ -181,8 +181,8 @@ export interface MediaRequest {
   /** How much of the stream the player wants to have in advance. */
   bufferSeconds: number
   /**
-   * How much of the stream's beginning the user has seen. A stream without a length then begins later, if the provider
-   * sends that part quickly enough.
+   * How much of the stream's beginning the user has seen. In a stream without a length this part is left out, if the
+   * provider sends it quickly enough.
    */
   seenSeconds?: number
 }
@@ -215,7 +215,7 @@ export type MediaEvent =
       audio: string | null
       subtitle: string | null
     }
-  /** Where in the film the new transport stream begins. */
+  /** Where in the film the transport stream begins that the player gets now. */
   | { type: 'start'; seconds: number }
   | { type: 'tracks'; tracks: MediaTrack[] }
   /** A track that this machine can't decode. The others play without it. */
@@ -264,8 +264,8 @@ export interface MediaService {
     signal: AbortSignal,
   ): Promise<void>
   /**
-   * Does for a recording what `relay` does. If the account has no connection left, one of our pictures ends. `ready`
-   * gets null when the programme is over and the next recording has taken the connection.
+   * Does for a recording what `relay` does. If the account has no connection left, a less urgent stream of ours ends.
+   * `ready` gets null when the programme is over and the next recording has taken the connection.
    */
   relayToRecorder(
     address: string,
@@ -274,7 +274,7 @@ export interface MediaService {
     ready: (address: string | null) => void,
     signal: AbortSignal,
   ): Promise<void>
-  /** Changes the tracks or the place. What the player has to play then comes as a new `source`. */
+  /** Changes the tracks, or goes to another place in the film. A new `source` event tells what to play from then on. */
   change(id: string, change: MediaChange): Promise<void>
   /**
    * Tells how far a player is in its present source, so that it is sent no more than it needs soon. Returns the tracks'

@@ -152,7 +152,7 @@ export class Peer {
     const body = text.slice(colon + 1)
     switch (text.charAt(0)) {
       case 'C':
-        // `#serve` answers with its own failures, so it only fails when nothing can be sent.
+        // `#serve` sends the failure of a call as its answer, so it only fails itself when nothing can be sent.
         this.#serve(id, body).catch(() => this.close())
         return
       case 'X':

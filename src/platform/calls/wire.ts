@@ -37,8 +37,8 @@ export class WireEnd {
 }
 
 /**
- * The text that closes a channel of a split wire when it is sent there. The wire stays open, and the next use opens the
- * channel anew.
+ * Sending this text through a channel of a split wire closes the channel. The wire stays open, and the next use opens
+ * the channel anew.
  */
 export const channelClosed = ''
 

@@ -21,8 +21,8 @@ for (const [network, prefix] of [
   privateAddresses.addSubnet(network, prefix, 'ipv6')
 
 /**
- * Networks that homes use, but also access providers for their television servers. Their addresses count as private
- * only if this machine is in the same network.
+ * Networks in use both in homes and by internet providers, for their television servers. Such an address counts as
+ * private only if this machine is in the same network.
  */
 const sharedAddresses = new BlockList()
 sharedAddresses.addSubnet('10.0.0.0', 8)
@@ -73,8 +73,8 @@ export function refusePrivateNumber(hostname: string) {
 }
 
 /**
- * Looks up a name in the system, without private addresses. Connections must use this very answer, since a second
- * look-up could give another one.
+ * Asks the system for a host's addresses, and leaves out private ones. Connections must use this very answer, since a
+ * second look-up could give another one.
  */
 export const lookupPublic: LookupFunction = (host, options, callback) =>
   lookup(host, { ...options, all: true }, (error, found) => {

@@ -16,7 +16,7 @@ export async function* throughThread<I, O>(file: URL, input: AsyncIterable<I>, o
   })
   const died = Promise.withResolvers<never>()
   thread.on('error', died.reject).on('exit', () => died.reject(new Error('the thread ended before its work')))
-  died.promise.catch(() => {}) // the loop may have ended by then
+  died.promise.catch(() => {}) // after the loop, nobody else waits for this promise
   sendItems(toThread, input, 8).catch(died.reject)
   try {
     const output = receiveItems<O>(fromThread)
