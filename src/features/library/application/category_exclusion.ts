@@ -72,10 +72,7 @@ export interface CatalogueEntry {
   readonly id: number
 }
 
-/**
- * Why the user may not see an entry, or null if he may. The category in which the entry stands now decides, not an
- * earlier one.
- */
+/** Why the user may not see an entry, or null if he may. The entry's present category decides, not an earlier one. */
 export type Mask = 'locked' | 'hidden' | null
 
 function maskIn(read: <T>(provider: Provider<T>) => T, place: CataloguePlace | null): Mask {
