@@ -39,7 +39,7 @@ test('finds what the user may see, in the order of the list, and searches anothe
       { ...movie, title: 'Un été', categoryId: null },
       { ...movie, title: 'Été chaud', categoryId: 3 },
     ])
-    // Entries whose categories aren't known yet for their kind, as during a refresh.
+    // During a refresh, entries may come before their categories. These ones have the id of another kind's category.
     channels.insertChannels([{ ...channel, name: 'Été nouveau', categoryId: 3 }])
     movies.insertMovies([{ ...movie, title: 'Été nouveau', categoryId: 1 }])
     series.insertSeries([{ playlistId: first, providerSeriesId: '', name: 'Été nouveau', categoryId: 1 }])
