@@ -367,7 +367,7 @@ test('what the portal could not take is sent again some minutes later', async ()
     await settled()
   }
   const id = await addLocal()
-  // The device has no key yet, so it can't even ask.
+  // The device has no key yet, and gets none while the portal is out of order.
   await changeWhileOutOfOrder(() => sync.queueLocalPlaylistsForWeb())
   expect(listed()).toEqual(['TV'])
   await changeWhileOutOfOrder(() => repository.renamePlaylist(id, 'New'))

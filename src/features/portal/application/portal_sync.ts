@@ -18,7 +18,7 @@ const retryMs = 5 * 60_000
 
 /**
  * Keeps the playlists on this device and on the web portal the same, whichever side changes. Lives in the `catalogue`
- * worker. Never sends and fetches at once: a list fetched before a change was sent would undo the change.
+ * worker. Never fetches while it sends: a list fetched before a change was sent would undo the change.
  */
 export class PortalSync implements PortalSender {
   readonly isOn: boolean

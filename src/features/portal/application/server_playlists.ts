@@ -94,8 +94,8 @@ function applyEntry(
   const isNew = !isThere || row.deletedAt !== null || differs(row, marks)
   if (isNew) db.playlists.updatePlaylist(id, marks)
   const current = isNew ? db.playlists.findPlaylistRow(id)! : row
-  // While a change made on this device waits to be sent, the portal's version isn't taken over. For a reseller's
-  // playlist it is, since the portal refuses changes to it, and the reseller may have sent a new login.
+  // While a change made on this device waits to be sent, the portal's version doesn't replace it. Only a reseller's
+  // playlist gets the portal's version even then: the portal refuses changes to it, and its login may be a new one.
   const isSettled = current.pendingOp === null || !entry.isOwn
   return isSettled && !hasRevision(current, entry.updatedAt) ? takeOver(db, current, entry) : null
 }

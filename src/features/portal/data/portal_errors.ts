@@ -34,7 +34,7 @@ export class PortalApiException extends Error {
   }
 }
 
-/** The portal doesn't take what is in the playlist. */
+/** The portal has refused a playlist because of its details, such as the address. */
 export class PortalContentRefusedException extends Error {
   static {
     sendableError('PortalContentRefusedException', this)

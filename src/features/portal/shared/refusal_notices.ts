@@ -50,7 +50,7 @@ function tellRemoved(c: Container, entries: readonly PlaylistOutboxEntry[]) {
   showAppSnackBar(c, texts(c.read(appLanguage)).removed(portalHost()!, names.join(', ')), { durationMs: 6000 })
 }
 
-// Arabic sentences keep the host left to right.
+// In Arabic sentences, \u2066 and \u2069 keep the host left to right.
 const texts = defineTexts({
   locked: {
     en: (host: string) => `This playlist is locked. Change it on ${host} with its PIN.`,

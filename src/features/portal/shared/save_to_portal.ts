@@ -17,7 +17,7 @@ export async function saveToPortal(c: Container, { id, name }: Playlist) {
   if (outcome) showAppSnackBar(c, texts(c.read(appLanguage))[outcome](portalHost()!, name), { durationMs: 4000 })
 }
 
-// Arabic sentences keep the host left to right.
+// In Arabic sentences, \u2066 and \u2069 keep the host left to right.
 const texts = defineTexts({
   saved: {
     en: (host: string, name: string) => `${name} is saved on ${host}.`,
