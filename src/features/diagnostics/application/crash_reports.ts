@@ -15,7 +15,7 @@ export const packageName = 'com.qorvane.app'
 /** What the reports need. Null unless the user had allowed crash reports before the program started. */
 const crashReporter = state<{ readonly build: CrashBuildInfo; eventsSent: number } | null>('crashReporter', null)
 
-/** Whether reports are being sent. It ends at once when the user switches them off in the settings. */
+/** Whether crash reports are sent. False as soon as the user switches them off in the settings. */
 export const crashReportingActive = provider(
   'crashReportingActive',
   (ref) => ref.watch(crashReporter) !== null && ref.watch(crashReportingOptInSetting),

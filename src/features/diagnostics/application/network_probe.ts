@@ -10,7 +10,7 @@ import { choosePlaylist, selectedPlaylistId } from '../../library/application/pl
 export type ProbeFailure = 'timedOut' | 'noResponse' | 'badCertificate' | 'unreachable'
 
 export interface ProbeResult {
-  /** Null for the public internet. */
+  /** The provider that was asked, or null for the public internet. */
   readonly provider: { readonly host: string; readonly playlist: string } | null
   readonly outcome: ReachedServer | ProbeFailure
 }

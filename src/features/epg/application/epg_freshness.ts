@@ -20,7 +20,7 @@ export class EpgFreshnessSweeper {
 
   /**
    * Refreshes the guides that are older than the interval; with `force`, also those older than six hours. Never throws.
-   * While a call is running, others get its promise.
+   * A call while another one is running gets the same promise.
    */
   runForInterval(interval: EpgRefreshInterval, { force = false } = {}): Promise<void> {
     const maxAgeMs = epgRefreshPeriodsMs[interval]

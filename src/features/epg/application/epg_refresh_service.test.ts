@@ -271,7 +271,7 @@ test("a source that the user takes away takes its own programmes along, and no o
   await service.refreshPlaylist(id)
   expect(await shownGuide(id)).toHaveLength(4)
 
-  // The remaining sources fail just when this one is deleted.
+  // The remaining sources fail at the first refresh after "gone" is deleted.
   await epgSources.deleteSource(gone)
   feeds = { own: 503, kept: 503 }
   await expect(service.refreshPlaylist(id)).rejects.toThrow('503')

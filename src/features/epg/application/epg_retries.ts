@@ -11,7 +11,7 @@ const firstPauseMs = 30 * 60_000
 /** A retry may come this long before its pause is over, since the half-hourly checks aren't exact to the second. */
 const toleranceMs = 5 * 60_000
 
-/** The setting that holds a playlist's failures. Without it, each start might fetch a large guide in vain. */
+/** The setting that stores a playlist's failures, so that not each start of the program tries a large guide again. */
 const keyOf = (playlistId: number) => `epg.failures.${playlistId}`
 
 function failuresOf(settings: SettingsStore, playlistId: number): Failures | null {

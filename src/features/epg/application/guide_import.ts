@@ -218,7 +218,7 @@ export class GuideImport {
       const readAt = performance.now()
       this.#parseMs += readAt - waitingSince
       await this.#writer.write(batch)
-      // Rests as long as it has worked: a picture may be playing on a processor that is just fast enough for it.
+      // Pauses as long as the batch has taken: a picture may be playing on a processor that is just fast enough.
       if (this.#isUnasked) await new Promise((resolve) => setTimeout(resolve, performance.now() - readAt))
       if (batch.isCutOff) {
         this.#isIncomplete = true

@@ -44,7 +44,7 @@ export const lacksGuide = provider('lacksGuide', (ref: Ref<Async<boolean>>): Asy
   return found.status === 'data' ? data(!found.value) : withLast(found, ref.current())
 })
 
-/** Which programmes to read, with times in milliseconds. Two keys are the same only if all their channels are. */
+/** Which programmes to read, with times in milliseconds. Only requests for exactly the same channels share one read. */
 interface GridProgrammesKey {
   readonly playlistId: number
   /** The ids that guides use for the channels. */

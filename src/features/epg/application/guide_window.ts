@@ -21,7 +21,7 @@ export const windowMs = 6 * hourMs
 const pageMs = 3 * hourMs
 const dayMs = 24 * hourMs
 
-/** Rounds down in local time, which may be a quarter of an hour off from UTC. */
+/** Rounds down in local time, since in some time zones the half hours begin 15 minutes later than in UTC. */
 export function floorToHalfHour(time: Date): Date {
   const floored = new Date(time)
   floored.setMinutes(time.getMinutes() < 30 ? 0 : 30, 0, 0)

@@ -75,7 +75,7 @@ export class XmlTokeniser {
       let end: number
       if (first === slash) {
         end = open + 2 + name.length
-        // Most elements hold only text, so what closes is usually the element that was opened last.
+        // Expects the end of the element that was opened last, as is usual: most elements hold only text.
         if (end >= xml.length || xml.charCodeAt(end) !== greater || !xml.startsWith(name, open + 2)) {
           end = xml.indexOf('>', open)
           if (end < 0) break

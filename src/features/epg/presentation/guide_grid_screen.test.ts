@@ -57,7 +57,7 @@ test('by remote: from what is on now through the days, to a past programme and b
   const onAir = await numberFocused(page, 3)
   expect(await focused(page).getAttribute('data-air')).toBe('live')
 
-  // Far enough to the right for the guide to turn to later hours.
+  // Moves the focus so far to the right that the guide turns to later hours.
   const shown = page.getByRole('button', { name: /^Day/ }).locator('xpath=following-sibling::div[1]')
   const before = await shown.textContent()
   for (let i = 1; i <= 20; i++) {
@@ -101,7 +101,7 @@ test('by remote: from what is on now through the days, to a past programme and b
   const schedule = focused(page).and(page.getByRole('button', { name: 'Schedule' }))
   await schedule.waitFor()
 
-  // The sheet from before may still be closing.
+  // The previous sheet may still be closing.
   const plot = sheet.getByText('A keeper finds a letter.')
   await plot.waitFor()
   expect(await sheet.getByText('12', { exact: true }).count()).toBe(0)

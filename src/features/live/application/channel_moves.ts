@@ -9,7 +9,7 @@ import { changeEditMode, editMode, stopEditing, type Lift } from '../../library/
 
 const longestWaitMs = 3000
 
-/** The channels of the chosen category. While one is lifted, it stands where the user has moved it. */
+/** The channels of the chosen category. A lifted channel stands where the user has moved it. */
 export const arrangedChannels = provider(
   'arrangedChannels',
   (ref: Ref<Async<ListedChannel[]>>): Async<ListedChannel[]> => {

@@ -85,7 +85,7 @@ test('by remote: a category, its channels, a preview that is heard, and on to fu
   await focus(page, 'Cinema 3 HD')
 })
 
-/** After the next load, holds back what the host sends to the page, from the first message with these words on. */
+/** After the page's next load, holds back the host's messages from the first one that contains these words. */
 async function holdBack(page: Page, words: string) {
   const held: (() => void)[] = []
   let isHeld = true

@@ -19,7 +19,7 @@ import { hideChannels } from '../shared/hide_channels.ts'
 import { markedBarZone } from './leave_editing.ts'
 import styles from './marked_bar.module.css'
 
-/** The height that lists leave free below their last row, so that the bar covers none. */
+/** The height that lists leave free below their last row, so that the bar doesn't cover it. */
 export const markedBarHeight = 72
 
 /** The buttons for marked channels. They show while any channel is marked. */
@@ -91,7 +91,9 @@ export function MarkedBar() {
   )
 }
 
-/** The user is asked before more channels than this are hidden. It is about a screenful, so he doesn't see them all. */
+/**
+ * The user is asked before more channels than this are hidden: they don't fit on the screen, so he can't see them all.
+ */
 const screenful = 10
 
 const texts = defineTexts({

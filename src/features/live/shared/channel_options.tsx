@@ -34,7 +34,7 @@ export async function openChannelOptions(
     edit,
   }: {
     play?: () => void
-    /** Starts editing the list. Without it, the menu doesn't offer that. */
+    /** Starts editing the list. If this is missing, the menu doesn't offer to edit it. */
     edit?: () => void
   } = {},
 ) {

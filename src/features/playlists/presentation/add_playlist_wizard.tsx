@@ -31,7 +31,7 @@ import { useLoginTest } from './login_test.ts'
 import { M3uPlaylistForm, XtreamPlaylistForm } from './playlist_forms.tsx'
 import { describeSourceKind, onboardingSourceKinds, type OnboardingSourceKind } from './source_kinds.ts'
 
-/** Opens the wizard that adds a playlist, unless there are as many as allowed. Resolves when the wizard is closed. */
+/** Opens the wizard that adds a playlist, unless no more playlists are allowed. Resolves when the wizard is closed. */
 export async function openAddPlaylist(navigator: Navigator, c: Container) {
   const playlists = c.read(playlistList)
   if (playlists.status === 'data' && playlists.value.length >= maxPlaylists) {

@@ -80,7 +80,7 @@ function accountSummaryText({ username, maxConnections, expires }: XtreamUserInf
   const parts = [
     username && text.account + username,
     maxConnections !== null && text.maxStreams + maxConnections,
-    // Kept left to right, since a date behind Arabic words would run backwards.
+    // The date is kept left to right: behind Arabic words, it would run backwards.
     expires && `${text.expires}\u2066${formatAccountDate(expires)}\u2069`,
   ].filter(Boolean)
   return parts.length > 0 ? parts.join('  ·  ') : text.looksGood

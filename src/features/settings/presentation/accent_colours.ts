@@ -22,7 +22,7 @@ export function accentContrast(mode: ThemeMode, colour: number) {
   return [contrastRatio(accent, background), contrastRatio(onAccentAlt, accent)] as const
 }
 
-/** The contrast's grade in the accessibility guidelines, or null when it falls short of both. */
+/** The contrast's grade in the accessibility guidelines, or null when it is too low for either grade. */
 export const contrastGrade = (ratio: number) => (ratio >= 7 ? 'AAA' : ratio >= 4.5 ? 'AA' : null)
 
 export const accentNames = defineTexts<Record<AccentName, string>>({

@@ -20,7 +20,7 @@ export function SecondsStepperRow({
 }: Omit<SettingRowProps, 'subtitle' | 'current' | 'trailing' | 'onSelect' | 'hasControls'> & {
   setting: ReturnType<typeof boundedSetting>
   describe: (seconds: number) => string
-  /** Gives the value in the words of the explanation beside the rows. */
+  /** Puts the value into words, for the explanation beside the rows. */
   current: (seconds: number) => string
 }) {
   const c = useContainer()

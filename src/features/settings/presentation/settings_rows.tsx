@@ -106,7 +106,7 @@ type CardProps = Omit<ComponentProps<typeof SettingsRowCard>, 'node'>
 export interface SettingRowProps extends CardProps {
   /** What the setting is for, if the row itself doesn't say enough. */
   help?: string
-  /** The present value, in the words of the explanation. */
+  /** The present value in words, shown with the explanation. */
   current?: string
   /** Shown in the pane in place of the explanation. */
   pane?: ReactNode

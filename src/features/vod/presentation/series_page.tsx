@@ -36,7 +36,7 @@ export function SeriesPage({ series }: { series: TitleDetails }) {
     },
     [navigator],
   )
-  // The same button shows all three states, so that it still has the focus when there is an episode to play.
+  // One button serves to play, to wait and to try again, so that it still has the focus once an episode can be played.
   const main = next
     ? { icon: 'play' as const, label: playLabel(text, next), onSelect: () => play(next) }
     : isLoading

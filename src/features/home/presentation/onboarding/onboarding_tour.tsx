@@ -9,7 +9,7 @@ import styles from './onboarding.module.css'
 import { SearchDrawing, SettingsDrawing, ZapByRemoteDrawing, ZapBySwipeDrawing } from './onboarding_drawings.tsx'
 
 export const tourSlideCount = 3
-/** The height of the dots above a phone's button, also when text is at its largest. */
+/** The height of the dots above a phone's button, enough for the largest text size. */
 const progressHeight = 48
 
 /** Explains how to change channel, and where search and settings are, in words for a remote control or for fingers. */
