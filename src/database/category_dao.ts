@@ -45,7 +45,7 @@ export class CategoryDao {
     return { playlistId, category, isAmongAdults: among === 1 }
   }
 
-  /** Finds a channel, film or series by the provider's id. A series is found by the id of any of its episodes. */
+  /** Finds a film by the provider's id, or a series by the provider's id for one of its episodes. */
   findContentId(kind: CategoryKind, playlistId: number, providerId: string): number | null {
     const table = contentTables[kind]
     const [found] = this.#db.values(

@@ -83,7 +83,7 @@ export const copiesOf = (table: CopiedTable, id = '?') =>
 function areCopies(table: CopiedTable): string {
   const same = (...columns: string[]) => columns.map((column) => `copy.${column} = own.${column}`).join(' AND ')
   if (table !== 'episodes') return same('playlist_id', ...identities[table])
-  // The provider's ids aren't enough: episodes of another series may still have ids from before a new numbering.
+  // Series, season and number must agree, too: after a new numbering, another series may still have these ids.
   return `copy.series_id IN (${copiesOf('series', 'own.series_id')})
     AND ${same('season_number', 'episode_number', 'provider_episode_id')}`
 }
@@ -135,7 +135,7 @@ export function noteCopiesIn(
 /**
  * Moves favourite marks and positions from rows that are about to be deleted to a copy that stays. If no copy stays,
  * the first one gets the marks and positions of the others. `gone` are all rows that will be deleted, `used` those of
- * them that the user has marked or used.
+ * them that the user has marked, played or recorded.
  */
 export function leaveToCopies(db: Connection, table: string, used: readonly number[], gone: readonly number[]) {
   if (used.length === 0 || !(isHearted(table) || table === 'episodes')) return

@@ -123,7 +123,7 @@ const wordsOf = (one: Named) => (one.words ??= wordsIn(one.name))
 /** How many letters of a name are compared. */
 const longestName = 1000
 
-// Earlier versions of the program stored names with the provider's entities, such as "&amp;".
+// Decodes entities such as "&amp;", since earlier versions of the program stored names with them.
 const wordsIn = (text: string) =>
   foldForSearch(decodeEntities(text.slice(0, longestName)).normalize('NFKC'))
     .replace(/[^\p{L}\p{M}\p{N}+]+/gu, ' ')

@@ -68,7 +68,7 @@ export class Neighbours {
       this.#places.push(place)
       known.push(this.#oldOf[place]!)
     }
-    // Several rows may share a place in the user's order. Then they stand in the order in which they were added.
+    // Rows that share a place in the user's order stand in the order in which they were added.
     const placeOf = (old: number) => (this.#userOrders[old] ?? 0) * 2 ** 32 + old
     const orders = known.map(placeOf)
     const isByArrival = countAscending(known) > countAscending(orders)

@@ -3,7 +3,7 @@ import { streamNumber } from './channel_streams.ts'
 import { matchLists, type ListRules } from './match_lists.ts'
 
 interface Entry {
-  /** Tells which title or channel an entry is, whatever else changes. New ones have other keys. */
+  /** Tells which title or channel an entry is, whatever else changes. Another title has another key. */
   key: string
   name: string
   number: number
@@ -18,7 +18,7 @@ type List = readonly Entry[]
 const stations = ['Sport', 'News', 'Kino', 'Arena', 'Музыка', 'Étoile', 'Kids', 'Travel', 'Nature', 'الميناء']
 const qualities = ['HD', 'FHD', 'SD']
 
-/** Ten groups of thirty channels. Every other one has guide ids, and the last five channels of each are for events. */
+/** Ten groups of thirty channels. Half of the groups have guide ids. The last five channels of each are for events. */
 const channels: List = Array.from({ length: 300 }, (_, i) => {
   const [group, place] = [Math.floor(i / 30), i % 30]
   const station = `${stations[place % 10]} ${group + 1}`

@@ -38,7 +38,7 @@ export interface OldTraits extends Traits {
 export interface ListRules {
   /** The places of the old rows in the user's order. */
   orders?: readonly number[]
-  /** Whether an entry with the old number and quite another name is the same one. A channel is, a film isn't. */
+  /** Whether an entry that has kept its number but not its name is still the same. A channel is, a film isn't. */
   outlivesName?: boolean
   /**
    * Whether names are only places in a category, as "season 1, episode 3" in a series. The provider may give all of
@@ -171,7 +171,7 @@ export class UnchangedEntries {
     return place
   }
 
-  /** Returns the number alone if no other entry has it, in a third of the time that making a text takes. */
+  /** Returns the number alone if no other entry has it. Making a text takes three times as long as that. */
   #keyOf({ stream, guideId, name }: Traits) {
     return this.#shared.has(stream) ? `${stream} ${guideId}\n${name}` : stream
   }
@@ -280,7 +280,7 @@ class Search {
   /**
    * Pairs old rows and entries with the same number in the same category. If most of the list has changed, the provider
    * may have numbered all streams anew. In that case, a category's numbers count only if all its old numbers are still
-   * there, and the new ones among them aren't more than the old ones.
+   * there, and at most as many new ones.
    */
   pairStreams() {
     const isSteady = this.#unchangedCount >= this.#oldCount * steadyShare

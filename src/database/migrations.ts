@@ -47,7 +47,7 @@ function createTable(db: Connection, table: Table) {
   db.exec(`CREATE TABLE IF NOT EXISTS "${table.name}" (${definitions.join(', ')})`)
 }
 
-/** Adds the missing columns. It looks for them, since an upgrade that broke off may have added some already. */
+/** Adds the columns that the table lacks. An upgrade that broke off may have added some of them already. */
 function addMissingColumns(db: Connection, table: Table) {
   const present = new Set(db.values('SELECT name FROM pragma_table_info(?)', [table.name]).flat())
   for (const column of Object.values(table.columns)) {

@@ -23,8 +23,8 @@ export function lowerStamps(db: Connection, now: Date) {
 }
 
 /**
- * The time to store for something that happens now: never earlier than the newest stored time. A clock that starts in
- * the year 2000 would make it seem years old as soon as the clock is set.
+ * The time to store for something that happens now: never earlier than the newest stored time. With a clock that starts
+ * in the year 2000, the event would seem years old as soon as the clock is set.
  */
 export const stampNow = (db: Connection) => new Date(Math.max(Date.now(), newestStamp(db).getTime()))
 

@@ -24,7 +24,7 @@ import { noteTitlesAmongAdults } from './titles_among_adults.ts'
 const purgeBatchSize = 20_000
 /** How much longer a deleted playlist waits for its purge while the portal hasn't been told of the deletion. */
 const portalPatienceMs = 21 * 24 * 3_600_000
-/** How many empty pages are cut from the file in one step. Others can write between the steps. */
+/** How many empty pages are cut from the file in one step. Between the steps, the rest of the program can write. */
 const pagesAtOnce = 250
 /** The tables in the order of their purge. Rows that refer to others go first, since deletions would cascade. */
 const purgedTables = [
@@ -177,8 +177,8 @@ export class PlaylistDao {
   }
 
   /**
-   * Notes that a part of the playlist's first import begins to load. If it has begun before, the program ended
-   * meanwhile, and the part counts as settled: it isn't loaded a third time.
+   * Notes that a part of the playlist's first import begins to load. If the part has begun before, the program ended
+   * while it loaded the part. From then on the part counts as settled, so that it isn't loaded a third time.
    */
   beginPart(id: number, part: string) {
     const begun = `${part} begun`

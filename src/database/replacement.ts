@@ -9,7 +9,7 @@ export interface Replacement<T extends Table, Entry> {
   /** Makes the row of an entry, anew whenever it is needed: a list of all rows would take much memory. */
   rowOf: (entry: Entry, index: number) => Omit<NewRow<T>, 'playlistId' | 'kind'>
   traitsOf: (row: Partial<RowOf<T>>) => Traits
-  /** Whether an entry with the old number and quite another name is the same one, as in `ListRules`. */
+  /** Whether an entry that has kept its number but not its name is still the same, as in `ListRules`. */
   outlivesName?: boolean
   /** Whether names are only places in a category, as in `ListRules`. */
   areNamesPlaces?: boolean

@@ -56,7 +56,7 @@ export const playlists = table('playlists', {
   epgUrl: orNull(text),
   epgRefreshInterval: withDefault(duration, 24 * 3_600_000),
   lastRefreshedAt: orNull(dateTime),
-  /** The first import isn't complete. The program's next start goes on with it. */
+  /** Whether the first import is incomplete, so that the program's next start goes on with it. */
   isIncomplete: off,
   /**
    * Parts of the first import that the next start leaves out, such as "movies": they are loaded or refused, or the
@@ -68,12 +68,12 @@ export const playlists = table('playlists', {
   epgRefreshStartedAt: orNull(dateTime),
   /** The guide revision that readers use. It only grows. */
   activeEpgRevision: withDefault(integer, 0),
-  /** The guide may still have programmes of a source that the user has taken away. */
+  /** Whether the guide may still have programmes of a source that the user has taken away. */
   isEpgOutdated: off,
   sortOrder,
   /** A `ChannelSortMode`. */
   sortMode: withDefault(text, 'defaultOrder'),
-  /** The user has moved channels: new lists keep his order. */
+  /** Whether the user has moved channels, so that new lists keep his order. */
   isArranged: off,
   createdAt: dateTime,
   updatedAt: dateTime,
@@ -94,7 +94,7 @@ export const playlists = table('playlists', {
   lastUsedAt: orNull(dateTime),
   remoteUpdatedAt: orNull(dateTime),
   refreshedCredentialKey: orNull(text),
-  /** The portal forbids edits on this device. */
+  /** Whether the portal forbids this device to change the playlist. */
   remoteLocked: off,
   /** This device's own reference for a playlist that it creates on the portal. */
   clientRef: orNull(text),
@@ -143,7 +143,7 @@ export const channels = table('channels', {
   catchupSource: orNull(text),
   xtreamStreamId: orNull(text),
   lastWatchedAt: orNull(dateTime),
-  /** The user has moved this channel to its place. */
+  /** Whether the user has moved this channel to its place. */
   isMoved: off,
 })
 export type ChannelRow = RowOf<typeof channels>
@@ -219,7 +219,7 @@ export const movies = table('movies', {
   isFavorite: off,
   sortOrder,
   copyNumber,
-  /** This row isn't in an adult category, but the film has a copy in one; see `titles_among_adults.ts`. */
+  /** Whether the film has a copy in an adult category, though this row isn't in one; see `titles_among_adults.ts`. */
   isAmongAdults: off,
 })
 export type MovieRow = RowOf<typeof movies>
