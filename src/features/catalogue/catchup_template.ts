@@ -15,7 +15,7 @@ export interface ArchivedProgramme {
 /** The template for a channel whose archive is marked as "shift" without an address. */
 export const shiftTemplate = '?utc={utc}&lutc={lutc}'
 
-/** Whether every word in braces is known. An address in which an unknown one is left plays nothing. */
+/** Whether every word in braces is known. An address with an unknown word left in it plays nothing. */
 export const isCatchupTemplate = (template: string | null): boolean => !!template && !unknownWord.test(template)
 
 /** The address of a past programme. Null if the template has an unknown word. */

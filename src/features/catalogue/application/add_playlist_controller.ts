@@ -327,7 +327,7 @@ export class AddPlaylistController {
     return { ...noCounts, channelsAdded, moviesAdded, seriesAdded, durationMs: 0 }
   }
 
-  /** Has the playlist sent to the web portal, if the user knows that this happens. The import goes on if this fails. */
+  /** Has the playlist sent to the web portal, if the user was told about that. The import goes on if this fails. */
   async #tellPortal(id: number) {
     if (!this.#portal.isOn || !playlistsOnWebToldSetting.readFrom(this.#runtime.settings)) return
     try {

@@ -46,7 +46,7 @@ export class PlaylistRefreshes {
   readonly #live = new Flights<RefreshReport>()
   readonly #movies = new Flights<{ categories: number; movies: number }>()
   readonly #series = new Flights<{ categories: number; series: number }>()
-  /** Live steps after which films, series and guide are to be refreshed, too. */
+  /** The running refreshes of channels after which films, series and guide are to be refreshed, too. */
   readonly #continued = new WeakSet<Promise<RefreshReport>>()
   readonly #background = new Map<number, Promise<unknown>>()
 
@@ -57,8 +57,8 @@ export class PlaylistRefreshes {
   }
 
   /**
-   * Refreshes the live step. If a refresh with the same connection details is running, this joins it, and `onProgress`
-   * isn't called. A running refresh with other details is ended first.
+   * Refreshes the channels, or all of an M3U playlist. If a refresh with the same connection details is running, this
+   * joins it, and `onProgress` isn't called. A running refresh with other details is ended first.
    */
   refresh(
     playlist: Playlist,

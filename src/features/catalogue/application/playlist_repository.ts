@@ -262,7 +262,7 @@ export async function refreshFirst<T>(
     let isDecided = false
     const looking = new AbortController()
     const http = createPlaylistHttpClient(runtime, playlist)
-    // Some of the list's streams are tried while the account's channels are loaded.
+    // Finds out whether another server has the streams, while the account's channels are loaded.
     const isElsewhere = hasStreamsElsewhere(
       (request) => http({ ...request, signal: looking.signal }),
       playlist.m3uUrl!,

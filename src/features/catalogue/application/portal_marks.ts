@@ -5,7 +5,7 @@ import { hasSource, type PlaylistSource } from './playlist_source.ts'
 
 /** Sends changes to the web portal. Until then, they are marked in the playlists' own rows. */
 export interface PortalSender {
-  /** False without a portal: then nothing may be marked for it. */
+  /** Whether there is a portal. Without one, no changes may be marked. */
   readonly isOn: boolean
   /** Tells the sender that a change is marked in some row. */
   changed(): void

@@ -26,8 +26,8 @@ export type ImportedCategory = Pick<NewCategory, 'providerCategoryId' | 'name'>
 type Imported<Row> = Omit<Row, 'playlistId' | 'sortOrder' | 'nameFolded'>
 
 /**
- * Writes the categories of one kind. `writeRows` writes what belongs to them, and missing categories are deleted after
- * that, when their rows have moved to others. Returns how many categories are new.
+ * Writes the categories of one kind. `writeRows` writes the channels, films or series in them. Missing categories are
+ * deleted last, when their rows have moved to other categories. Returns how many categories are new.
  */
 export async function replaceCategories(
   db: DatabaseTransaction,

@@ -23,7 +23,7 @@ export async function hasStreamsElsewhere(
       if (!listed || listed.origin === origin) return false
       const isHere = await hasStream(http, origin + listed.pathname)
       if (isHere) return false
-      // The listed server is tried, too: a heading, or a channel that is off, can't be opened on either server.
+      // The listed server is tried, too: headings in the list, and channels that are off, can't be opened anywhere.
       if (isHere === false && (await hasStream(http, listed.href))) return true
     }
   } catch (error) {

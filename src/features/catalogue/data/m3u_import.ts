@@ -71,7 +71,7 @@ export async function importM3u(
   if (openEntry) await refuseTornList(database, playlistId, openEntry, count, oldCount)
   await refuseRemains(account, count, oldCount)
 
-  /** Writes categories in one transaction with what belongs to them. */
+  /** Writes categories and the channels, films or series in them, in one transaction. */
   const write = async (
     kind: CategoryKind,
     titles: (string | null)[],

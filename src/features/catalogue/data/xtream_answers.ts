@@ -76,7 +76,7 @@ export function readXtreamUserInfo(answer: unknown): XtreamUserInfo {
   const info = answer['user_info']
   if (!isObject(info)) throw new XtreamFormatException('user_info missing or wrong type')
   const [status, expires] = [looseString(info, 'status'), looseDate(info, 'exp_date')]
-  // An account that has ended isn't reported as a wrong login here, though some servers say so.
+  // Some servers call the login of an ended account wrong. It isn't, so this doesn't fail.
   if (!looseBool(info, 'auth') && !accountEnd(status, null)) {
     throw new XtreamAuthException(looseString(info, 'message') ?? 'Provider rejected the credentials')
   }

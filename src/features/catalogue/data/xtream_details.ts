@@ -28,7 +28,8 @@ export function readVodInfo(answer: unknown) {
 export type XtreamEpisode = Omit<NewEpisode, 'playlistId' | 'seriesId'>
 
 /**
- * Reads a series' details and episodes. Episodes without a number count by their place; then `areNumbered` is false.
+ * Reads a series' details and episodes. If an episode has no number, it gets one by its place, and `areNumbered`
+ * is false.
  */
 export function readSeriesInfo(answer: unknown, credentials: XtreamCredentials) {
   if (!isObject(answer)) throw new XtreamFormatException('expected JSON object for get_series_info')
