@@ -161,7 +161,7 @@ export interface RecordingAlarmsService {
   set(alarms: readonly RecordingAlarm[]): Promise<void>
   /** Calls `ring` for each alarm whose time has come, also for those that came before this call. */
   listen(ring: (recordingId: number) => void, signal: AbortSignal): Promise<void>
-  /** Remembers that the user has halted a recording, for when the database couldn't store it. */
+  /** Remembers that the user has halted a recording, in case the program ends before the database has stored it. */
   keepHalt(recordingId: number): Promise<void>
   halts(): Promise<number[]>
   forgetHalts(recordingIds: readonly number[]): Promise<void>
