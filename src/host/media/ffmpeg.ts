@@ -7,10 +7,13 @@ import { protocolsFor } from '../../core/network/allowed_addresses.ts'
 import { StreamError, streamFailure } from '../../core/errors/stream_failure.ts'
 import { spokenFailure } from './refusal.ts'
 
-/** The host name that ffmpeg is told for what it reads from our media port. */
+/** The host name of our media port in the addresses that ffmpeg gets. ffmpeg reaches the port as its proxy. */
 export const converterHost = 'stream'
 
-/** Whether ffmpeg or libmpv asks. We are their proxy, so they send whole addresses. All others send only a path. */
+/**
+ * Whether a request comes from ffmpeg or libmpv. We are their proxy, so they send a whole address, and all other
+ * programs only a path.
+ */
 export const isFromConverter = ({ url }: IncomingMessage) => URL.canParse(url!)
 
 /** What ffmpeg turns into a transport stream. `stream` is ffmpeg's name for a track, such as `a:0`. */
@@ -24,8 +27,8 @@ export interface Conversion {
     /** An HLS playlist without its first `leftOutSeconds`. */
     | { address: string; leftOutSeconds: number }
   /**
-   * `filter` is the ffmpeg filter that turns a copied picture into the form for transport streams. ffmpeg would choose
-   * it by itself, but then end at a damaged picture in place of leaving it out.
+   * `filter`: the ffmpeg filter that brings a copied picture into the form for transport streams. If ffmpeg chose it by
+   * itself, it would stop at a damaged picture in place of leaving that out.
    */
   readonly video: { stream: string; copies: boolean; filter?: string | undefined } | null
   readonly audio: { stream: string; copies: boolean } | null
@@ -63,14 +66,14 @@ export async function* asTransportStream(
 }
 
 /**
- * Writes the list through which ffmpeg gets an address. The address may hold a login, and others on this machine can
- * read a command line. Quotes and control characters are escaped, since they would end the address.
+ * Writes a list with the address, for ffmpeg's standard input: the address may hold a login, which others on this
+ * machine could read in a command line. Escapes quotes and control characters, since they would end the address.
  */
 function listOf(address: string): string {
   const file = address.replaceAll(/\p{Cc}/gu, encodeURIComponent).replaceAll("'", String.raw`'\''`)
   // Asks for RTSP over TCP first: its UDP packets often don't get through a home's router.
   const transport = /^rtsp/i.test(address) ? 'option rtsp_flags prefer_tcp\n' : ''
-  // The address may lead to a stream, but to no further list, which could name other addresses.
+  // Allows only streams behind the address: a list there could name further addresses.
   const formats = 'option format_whitelist rtsp,rtp,mpegts,flv,live_flv\n'
   return `ffconcat version 1.0\nfile '${file}'\n${formats}${transport}`
 }
@@ -95,7 +98,7 @@ async function* run(
   const kill = () => ffmpeg.kill('SIGKILL')
   signal.addEventListener('abort', kill)
   try {
-    // Once ffmpeg has ended, it takes no more input. Its exit code tells why.
+    // Ignores a failure to write: it means that ffmpeg has ended, and its exit code tells why.
     if (input) pipeline(input, ffmpeg.stdin!).catch(() => {})
     if (signal.aborted) kill()
     yield* ffmpeg.stdout! as AsyncIterable<Buffer>
@@ -157,7 +160,10 @@ const environmentFor = (ownAddress: string) => ({
   no_proxy: undefined,
 })
 
-/** Larger pictures aren't decoded: some kilobytes of a stream can unfold to gigabytes. 8K has 33 million pixels. */
+/**
+ * The most pixels of a picture that ffmpeg decodes: some kilobytes of a stream can unfold to gigabytes. 8K has 33
+ * million.
+ */
 export const mostPixels = 40_000_000
 const largestPicture = `-max_pixels ${mostPixels}`
 
@@ -172,8 +178,8 @@ function ownInput(address: string): string[] {
 }
 
 /**
- * Options for an address that ffmpeg opens itself. It may lead to no file of this machine, and to no list but ours,
- * which comes on the standard input.
+ * Options for an address that ffmpeg opens itself. They forbid files of this machine, and all lists but ours, which
+ * comes on the standard input.
  */
 const streamsOnly = words(
   `-nostdin -protocol_whitelist pipe,${protocolsFor('ffmpeg')} -format_whitelist concat,rtsp,sdp,rtp,mpegts,flv,live_flv ` +
@@ -201,16 +207,16 @@ function conversionArguments({ input, video, audio, subtitle }: Conversion): str
   const form = words('-copyts -mpegts_copyts 1 -muxdelay 0 -muxpreload 0 -flush_packets 1 -f mpegts pipe:1')
   // Without these options ffmpeg would draw teletext as pictures, with all of its pages.
   const page = subtitle?.teletextPage ? ['-txt_format', 'text', '-txt_page', subtitle.teletextPage] : []
-  // ffmpeg only knows how long a teletext subtitle is shown when its end has come. In a film it can wait for that, as
-  // it reads ahead, but not in a live stream.
+  // Makes ffmpeg hold back each teletext subtitle until its end has come, to tell how long it is shown. In a live
+  // stream the subtitle would then be late, but a film is read ahead.
   const ends = subtitle?.teletextPage && 'address' in input ? ['-fix_sub_duration'] : []
   return [...words('-v error -nostats'), ...page, ...ends, ...from, ...picture, ...sound, ...form, ...texts]
 }
 
 function placeOf(input: { fromSeconds: number } | { leftOutSeconds: number }): string[] {
-  // Has ffmpeg request the segments one after another, since their times can only be corrected in this order.
+  // Makes ffmpeg request the segments one after another: their times can only be corrected in this order.
   if ('leftOutSeconds' in input) return [...words('-http_multiple 0 -itsoffset'), String(input.leftOutSeconds)]
-  // At the very beginning ffmpeg isn't told to jump. Some files don't allow that, and it would lose pictures.
+  // Doesn't make ffmpeg jump to the very beginning: some files don't allow jumps, and ffmpeg would lose pictures.
   return input.fromSeconds > 0 ? ['-ss', String(input.fromSeconds)] : []
 }
 

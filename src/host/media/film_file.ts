@@ -18,7 +18,7 @@ export function localFile(path: string, size: number): FilmFile {
   return { size, read: (start, signal) => createReadStream(path, { start, signal }) }
 }
 
-/** The length of a file in bytes, or `Infinity` for a stream. Some live streams claim to be longer than anything. */
+/** The length of a file in bytes, or `Infinity` for a stream. Some live streams claim a length that no file has. */
 export function lengthOf({ headers }: HttpResponse): number {
   const [, whole] = /^bytes 0-\d+\/(\d+)$/.exec(headers['content-range'] ?? '') ?? []
   const length = Number(whole ?? headers['content-length'])
@@ -37,8 +37,8 @@ export async function sendFilm(
   const start = Number(from)
   const end = Math.min(to === '' ? Infinity : Number(to), size - 1)
   if (start > end) return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
-  // ffmpeg wants to see the end of a film, but can do without. So this is refused if gigabytes before it would have to
-  // be read first.
+  // Refuses to send a film's end if gigabytes before it would have to be read first. ffmpeg asks for the end, but can
+  // do without.
   if (isFromConverter(request) && start > 0 && file.canBeginAt && !(await file.canBeginAt(start))) {
     return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
   }
@@ -68,11 +68,11 @@ interface Connection {
   next: Promise<Uint8Array | undefined> | null
 }
 
-/** How much of a film is kept in memory. ffmpeg and the player read its beginning and end one after the other. */
+/** How much of a film is kept in memory: first ffmpeg and then the player read its beginning and end. */
 const mostKeptBytes = 12 * 1024 * 1024
 /** How much of a film's end is kept in any case. Many films have their index there, which is read for each jump. */
 const mostKeptEndBytes = 8 * 1024 * 1024
-/** How far ahead a place may be to be reached by reading on, which takes less time than a new request. */
+/** To a place that is no further ahead than this, reading on takes less time than a new request. */
 const mostSkippedBytes = 512 * 1024
 
 /**
@@ -111,7 +111,7 @@ export class RemoteFile implements FilmFile {
     try {
       await this.#connect(at)
     } catch (error) {
-      // Other failures of the connection are ignored here, since `read` tries once more.
+      // Ignores a failed connection here, since `read` tries once more.
       if (!(error instanceof HttpFailure) || error.kind === 'cancelled') throw error
     }
     return !this.isSequential

@@ -47,8 +47,8 @@ export function playlistFrom(list: HlsList, seconds: number): { list: HlsList; l
   const lines = linesWithout(list, (place) => place < count)
     .filter(({ text }) => !text.startsWith('#EXT-X-MEDIA-SEQUENCE:'))
     .map(({ text, place }) => {
-      // A segment may begin in the same file where the one before it ends. If that one is left out, it must name its
-      // first byte.
+      // A segment may begin in the same file where the one before it ends. If the earlier one is left out, the later
+      // one must name its first byte.
       const isMoved = bytes && place === count && text.startsWith('#EXT-X-BYTERANGE:')
       return { text: isMoved ? `#EXT-X-BYTERANGE:${bytes.length}@${bytes.start}` : text, place }
     })
@@ -67,9 +67,9 @@ export const withOneVariant = (list: HlsList, wanted: number): HlsList =>
 const linesWithout = ({ lines }: HlsList, isLeftOut: (place: number) => boolean): HlsLine[] =>
   lines.filter(({ text, place }) => !isLeftOut(place) || !/^(?!#)|^#EXT(?:INF|-X-BYTERANGE|-X-STREAM-INF):/.test(text))
 
-/** The widest variant that is chosen. When ffmpeg encodes a picture, it makes that no wider either. */
+/** The greatest width of a chosen variant, in pixels. A picture that ffmpeg encodes is no wider either. */
 const mostWidth = 1920
-/** How much of the line a variant may take on average. Some scenes take more, and the picture would halt there. */
+/** The share of a line's speed that a variant may need on average. Some scenes need more, and would halt. */
 const usableShare = 0.8
 
 /** The index of the best variant for a line that carries `lineBits` per second. */

@@ -7,13 +7,13 @@ const leastPauseMs = 1000
 
 /**
  * How long a provider may refuse lists and segments before the channel counts as gone. A single segment may be missing,
- * and the next one only comes as many seconds later as a segment lasts.
+ * and the next one comes only after the time that a segment lasts.
  */
 export const mostRefusedMs = (list: HlsList | null) => Math.max(4000, (list?.targetSeconds ?? 0) * 1500)
 
 /**
  * The segments of a live playlist, one after the other, for as long as the channel is on. Refused playlists and
- * segments are skipped. If nothing else comes either, the refusal is thrown.
+ * segments are skipped, but a refusal is thrown if no segment has come for some seconds.
  */
 export async function* liveSegments(
   readList: () => Promise<HlsList>,
@@ -45,7 +45,8 @@ export async function* liveSegments(
     }
     const { segments, firstNumber, isComplete, targetSeconds } = list
     const end = firstNumber + segments.length
-    // Much lower numbers mean that the encoder has begun anew. Slightly lower ones are those of an outdated list.
+    // Much lower segment numbers mean that the encoder has begun anew. Slightly lower ones are those of an outdated
+    // list.
     if (next === null || end < next - segments.length) {
       const known = last ? placeOfSegment(list, last.address, last.bytes?.start ?? 0) : -1
       next = known < 0 ? Math.max(firstNumber, end - segmentsBehind) : firstNumber + known + 1

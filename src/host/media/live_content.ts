@@ -21,13 +21,13 @@ import { StreamFilter, type Programme } from './transport_stream.ts'
 const mostVainSeconds = { copied: 8, decoded: 20 }
 
 /**
- * How many of the seconds that the user has seen are sent again. Players begin with the next key frame, which may be
- * that much later.
+ * How many seconds that the user has already seen are sent again. A player begins with the next key frame, and without
+ * these seconds it might skip something new.
  */
 const pictureSeconds = 2
 /**
- * How long we wait for the seconds that the user has seen, to leave them out. Some archives send no faster than the
- * stream plays: then he sees a part once more, rather than nothing for as long.
+ * How long the user waits at most while what he has already seen is left out. If an archive sends that too slowly, he
+ * sees the rest of it again.
  */
 const leavesOutForMs = 5000
 
@@ -99,7 +99,8 @@ export class LiveContent implements MediaContent {
     const mostVain = conversion.video?.copies ? mostVainSeconds.copied : mostVainSeconds.decoded
     const isFirst = this.#joinedSeconds === 0
     const hear = (event: MediaEvent) => {
-      // The page counts from the beginning of its stream, so only the first start is told.
+      // Tells only the first start: the page counts times from the beginning of its stream, also when further
+      // programmes follow.
       if (isFirst || event.type !== 'start') (teletext ?? this.#context).tell(event)
     }
     let hasBegun = false
@@ -120,7 +121,8 @@ export class LiveContent implements MediaContent {
         yield { ...part, waitedMs: this.#live.waitedMs }
       }
     } catch (error) {
-      // ffmpeg fails if the stream ends before its first picture. `isOver` tells why it ended, which matters more.
+      // Ignores ffmpeg's failure at the stream's end: ffmpeg fails if no picture has come by then, and `isOver` tells
+      // why the stream ended.
       if (!this.#live.isRead) throw error
     }
   }
@@ -168,8 +170,8 @@ export class LiveContent implements MediaContent {
 }
 
 /**
- * Whether the page's stream can go on with other tracks. A player waits for each kind with which it has begun, and
- * subtitles are counted from the beginning of their own stream.
+ * Whether the page's stream can go on with other tracks. A player waits for each kind of track with which it has begun,
+ * and subtitles are counted from the beginning of their own stream.
  */
 const canJoin = (before: TrackPlan, after: TrackPlan) =>
   !before.video === !after.video && !before.audio === !after.audio && !before.subtitle && !after.subtitle

@@ -12,11 +12,11 @@ interface Piece {
   readonly bytes: number
 }
 
-/** How much may wait for the player. Beyond that the provider has to wait. */
+/** How much of the stream may wait for the player. Beyond that, nothing more is read from the provider. */
 const mostWaitingBytes = 24 * 1024 * 1024
 const mostEarlyBytes = 8 * 1024 * 1024
 const mostPieceBytes = 64 * 1024
-/** How long a track is awaited that the tables name. Tracks that are really sent don't pause for so long. */
+/** How long we wait for a track that the tables name. Tracks that are really sent pause for less. */
 const mostUnclearSeconds = 2
 const mostKeptBytes = 32 * 1024 * 1024
 
@@ -79,7 +79,7 @@ export class LiveStream {
     return (await this.#peek())?.programme ?? null
   }
 
-  /** The pieces of this programme, as they come. One reader at a time. */
+  /** The pieces of this programme, as they come. Only one reader may read at a time. */
   async *read(programme: Programme, signal: AbortSignal): AsyncGenerator<Piece> {
     this.#readFrom = this.#sent.seconds
     for (;;) {

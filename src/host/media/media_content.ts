@@ -69,7 +69,7 @@ export async function* convertedStream(
   const subtitles: Subtitle[] = []
   let isStartTold = false
   const tellSubtitles = () => {
-    // Subtitles are counted from the start, which may only be known after they have come.
+    // Holds subtitles back until the stream's start is known, since their times are counted from it.
     for (const subtitle of isStartTold ? subtitles.splice(0) : []) tell({ type: 'subtitle', ...subtitle })
   }
   const takeTexts = (text: string) => {

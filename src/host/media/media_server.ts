@@ -16,7 +16,10 @@ import { MediaSession, type SessionServices } from './media_session.ts'
 
 /** Answers requests to the media port for one stream or player. */
 export interface MediaSource {
-  /** Stands in the addresses for programs that we start, since they have no cookie. Our page uses the source's id. */
+  /**
+   * The secret in the addresses for programs that we start, since they have no cookie. Addresses for our page hold the
+   * source's id.
+   */
   readonly secret: string
   answer(request: IncomingMessage, response: ServerResponse, address: URL): Promise<void>
 }

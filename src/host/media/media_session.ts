@@ -44,7 +44,7 @@ export class MediaSession {
   readonly #opened = Promise.withResolvers<void>()
   #content: MediaContent | null = null
   #choice: Choice = { audio: null, subtitle: null, atSeconds: 0 }
-  /** What the page was last told to play. */
+  /** The form in which the page was last told to play the content. */
   #form: MediaForm | null = null
   #sending = new AbortController()
   #playedSeconds = 0
@@ -145,7 +145,8 @@ export class MediaSession {
 
     const stopping = new AbortController()
     const open = async (headers = {}) => peek(await context.client({ url: address, headers, signal: stopping.signal }))
-    // For a film, the answer to a range tells whether it can be read from any place, and often only then its length.
+    // Asks for a film as a range: the answer tells whether it can be read from any place. Some providers tell a film's
+    // length only in such an answer.
     const isFilm = filmName.test(new URL(address).pathname)
     let { start, answer } = await open(isFilm ? { Range: 'bytes=0-' } : {}).catch((error: unknown) => {
       if (!(error instanceof StreamError) || error.failure.httpStatus !== 416) throw error
@@ -157,7 +158,7 @@ export class MediaSession {
     if (size === Infinity && start.toString('latin1', 0, 3) === 'FLV') {
       return new LiveContent(context, asTransportStream(answer.body, context.signal))
     }
-    // Radio stations have no end either. They aren't searched for packets, which would take long.
+    // Radio stations are endless, like live television, but aren't searched for packets, which would take long.
     const isRadio = size === Infinity && /^audio|ogg/.test(answer.headers['content-type'] ?? '')
     if (size === Infinity && !isRadio) {
       ;({ start, answer } = await peek(answer, (start) => hasPackets(start) || start.length > mostBytesBeforePackets))
@@ -210,24 +211,29 @@ export class MediaSession {
         while (seconds - this.#playedSeconds > bufferSeconds) await once(this.#player, 'moved', { signal })
         pace.goOn()
       }
-      // The page asks again if more follows, as after a change of codecs.
+      // Tells the end only if nothing follows. After a change of codecs, for instance, the page asks for the rest.
       if (!signal.aborted && (await this.#content!.isOver())) this.#context.tell({ type: 'ended' })
     } catch (error) {
-      // Told before the answer ends. Otherwise the page would take the end for a codec that the browser doesn't know.
+      // Tells the failure before the answer ends. Otherwise the page would take the end for a codec that the browser
+      // doesn't know.
       if (!signal.aborted && !this.#leaveOutTrack(error)) this.#tellFailure(error)
     } finally {
-      // The answer ends properly: the player's library throws if the connection breaks, even after it has stopped.
+      // Ends the answer properly: if the connection broke, the player's library would throw, even after playing has
+      // stopped.
       response.end()
     }
   }
 
-  /** Leaves out subtitles or sound that ffmpeg can't read, so that the picture goes on. False if there are none. */
+  /**
+   * Leaves out the subtitles, or else the sound, if ffmpeg couldn't read a track, so that the picture goes on. False if
+   * that can't help.
+   */
   #leaveOutTrack(error: unknown): boolean {
     const { video, audio, subtitle } = this.#content!.present(this.#choice)
     if (!(error instanceof StreamError) || error.failure.kind !== 'decode' || !video || !(subtitle ?? audio))
       return false
     this.#choice = subtitle ? { ...this.#choice, subtitle: null } : { ...this.#choice, isSilent: true }
-    // The page is only told when the picture comes, since it may be the picture that ffmpeg can't read.
+    // The page is told of the missing sound only when the picture comes: it may be the picture that ffmpeg can't read.
     if (!subtitle) this.#silenced = audio
     this.#content!.goBackTo(this.#playedSeconds)
     this.#announce()

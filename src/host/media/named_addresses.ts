@@ -12,7 +12,7 @@ export class NamedAddresses {
 
   /** Remembers an address, and returns the one that stands for it in our playlists. */
   lead(address: string): string {
-    // Moves an address that is known already to the newest ones.
+    // Moves a known address to the end of the set, where the newest ones stand.
     this.#kept.delete(address)
     this.#kept.add(address)
     for (const oldest of this.#kept) {

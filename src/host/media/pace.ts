@@ -13,12 +13,12 @@ export class Pace {
     this.#pausedAt = performance.now()
     this.#first ??= { atMs: this.#pausedAt, seconds, waitedMs }
     const workedMs = this.#pausedAt - this.#first.atMs - this.#pausedMs - (waitedMs - this.#first.waitedMs)
-    // Live streams come no faster than they play, and sometimes late. So a speed slightly below that isn't too slow
-    // yet.
+    // Live streams come no faster than they play, and sometimes late. So a stream that falls behind only slightly
+    // doesn't count as too slow.
     return workedMs > longEnoughMs && (seconds - this.#first.seconds) * 1000 < 0.85 * workedMs
   }
 
-  /** Ends the reader's pause: it wants the next part. */
+  /** Called when the reader wants the next part, which ends its pause. */
   goOn() {
     this.#pausedMs += performance.now() - this.#pausedAt
   }

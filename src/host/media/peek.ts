@@ -6,7 +6,8 @@ export interface PeekedAnswer {
 }
 
 /**
- * Reads the beginning of an answer, until it is long enough to recognise what comes. The returned answer still has it.
+ * Reads the beginning of an answer, until it is long enough to recognise what comes. The returned answer still has its
+ * beginning.
  */
 export async function peek(
   answer: HttpResponse,

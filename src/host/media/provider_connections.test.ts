@@ -31,7 +31,7 @@ class SlowProvider {
   isAway = false
   requests = 0
   readonly #counted: { login: string; until: number; end: () => void }[] = []
-  /** The streams that it has sent, or still sends until `ended` resolves. */
+  /** The streams that the provider has sent, or still sends until `ended` resolves. */
   readonly sent: { url: string; from: number; to: number; ended: Promise<void> }[] = []
   connections = this.connect()
 

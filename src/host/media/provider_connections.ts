@@ -136,7 +136,8 @@ export class ProviderConnections {
     const send = streamClient(this.#http, address, headers, this.#lookup)
     const addresses = new RenewedAddresses(async (request) => {
       const isOwn = request.url === address
-      // The stream's own address may be in this home. What a playlist from the internet names may not.
+      // Allows the stream's own address to lead into the home network, but nothing that a playlist from the internet
+      // names.
       return expectStream(await send({ ...request, isPublic: request.isPublic && !isOwn }), isOwn)
     })
     return {
@@ -270,7 +271,7 @@ function patienceFor(
 ) {
   const isRecording = use === 'recording'
   const isUnclear = failureTable[failure.kind].passes === 'perhaps'
-  // Recorders ask again by themselves.
+  // Doesn't try again for a recorder, which asks again by itself.
   if (!isAboutLogin(failure) && isRecording) return 0
   if (failure.kind === 'gone') return state === 'closed' && hasJustLeft(account) ? shortPatienceMs : 0
   if (!isAboutLogin(failure) && !isUnclear) return 0

@@ -82,8 +82,8 @@ async function playedBetween(file: FileHandle, from: Reading, to: Reading, secon
 }
 
 /**
- * The seconds from one reading to the next. If the clock has gone back, they are many hours, since it begins anew after
- * 33 bits.
+ * The seconds from one reading to the next. If the clock has gone back, the result is many hours, since the clock
+ * begins anew after 33 bits.
  */
 const secondsBetween = (from: Reading, to: Reading) =>
   ((to.ticks - from.ticks + ticksInAll) % ticksInAll) / ticksPerSecond

@@ -45,7 +45,7 @@ export function refusalKind(status: number, text: string): StreamFailureKind {
 }
 
 /**
- * The failure behind the words of ffmpeg or libmpv, which tell nothing else when they open an address by themselves.
+ * Finds the failure in a message of ffmpeg or libmpv. They tell nothing else when they open an address by themselves.
  */
 export function spokenFailure(words: string): StreamFailure {
   // Addresses are full of names and numbers that say nothing about the failure.

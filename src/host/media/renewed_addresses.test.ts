@@ -51,7 +51,7 @@ test('HLS goes on with the addresses that it knows when their tokens have expire
     if (provider.token === 2) expect(await read(`${edge}/${segment}`)).toBe(segment)
     provider.first++
     expect(await read(`${edge}/hd.m3u8`)).toContain(`\n${provider.first}.ts`)
-    // The refused request, the playlists from the first on, and the request with the new address.
+    // Six requests are enough: the refused one, those for the playlists from the first on, and one for the new address.
     expect(provider.requests).toBeLessThanOrEqual(6)
   }
   await vi.advanceTimersByTimeAsync(5000)

@@ -5,14 +5,12 @@ import { readPlaylist, rewritePlaylist } from './hls_playlist.ts'
 import type { PeekedAnswer } from './peek.ts'
 
 interface Playlist {
-  /**
-   * The addresses that the player has got from this playlist, now and the time before, and the place where each stood.
-   */
+  /** The addresses that the player got from this playlist the last two times, and the place where each stood. */
   places: ReadonlyMap<string, string>
-  /** The address at each place when we last read it. */
+  /** The address at each place when the playlist was last read. */
   addresses: ReadonlyMap<string, string>
   readAt: number
-  /** The playlist came from the internet, so nothing that it names may be in this home. */
+  /** The playlist came from the internet, so nothing that it names may lead into the home network. */
   isPublic: boolean
 }
 

@@ -11,10 +11,9 @@ interface Target {
 }
 
 /**
- * Sends all requests of one stream with its headers. If the system can't look up the stream's host, requests go to its
- * IP number, with the name in the header `Host`. The addresses of recorders come with both already. Only the stream's
- * own host gets this header and those that may log in, whether a redirect or playlist calls it by name or by number.
- * Other hosts are looked up in the same way.
+ * Sends all requests of one stream with its headers. Headers with a login go only to the stream's own host, whether a
+ * redirect or playlist calls it by name or by number. A host that the system can't look up is reached by its IP number,
+ * with its name in the header `Host`. The addresses of recorders come with that number and header already.
  */
 export function streamClient(
   http: HttpClient,
@@ -48,7 +47,7 @@ export function streamClient(
     // Gives the answer the address with the host's name, since the relative addresses in a playlist are added to it.
     return { ...response, url: request.url }
   })
-  // Streams are compressed already, and a server that compresses them once more may send them late.
+  // Asks for no compression: streams are compressed already, and a server that does so once more may send them late.
   return (request) =>
     sending({ ...request, headers: mergeHeaders({ 'Accept-Encoding': 'identity' }, general, request.headers) })
 }

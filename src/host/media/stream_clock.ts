@@ -7,8 +7,8 @@ const ticksInAll = 2 ** 33
  */
 const mostReorderedTicks = 0.25 * ticksPerSecond
 /**
- * After this many pictures whose times only went forward, a step back is a jump of the clock, and no other order of
- * pictures.
+ * After this many pictures whose times only went forward, a step back counts as a jump of the clock, and no longer as
+ * pictures in another order.
  */
 const mostOrderedPictures = 50
 /** A longer gap in all tracks at once is left out, so that the picture goes on. */
@@ -22,7 +22,7 @@ const mostApartTicks = 10 * ticksPerSecond
 
 /** A part of the stream whose times all count from the same moment, until its encoder starts again. */
 interface Run {
-  /** What is added to the run's times, so that they continue those before. */
+  /** What is added to the run's times, so that they go on from those of the run before. */
   offset: number
 }
 

@@ -14,7 +14,7 @@ import { peek } from './peek.ts'
  * tell that it "failed to open", and send headers that are meant for one host to all others, too.
  */
 export class StreamRelay {
-  /** The last failure, or null since something has worked again. */
+  /** The last failure, or null if a request has worked since. */
   failure: StreamFailure | null = null
   readonly #client: HttpClient
   readonly #address: string

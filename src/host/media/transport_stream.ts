@@ -30,9 +30,9 @@ export interface Programme {
 const mostUnitsInVain = 50
 
 /**
- * The second at which each stream begins, in place of the broadcaster's time. That begins anew every 26.5 hours, and
- * ffmpeg takes the last minute before for times below zero, whose pictures it leaves out when it encodes. Ten seconds
- * leave room for what is sent late.
+ * The second at which each stream begins, in place of the broadcaster's time. The broadcaster's begins anew every 26.5
+ * hours, and ffmpeg takes its last minute for times below zero, whose pictures it leaves out when it encodes. Ten
+ * seconds leave room for what is sent late.
  */
 const usualStartSeconds = 10
 
@@ -165,7 +165,7 @@ export class TransportStreamReader {
   }
 
   #take(programme: Programme) {
-    // The object stays the same as long as nothing has changed, since others compare it.
+    // Keeps the object as long as nothing has changed: callers compare it to notice a change.
     if (this.programme && sameStreams(this.programme, programme)) return
     const { streams } = programme
     this.programme = programme
@@ -315,7 +315,7 @@ function subtitlePage(pages: Buffer): Buffer | null {
   return [2, 5].flatMap((type) => all.filter((page) => page[3]! >> 3 === type))[0] ?? null
 }
 
-/** Packs a table as it is sent. */
+/** Packs a table into transport packets. */
 export function tablePackets(pid: number, tableId: number, id: number, body: Buffer): Buffer[] {
   const length = body.length + 9
   const head = [tableId, 0xb0 | (length >> 8), length & 0xff, id >> 8, id & 0xff, 0xc1, 0, 0]

@@ -53,9 +53,7 @@ export class WholeUnits {
   #trust = 0
   #missesPicture = false
   #picturesInVain = 0
-  /**
-   * When the first picture after a loss is shown. Pictures that come after it but are shown before build on lost ones.
-   */
+  /** When the first picture after a loss is shown. Later pictures that are shown before it build on lost ones. */
   #standsFrom: number | null = null
 
   constructor(mime: string) {
@@ -152,7 +150,7 @@ export class WholeUnits {
   }
 }
 
-/** Whether a packet is filled up with padding, beside what its head may tell of the clock. */
+/** Whether a packet is filled up with padding. A clock in its head doesn't count as padding. */
 function isPadded(bytes: Buffer, at: number, content: number): boolean {
   const fieldBytes = content - at - 4
   const flags = fieldBytes > 1 ? bytes[at + 5]! : 0
