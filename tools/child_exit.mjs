@@ -9,7 +9,7 @@ export async function exitCodeOf(child) {
   let hasTerminal = true
   const passOn = (signal) => {
     wasStopped = true
-    // The terminal has closed, which ends npm, too. Whether the child ends is its own affair.
+    // If the terminal has closed, npm ends, too. So npm's end no longer means that the child has to end.
     if (signal === 'SIGHUP') hasTerminal = false
     child.kill(signal)
   }

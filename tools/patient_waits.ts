@@ -1,6 +1,6 @@
 /**
- * Runs before each test file: `vi.waitUntil` and `vi.waitFor` would give up after a second, which is nothing on a busy
- * machine.
+ * Runs before each test file, and makes `vi.waitUntil` and `vi.waitFor` more patient: by default they give up after a
+ * second, which is nothing on a busy machine.
  */
 import { vi } from 'vitest'
 

@@ -1,6 +1,6 @@
 /**
  * Runs the periodic guide refresh once, now, and prints what it does. It asks for guides that are due, as the settings
- * say. The program must not run on the same folder: one host writes its files.
+ * say. The program must not run on the same folder meanwhile, since only one host may write its files.
  */
 import { once } from 'node:events'
 import { epgRefreshTask } from '../src/features/epg/application/epg_schedule.ts'

@@ -20,7 +20,7 @@ const lands = ['UK', 'FR', 'ES', 'DE', 'IT', 'MA', 'EG', 'US']
  */
 const nobody = 'http://127.0.0.1:9'
 
-/** Adds the playlist with that many channels, spread over its categories. Returns the playlist's id. */
+/** Adds the playlist with `count` channels, spread over its categories. Returns the playlist's id. */
 export function seedChannels(
   connection: Connection,
   count: number,
@@ -66,7 +66,8 @@ export function seedChannels(
 const minutes = [30, 45, 90, 15, 60, 120, 5, 25]
 
 /**
- * Adds programmes for the playlist's channels, so many days back and ahead. The channels' archive goes back three days.
+ * Adds programmes for the playlist's channels, from `daysBack` days before last midnight to `daysAhead` days after it.
+ * The channels' archive goes back three days.
  */
 export function seedGuide(connection: Connection, playlistId: number, { daysBack = 1, daysAhead = 1 } = {}) {
   const db = new AccessObjects(connection)
@@ -102,7 +103,7 @@ export function seedGuide(connection: Connection, playlistId: number, { daysBack
   })
 }
 
-/** Adds that many films and series to the playlist, each kind in so many categories of the same size. */
+/** Adds `count` films and as many series to the playlist, each kind in `categoryCount` categories of the same size. */
 export function seedTitles(connection: Connection, playlistId: number, count: number, categoryCount: number) {
   const db = new AccessObjects(connection)
   const titles = (kind: 'vod' | 'series') => {

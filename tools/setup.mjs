@@ -35,7 +35,7 @@ const isWindows = process.platform === 'win32'
 const modules = join(root, 'node_modules')
 const nodeIn = (folder) => join(folder, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node')
 const node26 = nodeIn(root)
-/** A version that runs on Node 26, as the machine's own npm may not. */
+/** A version of npm that runs on Node 26, as the machine's own may not. */
 const npmVersion = '11.19.1'
 
 /** A failure that the user can mend. It is told in a sentence, without a stack trace. */
@@ -96,8 +96,8 @@ export async function ensurePage() {
     // Tests build the page, too, and their NODE_ENV would bring React's slow development version.
     const env = { NODE_ENV: 'production' }
     const [page, built, old] = ['dist', '.setup/new_page', '.setup/old_page'].map((path) => join(root, path))
-    // An interrupted build may have left files that belong to somebody else. Deleting them here fails with a sentence
-    // about that, which Vite wouldn't give.
+    // Deletes what an interrupted build has left. If those files belong to another user, this fails with a clear
+    // message, which Vite wouldn't give.
     rmSync(built, { recursive: true, force: true })
     const args = ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--outDir', built]
     await start(node26, args, {
@@ -138,7 +138,7 @@ export async function once(name, sources, result, work) {
   })
 }
 
-/** A lock that nobody has touched for so long belongs to a set-up that was killed. */
+/** A lock that nobody has touched for this long belongs to a set-up that was killed. */
 const abandonedMs = 10_000
 
 /**
@@ -192,12 +192,13 @@ async function installPackages() {
   mkdirSync(packages)
   for (const name of ['package.json', 'package-lock.json']) copyFileSync(join(root, name), join(packages, name))
 
-  // npm leaves out what its own Node is too old for, and calls that a success. So our Node comes first, and installs
-  // the rest.
+  // npm leaves out packages for which its own Node is too old, and calls that a success. So our Node is installed
+  // first, and installs the rest.
   const { version } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages['node_modules/node']
   writeFileSync(join(folder, 'package.json'), '{}')
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error']
-  // npm has put the project's own programs first. The Node among them may be for another kind of machine.
+  // Takes the project's own programs off the PATH, where npm has put them: the Node among them may be for another kind
+  // of machine.
   const path = process.env.PATH.split(delimiter).filter((entry) => entry !== join(modules, '.bin'))
   // On Windows npm is a script, which only a shell can start.
   const failure = 'npm could not install the packages of the project.'

@@ -19,7 +19,7 @@ const systemPackages = [
   { name: 'fonts-noto-core', isThere: () => !isLinux || outputOf('fc-list', ':lang=ar') !== '' },
   // The screen on which tests look at the real window.
   { name: 'xvfb', forTests: true, isThere: () => !isLinux || hasVirtualScreen() },
-  // openbox keeps windows above others, and xdotool clicks in those that are no page.
+  // Tests need openbox to lay windows above one another, and xdotool to click in Chromium's own windows.
   { name: 'openbox', forTests: true, isThere: () => !isLinux || findProgram('openbox') !== undefined },
   { name: 'xdotool', forTests: true, isThere: () => !isLinux || findProgram('xdotool') !== undefined },
   { name: 'chromium-headless-shell', forTests: true, isThere: () => findHeadlessShell() !== undefined },
@@ -163,8 +163,9 @@ export function tellMissing(missing) {
 }
 
 /**
- * Tells which packages apt knows. Before its first update it knows none, which says nothing, so all count as known.
- * Ubuntu may have none of the packages, but it has `chromium-browser`.
+ * Returns a function that tells whether apt knows a package. Before its first update apt knows none, and then all count
+ * as known. Also asks for `chromium-browser`, which shows on Ubuntu that apt was updated, even if it lacks all these
+ * packages.
  */
 function knownToApt(names) {
   const known = outputOf('apt-cache', 'show', '--no-all-versions', 'chromium-browser', ...names).match(
@@ -191,7 +192,7 @@ function isProgram(path) {
 
 function hasLibrary(name) {
   const known = isLinux ? outputOf('ldconfig', '-p') : ''
-  // Some systems keep no list of their libraries.
+  // On a system without a list of its libraries, each one counts as installed.
   return known === '' || known.includes(name)
 }
 

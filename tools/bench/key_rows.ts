@@ -88,7 +88,7 @@ async function openSlowPage(address: string) {
 
 type Steps = Partial<Record<Arrow, number>>
 
-/** Measures from a key press to the next frame. The median of the slowest key counts. */
+/** Measures from a key press to the next frame. Of several keys, the one with the highest median counts. */
 const keyRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchRow => ({
   name: `key: press to the next frame, ${what}, processor 6 x slower`,
   goal: 33,
@@ -103,9 +103,9 @@ const keyRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchR
 })
 
 /**
- * Measures all that the page's main thread does for a key press, before the frame and after it. The mean of the
- * costliest key counts. It is the thread's own processor time, taken six times, so other programs on this machine
- * hardly change it.
+ * Measures how long the page's main thread works for a key press, before the frame and after it. Of several keys, the
+ * one with the highest mean counts. Only the thread's own processor time is taken, and multiplied by six, so other
+ * programs on this machine hardly change the result.
  */
 const workRow = (what: string, steps: Steps, start: Start, first?: Arrow): BenchRow => ({
   name: `work: main thread for a key press, ${what}, processor 6 x slower`,
@@ -115,7 +115,7 @@ const workRow = (what: string, steps: Steps, start: Start, first?: Arrow): Bench
     const { address, close } = await start()
     const page = await openPage(address)
     if (first) await page.keyboard.press(`Arrow${first}`)
-    // The page is still busy with opening.
+    // Waits until the page has finished opening.
     await page.waitForTimeout(3000)
     return runsOf(page, close, steps, workOf)
   },

@@ -1,6 +1,7 @@
 /**
- * `npm run bench`: measures the speed goals, each against its floor in the same run, and prints ratios: absolute times
- * mean nothing on a shared machine. `npm run bench -- rows start` runs the rows whose names contain these words.
+ * `npm run bench`: measures how fast the program is, and compares that with its goals. Results in "x" are ratios of two
+ * times from the same run, since absolute times depend on what else the machine does. `npm run bench -- rows start`
+ * runs the rows whose names contain these words.
  */
 import { parseArgs } from 'node:util'
 import { tellMistakes } from '../by_hand.ts'

@@ -23,7 +23,7 @@ async function longestBlock(work: () => Promise<unknown>): Promise<number> {
   return longest
 }
 
-/** Watches the list; each call of `next` ends with the list after the change. */
+/** Watches the list of channels. `next` resolves with the list after its next change. */
 function watchChannels(playlistId: number) {
   let arrived = Promise.withResolvers<ListedChannel[]>()
   const stop = database.channels.listVisibleChannels.watch(
@@ -45,7 +45,10 @@ const bench = {
   allRows: (playlistId: number) => timed(() => database.channels.listVisibleChannels(playlistId)),
   blockByRows: (playlistId: number) => longestBlock(() => database.channels.listVisibleChannels(playlistId)),
 
-  /** Measures how long a toggled favourite takes: until the watched list shows it, and with every row read again. */
+  /**
+   * Measures how long it takes until the watched list shows a toggled favourite, and how long it would take to read
+   * every row again.
+   */
   async favourite(playlistId: number) {
     const list = watchChannels(playlistId)
     const rows = await list.current()

@@ -55,7 +55,7 @@ export async function startProgram(
   }
 }
 
-/** The address of the page with the full list. */
+/** The address of the page with the full list of channels. */
 export const channelsOf = (address: string) => address.replace('/?', '/live?')
 
 export function launch(args: string[] = []) {

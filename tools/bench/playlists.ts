@@ -42,8 +42,8 @@ async function prepareImport() {
 }
 
 /**
- * Decodes a list in pieces, as the program does. How long larger pieces take depends on how much memory the process has
- * had before.
+ * Decodes a list in small pieces, as the program does. The time for larger ones would depend on how much memory the
+ * process has had before.
  */
 async function* decoded(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const text = new ArrivingText()

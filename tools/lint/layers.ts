@@ -4,8 +4,8 @@ import { dirname, join, relative, resolve } from 'node:path'
 const everything: readonly string[] = []
 
 /**
- * Which folders may import which: each knows itself and what its row names. A file belongs to the longest path that it
- * lies in.
+ * Which folders may import which: each may import from itself and from what its row names. A file belongs to the
+ * longest path that it lies in.
  */
 const folders: Readonly<Record<string, readonly string[]>> = {
   'src/core': [],
@@ -22,7 +22,7 @@ const folders: Readonly<Record<string, readonly string[]>> = {
   tools: everything,
 }
 
-/** Features, from the ground up: each knows those before it. */
+/** Features, from the ground up: each may import from those before it. */
 const features = [
   'catalogue',
   'library',
@@ -42,8 +42,8 @@ const features = [
 ]
 
 /**
- * The layers of a feature, from the ground up. Files in the feature's own folder are terms that it shares with
- * everybody.
+ * The layers of a feature, from the ground up. What lies directly in the feature's folder is for all layers, and for
+ * other features.
  */
 const layers = { '': 0, data: 1, engine: 1, application: 2, shared: 3, presentation: 3 } as const
 const screens = layers.presentation

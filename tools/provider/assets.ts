@@ -177,12 +177,12 @@ export function pictureSubtitles() {
   return Buffer.concat(frames)
 }
 
-/** Without a number the frame clears the screen. */
+/** A picture that shows the number, or clears the screen if there is none. */
 function subtitleFrame(second: number, number?: number) {
   const screen = [...u16(1280), ...u16(720), 0x10, ...u16(0), 0x80, 0, 0]
   if (number === undefined)
     return Buffer.concat([supSegment(second, 0x16, [...screen, 0]), supSegment(second, 0x80, [])])
-  // Place in the palette, brightness, two colour differences, opacity.
+  // Each colour has its place in the palette, its brightness, two colour differences and its opacity.
   const dark = [1, 16, 128, 128, 160]
   const light = [2, 235, 128, 128, 255]
   const cell = 12

@@ -26,7 +26,7 @@ export interface ProviderRequest {
 export interface FaultSetting {
   /** Only requests whose path or query holds this text, such as `/live/` or `get_vod_streams`. */
   only?: string
-  /** Only so many requests; the next ones are answered as usual. */
+  /** Only this many requests. Later ones are answered as usual. */
   times?: number
   /**
    * How long an answer is late, or how long a stream plays before it fails. A stream's time counts from its start, or
@@ -406,8 +406,8 @@ function onlyOneStream(
 }
 
 /**
- * Answers with a list that leads to the usual one. The addresses behind it carry the time at which it was made, and are
- * refused some seconds later.
+ * Answers with a first list that leads to the usual one. The addresses in both hold the time of the first answer, and
+ * are refused some seconds after it.
  */
 async function expiringAddress({ kind, path }: ProviderRequest, usual: () => Promise<Answer>, seconds: number) {
   const [, name, madeAt] = /([^/?]+)(?:\?token=(\d+))?$/.exec(path)!

@@ -64,7 +64,7 @@ export class LoopedStream {
 
   #packetAt(second: number) {
     const rounds = this.#starts.length - 1
-    // Times are sums of fractions: a hair below a key frame means the key frame.
+    // Adds a little, since rounding may leave the time of a key frame just below it.
     const position = second / keyFrameSeconds + 1e-6
     const index = Math.floor(position) % rounds
     const start = this.#starts[index]!

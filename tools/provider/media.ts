@@ -6,10 +6,10 @@ import type { Catalogue } from './catalogue.ts'
 import { converted } from './converted.ts'
 import { LoopedStream } from './looped_stream.ts'
 
-/** The last digit of a channel's number tells what it sends; the others are H.264 with AAC. */
+/** What a channel sends, by the last digit of its number. Channels with other digits send H.264 with AAC. */
 const channelAssets: Record<number, AssetName> = { 2: 'ac3', 4: 'hevc', 6: 'tracks', 8: 'mpeg2' }
 
-/** How much of a channel a client gets at once when it opens that. */
+/** How much of a channel a client gets at once when it opens the channel. */
 const burstSeconds = 5
 const segmentSeconds = 2 * keyFrameSeconds
 const segmentsInPlaylist = 6
@@ -38,7 +38,7 @@ export class Media {
     return answer('video/mp2t', stream.play(this.#now() - burstSeconds, this.#now, signal))
   }
 
-  /** The channel in Flash's container, which has no end either. */
+  /** Sends a live channel in Flash's container. */
   async flv(id: number, signal: AbortSignal): Promise<Answer> {
     const { body, ...head } = await this.channel(id, signal)
     if (head.status !== 200) return { ...head, body }

@@ -27,7 +27,7 @@ export function picture(number: number, width: number, height: number): Buffer {
     for (let x = 0; x < width; x++) {
       const isDisc = (x - width / 2) ** 2 + (y - height / 2) ** 2 < (width * 0.45) ** 2
       const isDigit = isInNumber(number, Math.floor((x - left) / cell), Math.floor((y - top) / cell))
-      // Each line starts with a byte for its filter: none.
+      // Each line of the picture starts with a byte for its filter. It stays 0, for none.
       pixels[y * (width + 1) + 1 + x] = isDigit ? 2 : isDisc ? 1 : 0
     }
   }

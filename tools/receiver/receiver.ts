@@ -35,7 +35,7 @@ export interface SampleReceiver {
   behave(manner: Manner): void
   /** All load requests, oldest first. */
   readonly loads: { media: LoadedMedia; currentTime: number; customData?: object }[]
-  /** Whether its player runs, with or without a stream. */
+  /** Whether the receiver's player runs, with or without a stream. */
   readonly isLaunched: boolean
   /** "IDLE" without a stream. */
   readonly state: 'IDLE' | 'PLAYING' | 'PAUSED'
@@ -119,7 +119,7 @@ export async function startReceiver({ name = 'Living room', host = '127.0.0.1' }
     if (manner === 'refuses') return tell('player', 'media', { type: 'LOAD_FAILED' }, asked)
     loads.push(message)
     const { signal } = (playing = new AbortController())
-    // The receiver doesn't fetch what others send.
+    // The receiver doesn't fetch streams that other senders have sent.
     const stream = asked ? await fetch(message.media.contentId, { signal }).catch(() => null) : new Response()
     if (stream?.ok) await Promise.race([mayBegin.promise, untilAborted(signal)])
     if (signal.aborted) return tell('player', 'media', { type: 'LOAD_CANCELLED' }, asked)
