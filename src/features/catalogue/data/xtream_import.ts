@@ -126,8 +126,8 @@ export async function importXtreamSeries(
     })
     renewEpisodeAddresses(db, playlist)
   })
-  // If a series that the user has begun has a new number, its episodes are loaded again. Their numbers are new, too,
-  // and the old ones may belong to other episodes now.
+  // If a series that the user watched lately has a new number, its episodes are loaded again. Their numbers are new,
+  // too, and the old ones may belong to other episodes now.
   for (const { id, providerId } of await listBegun()) {
     if (numbers.get(id) === providerId) continue
     numbers.set(id, providerId)
