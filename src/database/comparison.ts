@@ -23,7 +23,7 @@ export class Comparison {
   deletes: readonly number[] = []
   /** The changes to existing rows, by the names of the columns that change. */
   readonly updates = new Map<string, Update>()
-  /** The ids of rows that were set aside and are back, each with the id of the row that stands for it now. */
+  /** For each earlier row whose entry is in the list again: its old id, and the id of the entry's present row. */
   readonly back = new Map<number, number>()
   readonly replacement: AnyReplacement
   readonly #db: Connection

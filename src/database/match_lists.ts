@@ -105,10 +105,10 @@ export async function matchLists(
   return { oldOf, isRenumbered: numbers.haveMoved }
 }
 
-/** The names under which a list has each number and picture. */
+/** For each stream number and each picture: the names of the entries that have it. */
 export type Uses = ReadonlyMap<string, ReadonlySet<string>>
 
-/** Finds the names under which the whole list has the numbers and pictures of `some` entries or old rows. */
+/** Finds the names of all entries in `list` that have the same stream number or picture as one of `some`. */
 export function countUses(list: readonly Traits[], some: Iterable<Traits>): Uses {
   const uses = new Map<string, Set<string>>()
   for (const one of some) {

@@ -191,7 +191,6 @@ export class Rows<T> implements Iterable<T> {
     return this.values.map(recordDecoder<T>(this.heads))
   }
 
-  /** The first row, if there is one. */
   first(): T | undefined {
     return this.values.length === 0 ? undefined : recordDecoder<T>(this.heads)(this.values[0]!)
   }

@@ -7,7 +7,7 @@ import { samplePictures } from './sample_pictures.ts'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
-/** Serves the gallery from the sources, for people. */
+/** Serves the gallery for `npm run gallery`. Vite reads the sources directly, so changes to them show at once. */
 export async function startGallery(port: number) {
   const server = await createServer({
     root,

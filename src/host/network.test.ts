@@ -127,7 +127,8 @@ test('hosts that the system can’t find are reached over HTTPS look-ups, each b
     ['/next', `tv.test:${first.port}`],
     ['/file', `cdn.test:${other.port}`],
   ])
-  // Another host, such as a guide's, gets no login: neither by a redirect nor when it is asked itself.
+  // The headers of the login go only to the provider's host. Another host gets none of them, whether a redirect leads
+  // there or its address is opened directly, as for a guide.
   await (await client()({ url: response.url })).body.cancel()
   const login = { cookie: 'id=1', 'x-key': '7' }
   for (const { headers } of first.requests) expect(headers).toMatchObject(login)

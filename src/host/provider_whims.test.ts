@@ -68,7 +68,7 @@ const inUse = () =>
 
 type Whim = [FaultName, FaultSetting?]
 
-/** One refresh in each row: whether it succeeds, and the provider's faults meanwhile. They end before the next row. */
+/** One refresh in each row: whether it succeeds, and the faults that the provider has during this refresh alone. */
 const month: [isTaken: boolean, ...Whim[]][] = [
   [true, ['newPassword']],
   [true, ['renumbered']],

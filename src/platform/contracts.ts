@@ -363,7 +363,7 @@ export interface CastDevice {
 /** Identifies what a receiver plays, so that the page recognises it after a reload and in another window. */
 export interface CastContent {
   readonly key: string
-  /** Where in the content the stream begins. */
+  /** How far into a past programme its stream begins, since the archive can be asked for a later start. Else 0. */
   readonly startMs: number
   /** The key under which the user's place is kept, for a film or an episode. */
   readonly progressKey?: WatchProgressKey | null
@@ -394,8 +394,8 @@ export interface CastSession {
   /** What was sent to the receiver last. */
   readonly content: CastContent | null
   /**
-   * Whether the session was lost, or left by an earlier run of the program, and then found again. Meanwhile this screen
-   * has gone on to play for itself.
+   * Whether the session was lost, or left by an earlier run of the program, and then found again. In the time
+   * between, this screen has gone on with its own player.
    */
   readonly isLeft: boolean
   /** Whether the session is being ended. The receiver has yet to confirm that. */

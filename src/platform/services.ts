@@ -16,7 +16,7 @@ export const platform = provider<RemoteServices<Platform>>('platform', notConnec
 export const appDatabase = provider<AppDatabase>('appDatabase', notConnected('appDatabase'))
 
 /**
- * Makes a query's result a provider's value, and keeps it up to date. While nobody uses the value, it stays as it is
+ * Gives a `provider` the result of a query, and keeps it up to date. While nobody uses the value, it stays as it is
  * and costs no query. Example: `fromDatabase(ref, (db) => db.channels.countChannels, [id])`.
  */
 export function fromDatabase<A extends unknown[], R, T = R>(

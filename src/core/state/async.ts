@@ -41,8 +41,8 @@ export function mapData<T, U>(state: Async<T>, change: (value: T) => U): Async<U
 }
 
 /**
- * Adds a provider's earlier value to "loading" or to a failure: `withLast(loading, ref.current())`. A last value in
- * `state` itself is dropped, since `state` may come from another source.
+ * Adds the earlier value of a `provider` to "loading" or to a failure: `withLast(loading, ref.current())`. A last value
+ * in `state` itself is dropped, since `state` may come from another source.
  */
 export function withLast<T>(state: Loading<unknown> | Failed<unknown>, before?: Async<T>): Async<T> {
   const last = before?.status === 'data' ? before : before?.last

@@ -13,7 +13,7 @@ export function useContainer(): Container {
   return container
 }
 
-/** The provider's value, or a part of it: the screen renders again only when that part changes. */
+/** The value of a `provider` or `state`, or a part of it. The screen renders again only when that part changes. */
 export function useWatch<T>(watched: Provider<T>): T
 export function useWatch<T, P>(watched: Provider<T>, part: (value: T) => P): P
 export function useWatch<T, P>(watched: Provider<T>, part?: (value: T) => P): T | P {

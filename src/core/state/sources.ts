@@ -1,7 +1,10 @@
 import { data, failed, loading, withLast, type Async } from './async.ts'
 import type { Ref } from './container.ts'
 
-/** The answer of a promise as a provider's value: loading, then data or error. A value written meanwhile stays. */
+/**
+ * Makes a promise's answer the value of a `provider`: first loading, then data or error. If the provider gets another
+ * value before the answer comes, that value stays.
+ */
 export function fromPromise<T>(ref: Ref<Async<T>>, start: () => Promise<T>): Async<T> {
   const waiting = withLast(loading, ref.current())
   const answer = (state: Async<T>) => {
@@ -15,8 +18,8 @@ export function fromPromise<T>(ref: Ref<Async<T>>, start: () => Promise<T>): Asy
 }
 
 /**
- * Makes each value of a stream the provider's value. `start` gets functions that take values and failures. The function
- * that it returns stops the stream, and is called when the provider is made again or dropped.
+ * Gives a `provider` each value of a stream. `start` gets two functions, which take values and failures. It returns a
+ * function that stops the stream: this is called when the provider is made again or dropped.
  */
 export function fromStream<T>(
   ref: Ref<Async<T>>,

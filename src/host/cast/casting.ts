@@ -61,7 +61,7 @@ interface OpenSession {
   wanted: { readonly address: string; readonly key: string; readonly isTaken: Promise<boolean> } | null
   /** Resolves when the receiver has stopped its old stream and can get the next one. Null when it stops none. */
   stopping: Promise<void> | null
-  /** The session was lost and found again. Meanwhile the page has gone on to play for itself. */
+  /** Whether the session was lost and found again. In the time between, the page has gone on with its own player. */
   readonly isLeft: boolean
   ending: Promise<void> | null
   /** The receiver has said that nothing of ours plays there any more. */
@@ -393,7 +393,7 @@ export class Casting implements CastingService {
     const isThere = status && status.playerState !== 'IDLE' && isOurs(left, status)
     const isWanted = this.#left === left && this.#connecting === 0
     if (!isThere || !isWanted) session?.channel.close()
-    // The user has chosen a receiver meanwhile. If that fails, the search finds the lost one again in a moment.
+    // The user is connecting to a receiver of his choice. If that fails, the search soon finds the lost session again.
     if (!isWanted) return
     this.#left = null
     this.#looking.abort()

@@ -102,9 +102,9 @@ const lockOf = (home: string) => new ProcessLock(join(home, 'instance.lock'))
 /** The running host as other launchers find it in `instance.json`. */
 interface Instance {
   port: number
-  /** Empty until the host is ready. */
+  /** The secret in the page's address, by which the host knows its own page. Empty until the host is ready. */
   key: string
-  /** The page's address. Another version of the program may make it from the key in another way. */
+  /** The page's address. Stored, since another version of the program may put it together differently. */
   address?: string
   /** The process number of the launcher that keeps the host. */
   pid: number

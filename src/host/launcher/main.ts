@@ -42,7 +42,10 @@ if (!new DiskRoom(home).makeRoom(neededToStart)) emptyProfile(home)
 const closing = new AbortController()
 const isClosed = () => closing.signal.aborted
 let work: HostWork = { hasRecordings: false, hasPage: false }
-/** After the last page has gone, the user has this long to load it again: with F5, or with OK where it has failed. */
+/**
+ * How long the program goes on after its last page has gone, once its own window is closed. The page may only be
+ * reloading, or show an error and wait for OK.
+ */
 const returnsWithinMs = 60_000
 let pageLeftAt = -Infinity
 let ending: NodeJS.Timeout | undefined

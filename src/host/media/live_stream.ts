@@ -8,7 +8,7 @@ interface Piece {
   readonly programme: Programme | null
   /** Stream time at the end of the piece. */
   readonly seconds: number
-  /** How many bytes had come at the end of the piece. */
+  /** The length of the stream in bytes, from its beginning to the end of this piece. */
   readonly bytes: number
 }
 

@@ -6,7 +6,7 @@ import { splitWire, wirePair } from './wire.ts'
 
 class Refused extends Error {
   static {
-    // The cast is needed because this name has no row in the table of messages, as the program's own errors have.
+    // The cast is needed because `user_messages.ts` lists only the program's errors, not this one of the test.
     sendableError('Refused' as never, this)
   }
   readonly status: number

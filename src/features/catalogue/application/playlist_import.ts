@@ -22,8 +22,8 @@ export type ImportProgress = Readonly<Record<ImportPhase, PhaseProgress>>
 
 export interface PhaseProgress {
   status: 'pending' | 'running' | 'complete' | 'failed'
-  /** The step that runs now, and its items as far as they are counted. */
   step?: ImportStep
+  /** How many of the step's items are done, out of `total`. Both are left out if the step doesn't count its items. */
   done?: number
   total?: number
   /** How many items the whole phase has brought. */

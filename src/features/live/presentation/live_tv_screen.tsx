@@ -65,7 +65,7 @@ function LiveTvBody() {
 }
 
 function UprightSkeleton() {
-  // Watches the list of channels so that it loads meanwhile.
+  // Watches the list of channels, so that it already loads while this skeleton is shown.
   useWatch(categoryChannels, ({ status }) => status)
   return (
     <div className={styles.panes} data-arrangement="upright">

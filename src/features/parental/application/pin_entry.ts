@@ -17,7 +17,7 @@ export interface PinEntryState {
   readonly isChecking: boolean
   /** Whether the last PIN was wrong. */
   readonly isWrong: boolean
-  /** How long the pad stays locked. Until then it takes no digits. */
+  /** After too many wrong PINs: the time until the pad takes digits again. Otherwise 0. */
   readonly lockedForMs: number
 }
 

@@ -13,7 +13,6 @@ export interface EngineFactory {
   build(): Promise<PlayerEngine>
 }
 
-/** Builds the engines of players. */
 export const mainEngineFactory = provider('mainEngineFactory', (ref: Ref<EngineFactory>): EngineFactory => {
   const options = {
     bufferSeconds: ref.watch(bufferSizeSetting),
@@ -22,7 +21,6 @@ export const mainEngineFactory = provider('mainEngineFactory', (ref: Ref<EngineF
   return { ...options, build: () => createPlayerEngine(ref.container, 'fullScreen', options) }
 })
 
-/** Builds the preview's engine. */
 export const previewEngineFactory = provider('previewEngineFactory', ({ container }): EngineFactory => ({
   bufferSeconds: 4,
   hardwareDecoding: true,

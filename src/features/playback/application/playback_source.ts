@@ -159,7 +159,7 @@ function streamAddress(source: Exclude<PlaybackSource, RecordingSource>): string
   }
 }
 
-/** A text that identifies this content, even after its playlist was refreshed. */
+/** A text that identifies the channel, programme, film, episode or recording, even after its playlist was refreshed. */
 export function contentKey(source: PlaybackSource): string {
   return JSON.stringify([source.kind, playlistOf(source)?.id, ...providerKeys(source)])
 }

@@ -66,7 +66,7 @@ export interface PlayerFailedState extends OfContent {
   readonly error: StreamFailure
 }
 
-/** The content is no longer in the catalogue. */
+/** The channel, film, episode or recording is gone: its row was deleted, or the provider no longer sends it. */
 export interface PlayerMissingState extends OfContent {
   readonly phase: 'missing'
   readonly reason: 'missingRow' | 'providerGone'

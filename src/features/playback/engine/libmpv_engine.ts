@@ -306,7 +306,6 @@ export class LibmpvEngine extends EngineSignals implements PlayerEngine {
   }
 }
 
-/** A track as libmpv lists it. */
 interface MpvTrack {
   readonly id: number
   readonly type: 'video' | 'audio' | 'sub'

@@ -31,7 +31,8 @@ function silentFrame([sync = 0, kind = 0, rates = 0, channels = 0]: Uint8Array) 
   const isLayer3 = ((kind >> 1) & 3) === 1
   const sampleRate = [44_100, 48_000, 32_000][(rates >> 2) & 3]! / (isFirstVersion ? 1 : version === 2 ? 2 : 4)
   const samples = isLayer3 && !isFirstVersion ? 576 : 1152
-  // The fourth bit rate is the lowest that goes with any number of channels.
+  // 0x40 in the header stands for these bit rates, the fourth in the tables of the MPEG standard. MP2 allows lower ones
+  // only for mono.
   const bitRate = !isFirstVersion ? 32_000 : isLayer3 ? 56_000 : 64_000
   const bytes = new Uint8Array(Math.floor(((samples / 8) * bitRate) / sampleRate))
   // Sets the header's bit for "no checksum", since a checksum would have to be right.

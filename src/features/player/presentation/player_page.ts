@@ -37,14 +37,14 @@ interface PlayerPageState {
 /** True when no stream is open for the focused pane, since its picture plays elsewhere or was stopped. */
 export const isFocusedPaneResting = provider('isFocusedPaneResting', (ref) => {
   const paneId = ref.watch(focusedPaneId)
-  // `isStandingBy` isn't a provider, but changes only together with the pane's state.
+  // `isStandingBy` can't be watched. But it changes only together with the pane's state, so that is watched instead.
   ref.watch(paneState(paneId))
   return ref.watch(paneController(paneId)).isStandingBy
 })
 
 /**
  * What the player's keys, fingers, buttons and menus act on, for as long as the page is open. Its getters are for
- * these actions, and tell how things are at that moment. Screens watch the providers instead.
+ * these actions, and tell how things are at that moment. Screens use `useWatch` instead.
  */
 export class PlayerPage {
   state: PlayerPageState = { wanted: null, aspect: null }

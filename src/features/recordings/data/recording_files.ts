@@ -4,7 +4,6 @@ export interface RecordingFiles {
   open(path: string, isContinued: boolean): Promise<RecordingFile>
   /** The file's size if it begins like a stream that plays, else 0. */
   usableBytes(path: string): Promise<number>
-  /** The free room on the disk. */
   freeBytes(): Promise<number>
   /** Deletes a file. Does nothing if there is none. */
   remove(path: string): Promise<void>

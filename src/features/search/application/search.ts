@@ -23,7 +23,6 @@ export type FoundKind = Exclude<keyof SearchResults, 'query'>
 
 const nothing = { query: '', channels: [], movies: [], series: [] } satisfies SearchResults
 
-/** The text in the search field. */
 export const searchQuery = state('searchQuery', '')
 
 /** Counts how often all searches were cleared. Each search page, covered ones too, then drops what was typed before. */

@@ -11,7 +11,7 @@ export function ActionRow({
   run,
   ...row
 }: Omit<SettingRowProps, 'trailing' | 'onSelect' | 'hasControls'> & {
-  /** What pressing does, and the text shown meanwhile. */
+  /** `label` says what pressing does. `busyLabel` is shown in its place while the task runs. */
   action: { icon: IconName; label: string; busyLabel?: string }
   run: () => Promise<void>
 }) {

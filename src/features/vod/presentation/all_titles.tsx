@@ -115,7 +115,10 @@ function Rails({
 
 const readAgainMs = 2000
 
-/** The categories whose titles can't be read, and a function to add one. Their rails are left out meanwhile. */
+/**
+ * Returns the ids of categories whose titles can't be read, and a function to add one. Their rails are left out until
+ * the titles can be read again.
+ */
 function useFailedRails(shelf: Shelf) {
   const c = useContainer()
   const [failed, setFailed] = useState<readonly number[]>([])

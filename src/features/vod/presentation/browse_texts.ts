@@ -3,7 +3,6 @@ import { defineTexts, inEveryLanguage } from '../../../core/translations/languag
 import { useLanguage } from '../../../ui/language.ts'
 import type { BrowseSection } from '../application/browse_section.ts'
 
-/** The texts of a section, in the user's language. */
 export function useBrowseTexts(section: BrowseSection): BrowseTexts {
   return sectionTexts[section](useLanguage())
 }
