@@ -23,7 +23,7 @@ export class Comparison {
   deletes: readonly number[] = []
   /** The changes to existing rows, by the names of the columns that change. */
   readonly updates = new Map<string, Update>()
-  /** For each earlier row whose entry is in the list again: its old id, and the id of the entry's present row. */
+  /** For each row that had been missing and is back: its old id, and its present id. */
   readonly back = new Map<number, number>()
   readonly replacement: AnyReplacement
   readonly #db: Connection

@@ -170,8 +170,8 @@ export class RecordingDao {
 
   /**
    * Keeps recordings with their channels after an import. `before` is what `listChannels` returned before the import,
-   * `back` has the ids of channels that had been missing, each with the id of the row that stands for it now. The
-   * recordings of a missing channel forget its stream, since the provider may have given that to another channel.
+   * `back` leads from the old id of each channel that had been missing to its present id. The recordings of a missing
+   * channel forget its stream, since the provider may have given that to another channel.
    */
   followChannels(
     playlistId: number,

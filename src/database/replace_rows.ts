@@ -13,7 +13,7 @@ import type { Table } from './table.ts'
 export interface Replaced {
   /** How many rows are new. */
   added: number
-  /** The ids of rows that had been missing, each with the id of the row that stands for it now: mostly the same. */
+  /** For each row that had been missing and is back: its old id, and its present id, which is mostly the same. */
   back: ReadonlyMap<number, number>
 }
 

@@ -96,7 +96,7 @@ export function setEpisodesAside(db: Connection, seriesIds: readonly number[]) {
 
 /**
  * Restores the kept episodes of series that are in the provider's list again. `series` leads from each series' old id
- * to the id of the row that stands for it now.
+ * to its present id.
  */
 export function returnEpisodes(db: Connection, playlistId: number, series: ReadonlyMap<number, number>) {
   if (series.size === 0) return

@@ -118,9 +118,9 @@ export class WatchProgressDao {
   }
 
   /**
-   * Keeps positions with their titles after an import. `back` has the ids of rows that had been missing, each with the
-   * id of the row that stands for it now. The position in a missing title waits for it, but loses the provider's id,
-   * which may belong to another title by now.
+   * Keeps positions with their titles after an import. `back` leads from the old id of each title that had been missing
+   * to its present id. The position in a missing title waits for it, but loses the provider's id, which may belong to
+   * another title by now.
    */
   followRows(playlistId: number, kind: WatchProgressKind, back: ReadonlyMap<number, number>) {
     const { table, column } = contents[kind]

@@ -47,7 +47,7 @@ test('a covered list costs no query; it comes back with its rows, and then shows
     await tableChanges.tell(['channels', 'playlists'])
     await page.getByText(name, { exact: true }).waitFor()
   }
-  // Once this name is drawn, the page no longer uses the lists that are covered.
+  // Once this name is drawn, the page in front has taken over, and nobody watches the lists of the covered page.
   await rename('One sample')
   await page.evaluate(() => {
     const { now } = Date

@@ -95,8 +95,8 @@ export class StreamClock {
     const foremost = this.#foremost
     const track = this.#tracks.get(pid) ?? this.#begin(ticks, foremost, isSparse)
     this.#tracks.set(pid, track)
-    // How wrong the track's time would be in a run, going by its usual distance to the other tracks. Their times also
-    // tell how long a gap in this one has lasted.
+    // How wrong the track's time would be in a run, going by its usual distance to the other tracks. The other tracks
+    // also tell how long a gap in this track has lasted.
     const errorIn = ({ offset }: Run) => Math.abs(distance(ticks + offset, foremost - track.lag))
     const goesBack = () =>
       distance(ticks + track.run.offset, track.last) < 0 && (isOrdered || track.ordered > mostOrderedPictures)

@@ -5,7 +5,7 @@ import { movieDetailLocation, seriesDetailLocation } from '../../locations.ts'
 /** Films and series are browsed alike; `browseRules` holds what differs. */
 export type BrowseSection = 'movies' | 'series'
 
-/** A section of one playlist. */
+/** The films or the series of one playlist. */
 export interface Shelf {
   readonly section: BrowseSection
   readonly playlistId: number
